@@ -344,7 +344,7 @@ function applyTheme(page: StaticFile, theme: string | null): StaticFile {
   const existingFile = page.copiesByTheme.get(theme);
   if (existingFile) return existingFile;
   const text = page.content.toString("utf8").replace("<html", `<html ${theme}`);
-  const themedFile = { type: page.contentType, content: Buffer.from(text) };
+  const themedFile = { contentType: page.contentType, content: Buffer.from(text) };
   page.copiesByTheme.set(theme, themedFile);
   return themedFile;
 }

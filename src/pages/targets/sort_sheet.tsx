@@ -9,7 +9,7 @@ import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Sheet, SheetTabs } from "../../widgets/common/sheet.tsx";
 import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
 import "../../widgets/list_sheet/list_sheet.css";
-import { hospitalScale, RangeRow, type RangeScale } from "../../widgets/list_sheet/range_row.tsx";
+import { hospitalMinutesScale, RangeRow, type RangeScale } from "../../widgets/list_sheet/range_row.tsx";
 import { OkayPlayersSortOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
 
 const sortSheetTabs = [
@@ -78,7 +78,12 @@ const targetRangeScales: Record<TargetRangeName, RangeScale & { label: string }>
   levelRange: { label: "Level", min: 1, max: 100, step: 1, format: (value) => value.toFixed(0) },
   lifeRange: { label: "Life", min: 0, max: 10_000, step: 100, format: (value) => value.toFixed(0) },
   fairFightRange: { label: "Fair Fight", min: 1, max: 3, step: 0.1, format: (value) => value.toFixed(2) },
-  hospitalTimeRange: { label: "Hospital Time", ...hospitalScale, step: 0.05, initialRange: { start: 0, end: 1 } },
+  hospitalTimeRange: {
+    label: "Hospital Time",
+    ...hospitalMinutesScale,
+    step: 0.05,
+    initialRange: { start: 0, end: 1 },
+  },
 };
 
 const FiltersTab = observer(() => {

@@ -14,7 +14,7 @@ import { formatCount } from "../../utils/numbers.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CollapsibleSection } from "../../widgets/list_sheet/collapsible_section.tsx";
-import { hospitalScale, RangeRow, type RangeScale } from "../../widgets/list_sheet/range_row.tsx";
+import { hospitalMinutesScale, RangeRow, type RangeScale } from "../../widgets/list_sheet/range_row.tsx";
 import { RangeDialog } from "./range_dialog.tsx";
 import { formatCompact } from "./score_texts.ts";
 
@@ -22,7 +22,11 @@ const basicRangeFilters: readonly [WarRangeKey, string, RangeScale][] = [
   ["levelRange", "Level (max: 100)", { min: 1, max: 100, step: 1, format: formatCompact }],
   ["lifeRange", "Life (max: 10.0k)", { min: 0, max: 10_000, step: 100, format: formatCompact }],
   ["fairFightRange", "Fair Fight (max: 3)", { min: 1, max: 3, step: 0.02, format: formatCompact }],
-  ["hospitalTimeRange", "Hospital Time", { ...hospitalScale, step: 0.01, initialRange: { start: 0, end: 6000 } }],
+  [
+    "hospitalTimeRange",
+    "Hospital Time",
+    { ...hospitalMinutesScale, step: 0.01, initialRange: { start: 0, end: 6000 } },
+  ],
 ];
 const estimatedStatsScale: RangeScale = {
   min: 0,

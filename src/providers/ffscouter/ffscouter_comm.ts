@@ -78,7 +78,7 @@ async function sendRequest<T>(name: string, request: FFScouterRequest<T>): Promi
 }
 
 const createActivityRequest = (key: string, path: string, query: Record<string, number>) => ({
-  key,
+  apiKey: key,
   path: `/activity/${path}`,
   query,
   parseResponse: (body: string) => ffScouterActivityFromJson(readJsonObject(body)),

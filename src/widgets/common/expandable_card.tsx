@@ -10,7 +10,7 @@ interface Props {
   /** Always visible. A tap outside of its buttons opens or closes the card. */
   header: ReactNode;
   className?: string;
-  /** Shown below the head while the card is open. */
+  /** Shown below the header while the card is open. */
   children: ReactNode;
 }
 

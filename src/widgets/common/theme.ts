@@ -15,6 +15,7 @@ declare module "@mui/material/styles" {
   }
   interface ThemeVars {
     fill: typeof tokens.fill;
+    /** Box shadows of raised elements. */
     lift: typeof tokens.lift;
   }
 }

@@ -83,7 +83,7 @@ const minutesToPosition = (minutes: number) => (minutes / maxHospitalMinutes) **
 const positionToMinutes = (position: number) => maxHospitalMinutes * position ** 4;
 
 /** Scale for the minutes left in hospital, with small steps for short times and large steps for long ones. */
-export const hospitalScale = {
+export const hospitalMinutesScale = {
   min: 0,
   max: 1,
   format: formatMinutes,

@@ -21,7 +21,7 @@ export interface ListedPlayer {
  */
 export interface PlayerList {
   /** Name of an entry in the list, such as "target". */
-  entryName: string;
+  singularListName: string;
   isListed: boolean;
   addPlayer(): Promise<ToastRequest>;
   removePlayer(): Promise<ToastRequest>;
@@ -42,7 +42,7 @@ function createTargetList({ playerId }: ListedPlayer): PlayerList | undefined {
   if (!list) return undefined;
   const target = list.findTarget(playerId);
   return {
-    entryName: "target",
+    singularListName: "target",
     isListed: target !== undefined,
     async addPlayer() {
       const id = String(playerId);
@@ -66,7 +66,7 @@ function createStakeoutList({ playerId, playerName }: ListedPlayer): PlayerList 
   const { stakeoutList } = stakeouts;
   const stakeout = stakeoutList.getPlayer(playerId);
   return {
-    entryName: "stakeout",
+    singularListName: "stakeout",
     isListed: stakeout !== undefined,
     async addPlayer() {
       const id = String(playerId);
@@ -95,7 +95,7 @@ function createPanicTargetList({ playerId }: ListedPlayer): PlayerList | undefin
   const chain = find("ChainStatusController");
   if (!chain) return undefined;
   return {
-    entryName: "panic target",
+    singularListName: "panic target",
     isListed: isPanicTarget(playerId),
     async addPlayer() {
       if (chain.panicTargets.length >= maxPanicTargets)
@@ -119,7 +119,7 @@ function createWarFactionList({ playerName, factionId }: ListedPlayer): PlayerLi
   const war = find("WarController");
   if (!war || !factionId) return undefined;
   return {
-    entryName: "war faction",
+    singularListName: "war faction",
     isListed: war.isInRoster(factionId),
     async addPlayer() {
       const id = String(factionId);

@@ -26,7 +26,7 @@ const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
         <CopyButton copiedName="ID" text={String(playerId)} />
         <CopyButton copiedName="Link" text={gameUrl(`profiles.php?XID=${playerId}`)} />
         {getListsForPlayer(player).map((list) => (
-          <ListButton key={list.entryName} list={list} toastSubject={`${list.entryName} ${playerId}`} />
+          <ListButton key={list.singularListName} list={list} toastSubject={`${list.singularListName} ${playerId}`} />
         ))}
       </div>
     </KuvoDialog>
@@ -53,7 +53,7 @@ interface ListButtonProps {
   toastSubject: string;
 }
 
-function ListButton({ list: { entryName, isListed, addPlayer, removePlayer }, toastSubject }: ListButtonProps) {
+function ListButton({ list: { singularListName, isListed, addPlayer, removePlayer }, toastSubject }: ListButtonProps) {
   const [isBusy, setIsBusy] = useState(false);
   const toggleListed = async () => {
     setIsBusy(true);
@@ -76,9 +76,9 @@ function ListButton({ list: { entryName, isListed, addPlayer, removePlayer }, to
         />
       }
       sx={{ gridColumn: "1 / -1", minHeight: 44 }}
-      onClick={() => unawaited(toggleListed(), `change ${entryName}`)}
+      onClick={() => unawaited(toggleListed(), `change ${singularListName}`)}
     >
-      {isListed ? "Remove" : "Add"} {entryName}
+      {isListed ? "Remove" : "Add"} {singularListName}
     </Button>
   );
 }

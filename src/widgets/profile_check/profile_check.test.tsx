@@ -164,5 +164,7 @@ test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
   Object.assign(user, { factionId: 12, companyId: 3 });
   standIn("FriendsProvider", { list: { getPlayer: (id) => (id === 8 ? FriendModel.createEmpty() : undefined) } });
   settings.setFriendlyFactions([9, 12].map((id) => ({ id, name: "" })));
-  expect(getRelationsToUser(createProfile(7, profile)).map(({ text, caution = text }) => caution)).toEqual(cautions);
+  expect(getRelationsToUser(createProfile(7, profile)).map(({ text, attackWarning = text }) => attackWarning)).toEqual(
+    cautions,
+  );
 });

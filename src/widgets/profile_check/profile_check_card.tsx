@@ -41,7 +41,7 @@ const ProfileCheckCardContent = observer(
   ({ playerData, isAttack }: { playerData: ProfileWithSummary; isAttack: boolean }) => {
     const { profile } = playerData;
     const relations = getRelationsToUser(profile);
-    const needsWarning = ({ caution }: Relation) => isAttack && caution !== undefined;
+    const needsWarning = ({ attackWarning }: Relation) => isAttack && attackWarning !== undefined;
     const warnings = relations.filter(needsWarning);
     return (
       <section aria-label={`About ${profile.name}`}>
@@ -64,10 +64,10 @@ const ProfileCheckCardContent = observer(
           ))}
         {warnings.length > 0 && (
           <div className="ck-warnings" role="alert">
-            {warnings.map(({ icon, caution }) => (
-              <p key={caution} className="ck-line">
+            {warnings.map(({ icon, attackWarning }) => (
+              <p key={attackWarning} className="ck-line">
                 <Icon path={icon} size="s" />
-                {caution}
+                {attackWarning}
               </p>
             ))}
           </div>

@@ -9,7 +9,7 @@ export interface Relation {
   tone: "green" | "brown" | "orange";
   text: string;
   /** Text shown instead when the user is about to attack the player. */
-  caution?: string;
+  attackWarning?: string;
 }
 
 const spouseWords: Record<string, readonly [word: string, tail: string]> = {
@@ -22,14 +22,16 @@ function getFactionRelations(profile: OtherProfileKuvo): Relation[] {
   const iconAndTone = { icon: mdiAccountGroup, tone: "green" } as const;
   if (OtherProfileKuvo.isInMyFaction(profile, the("UserController").factionId)) {
     const position = factionPosition ? ` (${HtmlParser.fix(factionPosition)})` : "";
-    const caution = "CAUTION: this is a fellow faction member!";
-    return [{ ...iconAndTone, text: `This is a fellow faction member${position}!`, caution }];
+    const attackWarning = "CAUTION: this is a fellow faction member!";
+    return [{ ...iconAndTone, text: `This is a fellow faction member${position}!`, attackWarning }];
   }
   const isAlliedFaction =
     factionId !== null && the("SettingsProvider").friendlyFactions.some(({ id }) => id === factionId);
   if (!isAlliedFaction) return [];
   const text = `This is an allied faction member (${HtmlParser.fix(factionName ?? "")})!`;
-  return [{ ...iconAndTone, icon: mdiAccountMultiple, text, caution: "CAUTION: this is an allied faction member!" }];
+  return [
+    { ...iconAndTone, icon: mdiAccountMultiple, text, attackWarning: "CAUTION: this is an allied faction member!" },
+  ];
 }
 
 export function getRelationsToUser(profile: OtherProfileKuvo): Relation[] {
@@ -42,18 +44,18 @@ export function getRelationsToUser(profile: OtherProfileKuvo): Relation[] {
       icon: mdiHeart,
       tone: "green",
       text: `This is your lovely ${word}!`,
-      caution: `CAUTION: this is your ${word}! Are you really that mad${tail}?`,
+      attackWarning: `CAUTION: this is your ${word}! Are you really that mad${tail}?`,
     });
   }
   if (find("FriendsProvider")?.list.getPlayer(profile.playerId)) {
     const [text, caution] = ["This is a friend of yours!", "CAUTION: this is a friend of yours!"];
-    relations.push({ icon: mdiAccountMultiple, tone: "green", text, caution });
+    relations.push({ icon: mdiAccountMultiple, tone: "green", text, attackWarning: caution });
   }
   if (isUser) relations.push({ icon: mdiHeart, tone: "green", text: "This is you, you're beautiful!" });
   else relations.push(...getFactionRelations(profile));
   if (!isUser && profile.companyId !== null && profile.companyId === companyId) {
-    const caution = "CAUTION: this is a work colleague!";
-    relations.push({ icon: mdiBriefcase, tone: "brown", text: "This is a work colleague!", caution });
+    const attackWarning = "CAUTION: this is a work colleague!";
+    relations.push({ icon: mdiBriefcase, tone: "brown", text: "This is a work colleague!", attackWarning });
   }
   if (profile.hasBounty && the("SettingsProvider").bountyAlertEnabled) {
     const text = HtmlParser.fix(profile.bountyText ?? "") || "This player has an active bounty!";

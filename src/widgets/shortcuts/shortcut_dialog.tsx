@@ -114,7 +114,7 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
         <ShortcutIconPicker
           selectedIcon={look.iconUrl}
           iconColor={look.iconColor}
-          color={look.color}
+          borderColor={look.color}
           onIconChange={({ path }) => updateLook({ iconUrl: path })}
           onIconColorChange={(iconColor) => updateLook({ iconColor })}
           onBorderColorChange={(color) => updateLook({ color })}

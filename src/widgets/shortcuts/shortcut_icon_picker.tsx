@@ -33,7 +33,7 @@ interface Props {
   /** Colour of the icon as 32-bit ARGB, or null for the default colour. */
   iconColor: number | null;
   /** Colour of the tile's border as 32-bit ARGB. */
-  color: number;
+  borderColor: number;
   onIconChange(option: ShortcutIconOption): void;
   onIconColorChange(color: number | null): void;
   onBorderColorChange(color: number): void;
@@ -43,7 +43,7 @@ interface Props {
 export function ShortcutIconPicker({
   selectedIcon,
   iconColor,
-  color,
+  borderColor,
   onIconChange,
   onIconColorChange,
   onBorderColorChange,
@@ -89,7 +89,7 @@ export function ShortcutIconPicker({
           {iconColor !== null && <ColorChoice label="Icon color" value={iconColor} onChange={onIconColorChange} />}
         </>
       )}
-      <ColorChoice label="Border color:" isLabelVisible value={color} onChange={onBorderColorChange} />
+      <ColorChoice label="Border color:" isLabelVisible value={borderColor} onChange={onBorderColorChange} />
     </>
   );
 }

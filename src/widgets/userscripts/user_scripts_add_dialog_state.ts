@@ -47,6 +47,7 @@ export class UserScriptsAddDialogState {
   selectedTab: ScriptDialogTab;
   name: string;
   source: string;
+  /** When the script is injected into a web page: at the start or the end of loading. */
   time: UserScriptTime;
   url: string;
   customApiKey: string;
@@ -132,12 +133,12 @@ export class UserScriptsAddDialogState {
       .map((address) => fileNamePattern.exec(address)?.[1] ?? address);
   }
 
-  selectTab(side: ScriptDialogTab) {
-    this.selectedTab = side;
+  selectTab(tab: ScriptDialogTab) {
+    this.selectedTab = tab;
   }
   setText(field: ScriptTextField, text: string) {
     if (field === "url") this._cancelFetch();
-    if (field === "source") this._adoptHeaderTime(text);
+    if (field === "source") this._updateInjectionTimeFromHeader(text);
     this[field] = text;
     if (this.errors[field]) this.errors = { ...this.errors, [field]: undefined };
   }
@@ -148,7 +149,7 @@ export class UserScriptsAddDialogState {
    * Takes the injection time from the script's header whenever the header's time changes. The user can change it
    * afterwards.
    */
-  private _adoptHeaderTime(source: string) {
+  private _updateInjectionTimeFromHeader(source: string) {
     const time = UserScriptModel.tryGetTime(source);
     if (time !== UserScriptModel.tryGetTime(this.source)) this.time = time;
   }
