@@ -11,7 +11,7 @@ const patientProfile = OwnProfileExtended.fromJson(
     `{"player_id":12,"name":"Ann","faction":{"faction_id":5,"faction_name":"Fox"},"travel":{"destination":"Japan"}}`,
   ),
 );
-const reviveRequest = { profile: patientProfile, place: "Switzerland", price: "2 Xanax" };
+const reviveRequest = { profile: patientProfile, hospitalCountry: "Switzerland", price: "2 Xanax" };
 const getUnknownError = (name: string) =>
   `Error: an unknown error has occurred, please report this to ${name} leadership`;
 

@@ -137,11 +137,11 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
   },
   wtf: {
     path: "/wtfapi/revive",
-    createRequestBody: ({ profile: { playerId, name, faction }, hospitalCountry: place }) => ({
+    createRequestBody: ({ profile: { playerId, name, faction }, hospitalCountry }) => ({
       userID: String(playerId),
       userName: name,
       Faction: faction?.factionName,
-      Country: place,
+      Country: hospitalCountry,
       requestChannel: appName,
     }),
     ...createMessageService(serviceLabels.wtf),

@@ -72,7 +72,7 @@ export async function requestRevive({
     );
     return endRequest();
   }
-  const request = { profile, price, place: countryCheck(description, state) };
+  const request = { profile, price, hospitalCountry: countryCheck(description, state) };
   unawaited(async () => {
     const { text, isDone: isSuccess } = await showToastIfInterrupted(
       callMedic(name, request),

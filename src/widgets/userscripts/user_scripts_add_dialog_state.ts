@@ -47,7 +47,7 @@ export class UserScriptsAddDialogState {
   selectedTab: ScriptDialogTab;
   name: string;
   source: string;
-  /** When the script is injected into a web page: at the start or the end of loading. */
+  /** When the script runs: before the web page's own scripts, or after the web page has loaded. */
   time: UserScriptTime;
   url: string;
   customApiKey: string;
