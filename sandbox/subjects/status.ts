@@ -26,6 +26,7 @@ export interface SimulatedAttack {
   at: number;
 }
 
+/** A player's hospital stay, jail term and last flight, which determine their status and location. */
 export interface Plight {
   hospital?: { until: number; place: string; details: string; beaten?: SimulatedAttack };
   jail?: { until: number; details: string };
