@@ -249,7 +249,7 @@ const specialPrefs = {
   async getTradePriceProvider(): Promise<TradePriceProvider> {
     const storedText = await plainPrefs.getTradePriceProvider();
     if (storedText === "zendraExchange" || storedText === "zendraW3b") return storedText;
-    // Falls back to the old switch, which is all that users of versions with only one price site have.
+    // Falls back to the old switch, which is all that users of versions with only one trading site have.
     return storedText === "" && (await plainPrefs.getZendraExchangeActive()) ? "zendraExchange" : "none";
   },
   async setTradePriceProvider(provider: TradePriceProvider) {
