@@ -37,11 +37,11 @@ test("shows alerts as the server has them: after quick taps, a refusal, a reload
   await controlGame(folder, "fault", { on: "cloud/", answer: "refuse", times: 99 });
   await page.reload();
   await openAlerts();
-  await page.getByText("The server doesn't answer.").waitFor();
+  await page.getByText("The server doesn't respond.").waitFor();
   expect(await getAlertSwitch("Energy full").isChecked()).toBe(true);
   await controlGame(folder, "fault", { on: "cloud/", times: 0 });
   await tapButton("Try again");
-  await page.getByText("The server doesn't answer.").waitFor({ state: "detached" });
+  await page.getByText("The server doesn't respond.").waitFor({ state: "detached" });
   expect([await getAlertSwitch("Energy full").isChecked(), await getAlertSwitch("Nerve full").isChecked()]).toEqual([
     true,
     false,
