@@ -1296,7 +1296,7 @@ describe("live pictures and input", () => {
     test("taps a button while everything around it changes, and in a reloaded page that looks the same", async () => {
       const { id, screen, seen, tap } = await openWithButtons(
         "/clock",
-        `<button>Train</button><p id=time>0</p><ul id=chat></ul><script>let time = 0; setInterval(() => {
+        `<button>Train in 0</button><p id=time>0</p><ul id=chat></ul><script>let time = 0; setInterval(() => {
            document.querySelector("button").textContent = "Train in " + ++time;
            chat.insertAdjacentHTML("afterbegin", "<li><a href='#'>" + "x".repeat(time % 9) + "</a>") }, 60)</script>`,
       );

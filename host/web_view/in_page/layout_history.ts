@@ -83,15 +83,18 @@ export function createLayoutHistory(
     // Measures right after the page was drawn, when the browser has the layout ready.
     requestAnimationFrame(() =>
       setTimeout(() => {
-        takeSnapshot();
-        const restMs = Math.min(tookMs * maxShare, maxRestMs);
-        setTimeout(
-          () => {
-            isPlanned = false;
-            if (firstChange !== undefined || isAnimating()) plan();
-          },
-          Math.max(restMs, animationPause() ?? 0),
-        );
+        try {
+          takeSnapshot();
+        } finally {
+          const restMs = Math.min(tookMs * maxShare, maxRestMs);
+          setTimeout(
+            () => {
+              isPlanned = false;
+              if (firstChange !== undefined || isAnimating()) plan();
+            },
+            Math.max(restMs, animationPause() ?? 0),
+          );
+        }
       }, 0),
     );
   };
