@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { the } from "../../src/config/registry.ts";
-import { homeWidgets } from "../../src/pages/home_widgets/register.ts";
+import { homeWidgetsFeature } from "../../src/pages/home_widgets/register.ts";
 import type { WidgetMessage, WidgetUpdate } from "../../src/platform/home_widgets.ts";
 import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
@@ -161,7 +161,7 @@ test("shows the current player's values, and drops late ones of the former playe
 
 test("tries another API key of the same player at once", async () => {
   await the("SettingsProvider").whenLoaded;
-  await homeWidgets.onStarted!();
+  await homeWidgetsFeature.onStarted!();
   const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
   const user = the("UserController");
@@ -173,7 +173,7 @@ test("explains the first installed widget once, at the next start", async () => 
   await the("SettingsProvider").whenLoaded;
   const showDialog = vi.fn().mockResolvedValue(undefined);
   standIn("Navigation", { openDialog: showDialog });
-  const start = () => homeWidgets.onStarted!();
+  const start = () => homeWidgetsFeature.onStarted!();
   await start();
   expect(showDialog).not.toHaveBeenCalled();
   // The user has only looked at the widget.

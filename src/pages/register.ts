@@ -1,6 +1,6 @@
 import type { Feature } from "../config/features.ts";
 
-export const helpPages: Feature = {
+export const helpPagesFeature: Feature = {
   pages: {
     "section:about": () => import("./about_page.tsx"),
     "section:tips": () => import("./tips_page.tsx"),

@@ -8,7 +8,7 @@ import { standIn } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { GameCalendar } from "./game_calendar.ts";
-import { core } from "./register.ts";
+import { coreFeature } from "./register.ts";
 
 const hourMs = 3_600_000;
 let platform: TestPlatform;
@@ -84,7 +84,7 @@ test("fetches the calendar again at the next start if the player's start time is
 
 test("refreshes the calendar when the player returns, if the last fetch failed or is a day old", async () => {
   setUserStart("00:00 ZCT");
-  addFeatures([{ onResumed: core.onResumed }]);
+  addFeatures([{ onResumed: coreFeature.onResumed }]);
   const gameCalendar = register("GameCalendar", new GameCalendar());
   const waitForFreshCalendar = () =>
     vi.waitFor(async () => expect(clock.getElapsedMs(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));

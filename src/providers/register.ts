@@ -36,7 +36,7 @@ declare module "../config/registry.ts" {
 }
 
 /** The providers and controllers that all other features depend on. */
-export const core: Feature = {
+export const coreFeature: Feature = {
   providers: {
     ApiCallsV2: () => ApiCallsV2,
     AuthRecovery: () => new AuthRecoveryWidgetState(),

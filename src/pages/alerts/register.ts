@@ -22,7 +22,7 @@ const loadExplanations = () => import("./alerts_explanations.tsx");
 const loadChoiceDialogs = () => import("./alerts_choices.tsx");
 
 /** Notifications sent by the cloud's alert server, even while the app is closed. */
-export const alerts: Feature = {
+export const alertsFeature: Feature = {
   pages: {
     "section:alerts": () => import("./alerts_settings.tsx"),
     AlertsInfoDialog: async () => ({ default: (await loadExplanations()).AlertsInfoDialog }),

@@ -18,7 +18,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Lists the player's honors and medals with their progress. */
-export const awards: Feature = {
+export const awardsFeature: Feature = {
   pages: {
     "section:awards": () => import("./awards_page.tsx"),
     AwardsGraphs: () => import("./awards_graphs.tsx"),

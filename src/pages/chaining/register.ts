@@ -16,7 +16,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** The chaining page, with the chain watcher and lists of possible targets. */
-export const chaining: Feature = {
+export const chainingFeature: Feature = {
   pages: {
     "section:chaining": () => import("./chaining_page.tsx"),
     AddChainTargetDialog: () => import("./add_chain_target_dialog.tsx"),

@@ -24,7 +24,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const devTools: Feature = {
+export const devToolsFeature: Feature = {
   pages: {
     DevToolsMainPage: () => import("./dev_tools_main_page.tsx"),
     TerminalDialog: () => import("../../widgets/webviews/terminal/terminal_dialog.tsx"),

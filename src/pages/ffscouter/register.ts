@@ -29,7 +29,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** FFScouter: an external service that estimates players' strength, online hours and landing times. */
-export const ffscouter: Feature = {
+export const ffscouterFeature: Feature = {
   pages: {
     FFScouterActivityDialog: () => import("../../widgets/ffscouter/ffscouter_activity_dialog.tsx"),
     FFScouterFlightDialog: () => import("../../widgets/ffscouter/ffscouter_flight_dialog.tsx"),

@@ -23,7 +23,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Foreign stocks: items that shops abroad sell, and the profit of a trip to buy them. */
-export const foreignStocks: Feature = {
+export const foreignStocksFeature: Feature = {
   pages: {
     ForeignStockPage: () => import("./foreign_stock_page.tsx"),
     TravelMoneyDialog: () => import("./travel_money_dialog.tsx"),

@@ -17,7 +17,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Friends: a list of players whom the user trades and travels with. */
-export const friends: Feature = {
+export const friendsFeature: Feature = {
   pages: {
     "section:friends": () => import("./friends_page.tsx"),
     FriendDetailsPage: () => import("./friend_details_page.tsx"),

@@ -52,7 +52,7 @@ async function explainFirstWidget() {
 }
 
 /** Home-screen widgets: small web pages with the player's status or the current war. */
-export const homeWidgets: Feature = {
+export const homeWidgetsFeature: Feature = {
   pages: {
     AppwidgetExplanationDialog: () => import("./appwidget_explanation_dialog.tsx"),
     PlaceWidgetDialog: () => import("./place_widget_dialog.tsx"),

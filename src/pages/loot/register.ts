@@ -10,7 +10,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Loot: bosses (NPCs) that players attack for loot, and the times of their loot levels. */
-export const loot: Feature = {
+export const lootFeature: Feature = {
   pages: {
     "section:loot": () => import("./loot_page.tsx"),
     LootNotificationsAndroid: () => import("./loot_notifications_page.tsx"),

@@ -5,7 +5,7 @@ import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { ownStatus } from "../../providers/own_status/register.ts";
+import { ownStatusFeature } from "../../providers/own_status/register.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -41,7 +41,7 @@ test("fetches the profile once while the app is hidden, and again when the playe
   vi.spyOn(ApiCallsV2, "getUserProfileMisc_v2").mockResolvedValue(apiError);
   vi.spyOn(ApiCallsV2, "getUserVirus_v2").mockResolvedValue(apiError);
   const documentHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
-  await ownStatus.onStarted?.();
+  await ownStatusFeature.onStarted?.();
   render(<ProfilePage />);
   await vi.waitFor(() => expect(fetchProfile).toHaveBeenCalled());
   // Waits until the dashboard has processed the response and paused its refreshes.

@@ -17,7 +17,7 @@ import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
-import { notifications } from "../../widgets/notifications/register.ts";
+import { notificationsFeature } from "../../widgets/notifications/register.ts";
 import { cardNames } from "./cards/cards.ts";
 import { fetchUserCrime } from "./organized_crimes.ts";
 import { addMissingCards, ProfilePageState } from "./profile_page_state.ts";
@@ -521,7 +521,7 @@ test("keeps the energy level for notifications when the bar's maximum is lower",
 });
 
 test("removes a player's data and reminders when another player signs in", async () => {
-  addFeatures([notifications, { onAnotherPlayer: () => the("SettingsProvider").resetPlayerSettings() }]);
+  addFeatures([notificationsFeature, { onAnotherPlayer: () => the("SettingsProvider").resetPlayerSettings() }]);
   the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 1, userApiKey: localGame.key });
   the("SettingsProvider").drugNotificationType = "timer";
   await openPage();

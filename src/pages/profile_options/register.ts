@@ -22,7 +22,7 @@ declare module "../../config/pages.ts" {
 
 const loadAheadOptions = () => import("./ahead_options.tsx");
 
-export const profileOptions: Feature = {
+export const profileOptionsFeature: Feature = {
   pages: {
     HospitalAheadOptions: async () => ({ default: (await loadAheadOptions()).HospitalAheadOptions }),
     IconsFilterPage: () => import("./icons_filter_page.tsx"),

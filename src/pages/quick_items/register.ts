@@ -16,6 +16,6 @@ declare module "../../config/pages.ts" {
 }
 
 /** Quick items: buttons above the game's items page and faction armoury that use an item with one tap. */
-export const quickItems: Feature = {
+export const quickItemsFeature: Feature = {
   pages: { QuickItemsOptions: () => import("./quick_items_options.tsx") },
 };

@@ -7,7 +7,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Ranked wars: all current, upcoming and finished wars between factions. */
-export const rankedWars: Feature = {
+export const rankedWarsFeature: Feature = {
   pages: {
     RankedWarsPage: () => import("./ranked_wars_page.tsx"),
     "section:rankedWars": () => import("./ranked_wars_page.tsx"),

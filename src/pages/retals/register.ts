@@ -14,7 +14,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Retaliation: players who recently attacked the user's faction and can be attacked for a bonus. */
-export const retals: Feature = {
+export const retalsFeature: Feature = {
   pages: { RetalsInfoDialog: () => import("./retals_info_dialog.tsx") },
   providers: { RetalsController: () => new RetalsController() },
 };

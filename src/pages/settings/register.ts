@@ -11,7 +11,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const settings: Feature = {
+export const settingsFeature: Feature = {
   pages: {
     "section:settings": () => import("./settings_page.tsx"),
     AlternativeKeysPage: () => import("./alternative_keys_page.tsx"),

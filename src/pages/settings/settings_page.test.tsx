@@ -10,7 +10,7 @@ import { DrawerPageState } from "../../providers/drawer_page_state.ts";
 import { NativeUserProvider } from "../../providers/native_login/native_user_provider.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { OwnStatusController } from "../../providers/own_status/own_status_controller.ts";
-import { core } from "../../providers/register.ts";
+import { coreFeature } from "../../providers/register.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
 import { SpiesController } from "../../providers/spies/spies_controller.ts";
@@ -225,7 +225,7 @@ test("loads another key while a request for the stored key is pending", async ()
 });
 
 test("signs out of all services at once; a slow step delays only the next sign-in", async () => {
-  addFeatures([core]);
+  addFeatures([coreFeature]);
   signInPlayer();
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");

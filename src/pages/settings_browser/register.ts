@@ -10,7 +10,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const settingsBrowser: Feature = {
+export const settingsBrowserFeature: Feature = {
   pages: {
     SettingsBrowserPage: () => import("./settings_browser_page.tsx"),
     ChatHighlightAddWordsDialog: () => import("./chat_highlight_add_words_dialog.tsx"),

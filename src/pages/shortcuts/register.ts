@@ -13,7 +13,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const shortcuts: Feature = {
+export const shortcutsFeature: Feature = {
   pages: { ShortcutsPage: () => import("./shortcuts_page.tsx") },
   controllers: { ShortcutsProvider: () => new ShortcutsProvider() },
 };

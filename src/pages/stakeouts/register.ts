@@ -16,7 +16,7 @@ const loadAndShowAlert: ShowStakeoutAlertFunction = (stakeout, metConditions) =>
   );
 
 /** Stakeouts: watches chosen players and alerts the user when a condition is met, e.g. a player comes online. */
-export const stakeouts: Feature = {
+export const stakeoutsFeature: Feature = {
   pages: { "section:stakeouts": () => import("./stakeouts_page.tsx") },
   controllers: { StakeoutsController: () => new StakeoutsController(loadAndShowAlert) },
   onStarted() {

@@ -13,7 +13,7 @@ declare module "../../config/pages.ts" {
 const loadStockMarketPage = () => import("./stock_market_alerts_page.tsx");
 
 /** Stock market: the value of the user's shares, and price alerts. */
-export const stockMarket: Feature = {
+export const stockMarketFeature: Feature = {
   pages: {
     "section:stockMarket": loadStockMarketPage,
     StockMarketAlertsPage: loadStockMarketPage,

@@ -22,7 +22,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Targets: a list of players whom the user attacks regularly. */
-export const targets: Feature = {
+export const targetsFeature: Feature = {
   pages: {
     TargetDetailsPage: () => import("./target_details_page.tsx"),
     TargetsBackupPage: () => import("./targets_backup_page.tsx"),

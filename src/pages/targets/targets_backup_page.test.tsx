@@ -12,7 +12,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
-import { targets } from "./register.ts";
+import { targetsFeature } from "./register.ts";
 import TargetsBackupPage from "./targets_backup_page.tsx";
 
 let platform: TestPlatform;
@@ -99,7 +99,7 @@ test("reports an import interrupted by a page reload, and restores its text", as
     cleanup();
     dispatchEvent(new Event("pagehide"));
     register("TargetsProvider", new TargetsProvider());
-    await targets.onStarted!();
+    await targetsFeature.onStarted!();
     render(<TargetsBackupPage />);
   };
   render(<TargetsBackupPage />);

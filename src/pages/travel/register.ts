@@ -19,7 +19,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Travel: the user's own flights, landing alerts and departure reminders. */
-export const travel: Feature = {
+export const travelFeature: Feature = {
   pages: {
     DelayedTravelDialog: () => import("../../widgets/travel/delayed_travel_dialog.tsx"),
     TravelOptionsAndroid: () => import("./travel_options_page.tsx"),

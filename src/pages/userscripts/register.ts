@@ -28,7 +28,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const userscripts: Feature = {
+export const userscriptsFeature: Feature = {
   pages: {
     UserScriptsAddDialog: () => import("../../widgets/userscripts/user_scripts_add_dialog.tsx"),
     UserScriptsPage: () => import("./user_scripts_page.tsx"),

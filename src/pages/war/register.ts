@@ -20,7 +20,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** War: enemy factions and their members. */
-export const war: Feature = {
+export const warFeature: Feature = {
   pages: {
     MemberDetailsPage: () => import("./member_details_page.tsx"),
     ShareAttackDialog: () => import("./share_attack_dialog.tsx"),

@@ -5,7 +5,7 @@ import { registerPage } from "../../config/pages.ts";
 import { provide, register, the } from "../../config/registry.ts";
 import { ChainDetails, type ChainModel } from "../../models/chaining/chain_model.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
-import { chaining } from "../../pages/chaining/register.ts";
+import { chainingFeature } from "../../pages/chaining/register.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
@@ -336,7 +336,7 @@ test("keeps a running attack open when the game doesn't respond for a while", as
 test("resets the chain for another player or faction, and stops watching when the player signs out", async () => {
   await chainController.activateWatcher();
   await passSeconds(1);
-  addFeatures([chaining]);
+  addFeatures([chainingFeature]);
   the("UserController").factionId = 9;
   await vi.waitFor(() => expect([chainController.chainModel, chainController.watcherActive]).toEqual([null, true]));
   await passSeconds(1);

@@ -11,7 +11,7 @@ declare module "../../config/registry.ts" {
 }
 
 /** The game's chat in the app: notifications for messages, and the sign-in to the chat service. */
-export const chat: Feature = {
+export const chatFeature: Feature = {
   controllers: { SendbirdController: () => new SendbirdController() },
   async onStarted() {
     const controller = the("SendbirdController");

@@ -13,7 +13,7 @@ declare module "../../config/registry.ts" {
 }
 
 /** The player's login to the game's website, which keeps the in-app browser logged in. */
-export const nativeLogin: Feature = {
+export const nativeLoginFeature: Feature = {
   providers: {
     NativeAuthProvider: () => new NativeAuthProvider(),
     NativeUserProvider: () => new NativeUserProvider(),

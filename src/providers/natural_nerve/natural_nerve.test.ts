@@ -6,7 +6,7 @@ import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
-import { core } from "../register.ts";
+import { coreFeature } from "../register.ts";
 import { UserController } from "../user_controller.ts";
 import { fetchNaturalNerves } from "./natural_nerve.ts";
 
@@ -29,7 +29,7 @@ async function signInAs(playerId: number, factionId = 5) {
 
 beforeEach(async () => {
   platform = await createTestPlatform();
-  addFeatures([{ onAnotherFaction: core.onAnotherFaction }]);
+  addFeatures([{ onAnotherFaction: coreFeature.onAnotherFaction }]);
   user = register("UserController", new UserController());
   await signInAs(7);
   requestCount = 0;

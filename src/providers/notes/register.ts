@@ -7,6 +7,6 @@ declare module "../../config/registry.ts" {
   }
 }
 
-export const playerNotes: Feature = {
+export const playerNotesFeature: Feature = {
   controllers: { PlayerNotesController: () => new PlayerNotesController() },
 };

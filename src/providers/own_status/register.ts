@@ -9,7 +9,7 @@ declare module "../../config/registry.ts" {
 }
 
 /** The user's own status and the alerts for its events. */
-export const ownStatus: Feature = {
+export const ownStatusFeature: Feature = {
   controllers: { OwnStatusController: () => new OwnStatusController() },
   onStarted() {
     const status = the("OwnStatusController");

@@ -8,7 +8,7 @@ declare module "../../config/registry.ts" {
   }
 }
 
-export const spies: Feature = {
+export const spiesFeature: Feature = {
   controllers: { SpiesController: () => new SpiesController() },
   // Deletes the spies when another player signs in, because a faction shares spies only with its own members.
   onAnotherPlayer: () => the("SpiesController").deleteSpies(),

@@ -8,7 +8,7 @@ import { clock } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { UserController } from "../user_controller.ts";
-import { spies as feature } from "./register.ts";
+import { spiesFeature as feature } from "./register.ts";
 import { SpiesController, statsOld } from "./spies_controller.ts";
 
 let platform: TestPlatform;

@@ -7,7 +7,7 @@ import type { LoggedRequest } from "../../../sandbox/control.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
-import { war as feature } from "../../pages/war/register.ts";
+import { warFeature as feature } from "../../pages/war/register.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";

@@ -28,7 +28,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const backup: Feature = {
+export const backupFeature: Feature = {
   pages: {
     BackupDeleteDialog: () => import("./backup_delete_dialog.tsx"),
     BackupKeyDialog: () => import("./backup_key_dialog.tsx"),

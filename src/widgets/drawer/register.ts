@@ -17,7 +17,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const drawer: Feature = {
+export const drawerFeature: Feature = {
   pages: {
     AnnouncementDialog: () => import("./announcement_dialog.tsx"),
     ChangelogDialog: () => import("./changelog_dialog.tsx"),

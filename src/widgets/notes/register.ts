@@ -18,7 +18,7 @@ declare module "../../config/pages.ts" {
 /** Waits until the notes are loaded, which both dialogs read when they open. */
 const waitForNotes = () => the("PlayerNotesController").whenLoaded;
 
-export const noteDialogs: Feature = {
+export const noteDialogsFeature: Feature = {
   pages: {
     PlayerNotesDialog: async () => {
       await waitForNotes();

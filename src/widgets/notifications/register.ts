@@ -28,7 +28,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const notifications: Feature = {
+export const notificationsFeature: Feature = {
   pages: {
     AlarmPermissionsDialog: () => import("./alarm_permissions_dialog.tsx"),
     RingingDialog: () => import("./ringing_dialog.tsx"),

@@ -10,7 +10,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const playerLists: Feature = {
+export const playerListsFeature: Feature = {
   pages: {
     ProfileCheckAddDialog: async () => {
       // Waits until the lists are loaded on which the dialog's buttons depend.

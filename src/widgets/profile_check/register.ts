@@ -8,7 +8,7 @@ declare module "../../config/registry.ts" {
 }
 
 /** Information about other players, shown above their web pages in the in-app browser. */
-export const profileCheck: Feature = {
+export const profileCheckFeature: Feature = {
   providers: { ProfileCache: () => new ProfileCache() },
   tools: ["profileInfo"],
 };

@@ -8,7 +8,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const spyDialogs: Feature = {
+export const spyDialogsFeature: Feature = {
   pages: {
     SpiesManagementDialog: async () => {
       await the("SpiesController").whenLoaded;

@@ -10,6 +10,6 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const stats: Feature = {
+export const statsFeature: Feature = {
   pages: { StatsDialog: () => import("./stats_dialog.tsx") },
 };

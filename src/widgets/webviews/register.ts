@@ -73,7 +73,7 @@ async function loadBrowserScreen() {
   return screen;
 }
 
-export const browser: Feature = {
+export const browserFeature: Feature = {
   pages: {
     BrowserTextLivePanel: () => import("./browser_text_live_panel.tsx"),
     BugReportWarningDialog: () => import("./dialogs/bug_report_warning_dialog.tsx"),

@@ -12,7 +12,7 @@ declare module "../../../config/pages.ts" {
   }
 }
 
-export const panels: Feature = {
+export const panelsFeature: Feature = {
   pages: {
     CityOptions: () => import("./city/city_options.tsx"),
     CrimesOptions: () => import("./crimes/crimes_options.tsx"),
