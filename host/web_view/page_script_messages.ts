@@ -65,7 +65,7 @@ export interface PageScriptFunctions {
    * Finds the element that lay at this point between two times, in epoch milliseconds. Returns how far it has moved
    * since. "missed": it is gone, covered or replaced. "scrolls": the page is still scrolling it.
    */
-  findTappedElement(x: number, y: number, from: number, to: number): ElementShift | "scrolls" | "missed";
+  checkPressTarget(x: number, y: number, from: number, to: number): ElementShift | "scrolls" | "missed";
   /**
    * Handles a long press. Selects the word under the finger, unless that is a link or an image. `editable`: whether the
    * finger is on a text field. `takes`: a menu opens or text was selected, so the page gets no more events of this

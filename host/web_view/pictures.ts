@@ -214,7 +214,7 @@ class PictureConnection {
     if (!timeSpan || !isSeen()) return "missed";
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
     if (page.isNavigating || !page.hasPageScripts) return noShift;
-    const answer = page.callPageScript("findTappedElement", [x, y, timeSpan.from, timeSpan.to]);
+    const answer = page.callPageScript("checkPressTarget", [x, y, timeSpan.from, timeSpan.to]);
     const timeoutError = new Error("The page is busy");
     const found = await withTimeout(answer, pressTimeoutMs, timeoutError).catch((error) => {
       if (error !== timeoutError) throw error;

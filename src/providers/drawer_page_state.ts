@@ -88,9 +88,9 @@ export class DrawerPageState {
   /** Resolves once settings and player are loaded. Links and notifications that open the app wait for this. */
   readonly whenSettingsLoaded: Promise<void>;
   readonly notificationAndLinkRouter = new NotificationAndLinkRouter(this);
-  private readonly _remoteConfig = new RemoteConfigLoader();
+  private readonly _remoteConfigLoader = new RemoteConfigLoader();
   private _resolveSettingsLoaded!: () => void;
-  private _lastUsageReport: Promise<void> = Promise.resolve();
+  private _usageReportQueue: Promise<void> = Promise.resolve();
 
   constructor() {
     this.whenSettingsLoaded = new Promise((complete) => {
@@ -164,7 +164,7 @@ export class DrawerPageState {
       unawaited(the("NotificationTray").openReplyField(launchNotification), "notification");
     else if (launchNotification?.payload)
       unawaited(this.notificationAndLinkRouter.openNotificationPayload(launchNotification.payload), "notification");
-    this._remoteConfig.startListening();
+    this._remoteConfigLoader.startListening();
     unawaited(notifyFeatures("onStarted"), "start");
     unawaited(enqueueChangelogAfterUpdate(), "start-up dialogs");
     const recoveryDone = the("AuthRecovery").startAuthRecovery();
@@ -285,10 +285,10 @@ export class DrawerPageState {
    * call finds the upload done.
    */
   reportUsageToCloud(): Promise<void> {
-    this._lastUsageReport = this._lastUsageReport.then(() =>
+    this._usageReportQueue = this._usageReportQueue.then(() =>
       this._runStepAndLogError("cloud profile", () => this._uploadUsageReport()),
     );
-    return this._lastUsageReport;
+    return this._usageReportQueue;
   }
   /** Reports to the alert server that the player uses the app. */
   private async _uploadUsageReport() {

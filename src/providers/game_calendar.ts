@@ -15,8 +15,11 @@ export class GameCalendar {
    * The player's own start time for events, in milliseconds after midnight. Events without a fixed start begin at a
    * different time of day for each player.
    */
-  private _userEventStartMs = 0;
-  /** Number of `loadNumber` calls so far. An older call stops when a newer one has begun, as the player may have changed. */
+  private _eventStartMsAfterMidnight = 0;
+  /**
+   * Number of `loadCalendar` calls so far. An older call stops when a newer one has begun, as the player may have
+   * changed.
+   */
   private _loadCount = 0;
 
   constructor() {
@@ -26,7 +29,7 @@ export class GameCalendar {
   /** Returns the title of the event or competition that runs at this time (epoch milliseconds). */
   getEventTitleAt(ms: number): string | undefined {
     const currentActivity = this.activities.find((activity) => {
-      const shiftMs = activity.fixedStartTime === false ? this._userEventStartMs : 0;
+      const shiftMs = activity.fixedStartTime === false ? this._eventStartMsAfterMidnight : 0;
       return ms >= activity.start * 1000 + shiftMs && ms < activity.end * 1000 + shiftMs;
     });
     return currentActivity?.title;
@@ -54,7 +57,7 @@ export class GameCalendar {
     if (loadNumber !== this._loadCount) return;
     if (!userCalendar) {
       // Stores nothing without the player's start time, so that the next start or return to the app fetches it again.
-      this._setCalendar(fetchedCalendar, this._userEventStartMs);
+      this._setCalendar(fetchedCalendar, this._eventStartMsAfterMidnight);
       return;
     }
     const [, hours, minutes] = /^(\d\d?):(\d\d)/.exec(userCalendar.calendar.startTime) ?? [];
@@ -72,7 +75,7 @@ export class GameCalendar {
   }
 
   private _setCalendar(calendar: ZendraCalendarResponse | null, ownStartMs: number) {
-    this._userEventStartMs = ownStartMs;
+    this._eventStartMsAfterMidnight = ownStartMs;
     if (calendar) this.activities = [...calendar.calendar.competitions, ...calendar.calendar.events];
   }
 }

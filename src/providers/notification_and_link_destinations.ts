@@ -51,27 +51,27 @@ const getAttackPath = (id: string) => `page.php?sid=attack&user2ID=${id}`;
 /**
  * Returns what the player chose to open for life, drug, medical and booster alerts. Null opens the app without a page.
  */
-function getItemsDestination(choice: string, ownItemsTab: string, factionItemsTab: string): TapDestination | null {
+function getItemsAlertDestination(choice: string, ownItemsTab: string, factionItemsTab: string): TapDestination | null {
   if (choice === "itemsOwn") return { game: `item.php#${ownItemsTab}-items` };
   if (choice === "itemsFaction") return { game: getArmouryPath(factionItemsTab) };
   return choice === "factionMain" ? { game: "factions.php?step=your" } : null;
 }
 
-const getTravelDestination = (choice: string): TapDestination =>
+const getTravelAlertDestination = (choice: string): TapDestination =>
   choice === "foreignStocks" ? { stocks: "there", otherwise: { game: "" } } : { game: "" };
 
 const destinationsByPayload: Record<string, (choices: TapDestinationSettings) => TapDestination | null> = {
-  travel: (choices) => getTravelDestination(choices.travelNotificationTapAction),
-  liveTravel: (choices) => getTravelDestination(choices.travelLiveActivityTapAction),
+  travel: (choices) => getTravelAlertDestination(choices.travelNotificationTapAction),
+  liveTravel: (choices) => getTravelAlertDestination(choices.travelLiveActivityTapAction),
   restocks: () => createPageDestination("ForeignStockPage", {}, { game: "travelagency.php" }),
   abroadStay: () => ({ game: "" }),
   "211": () => ({ game: "travelagency.php" }),
   energy: () => ({ game: "gym.php" }),
   nerve: () => ({ game: "crimes.php" }),
-  life: (choices) => getItemsDestination(choices.lifeNotificationTapAction, "medical", "medical"),
-  drugs: (choices) => getItemsDestination(choices.drugsNotificationTapAction, "drugs", "drugs"),
-  medical: (choices) => getItemsDestination(choices.medicalNotificationTapAction, "medical", "medical"),
-  booster: (choices) => getItemsDestination(choices.boosterNotificationTapAction, "boosters", "boosters"),
+  life: (choices) => getItemsAlertDestination(choices.lifeNotificationTapAction, "medical", "medical"),
+  drugs: (choices) => getItemsAlertDestination(choices.drugsNotificationTapAction, "drugs", "drugs"),
+  medical: (choices) => getItemsAlertDestination(choices.medicalNotificationTapAction, "medical", "medical"),
+  booster: (choices) => getItemsAlertDestination(choices.boosterNotificationTapAction, "boosters", "boosters"),
   hospital: () => ({ game: "" }),
   jail: () => ({ game: "" }),
   racing: () => ({ game: "page.php?sid=racing" }),

@@ -10,8 +10,8 @@ import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import { startJointAttack } from "./chain/attack_series.ts";
-import * as entry from "./notification_and_link_destinations.ts";
-import { createSamePlaceCheck } from "./same_place_check.ts";
+import * as destinations from "./notification_and_link_destinations.ts";
+import { createSameScreenCheck } from "./same_screen_check.ts";
 
 const maxDestinationLoadMs = 5_000;
 /** Delay before a toast says that the alert is being opened. Faster responses show no toast. */
@@ -51,18 +51,18 @@ export class NotificationAndLinkRouter {
 
   /** Opens the destination of a tapped notification. */
   openNotificationPayload(payload: string) {
-    return this._openOnceSettingsLoaded(() => entry.getPayloadDestination(payload, the("SettingsProvider")));
+    return this._openOnceSettingsLoaded(() => destinations.getPayloadDestination(payload, the("SettingsProvider")));
   }
   openPushNotification(data: Record<string, string>) {
-    return this._openOnceSettingsLoaded(() => entry.getPushDestination(data, the("SettingsProvider")));
+    return this._openOnceSettingsLoaded(() => destinations.getPushDestination(data, the("SettingsProvider")));
   }
   /** Opens a home-screen widget's link, a quick action by its name, or a deep link. */
   openLink(link: string) {
-    const deepLinkDestination = entry.getDeepLinkDestination(link, platform().config.gameSite);
+    const deepLinkDestination = destinations.getDeepLinkDestination(link, platform().config.gameSite);
     if (deepLinkDestination) return this._openOnceSettingsLoaded(() => deepLinkDestination, "deeplink");
-    const quickActionDestination = entry.getQuickActionDestination(link);
+    const quickActionDestination = destinations.getQuickActionDestination(link);
     if (quickActionDestination) return this._openOnceSettingsLoaded(() => quickActionDestination, "quickItem");
-    return this._openOnceSettingsLoaded(() => entry.getWidgetLinkDestination(link, the("SettingsProvider")));
+    return this._openOnceSettingsLoaded(() => destinations.getWidgetLinkDestination(link, the("SettingsProvider")));
   }
 
   /** Opens a file in the import dialog, which also reports files that the app can't use. */
@@ -77,7 +77,7 @@ export class NotificationAndLinkRouter {
    * destination may depend on them.
    */
   private async _openOnceSettingsLoaded(
-    getDestination: () => entry.TapDestination | null,
+    getDestination: () => destinations.TapDestination | null,
     tap: BrowserTapType = "notification",
   ) {
     await this._shell.whenSettingsLoaded;
@@ -86,7 +86,7 @@ export class NotificationAndLinkRouter {
     else this._shell.bringAppInFrontOfBrowser();
   }
 
-  private _openDestination(destination: entry.TapDestination, tap: BrowserTapType) {
+  private _openDestination(destination: destinations.TapDestination, tap: BrowserTapType) {
     if ("game" in destination) openLink(gameUrl(destination.game), tap);
     else if ("url" in destination) openLink(destination.url, tap);
     else if ("chain" in destination) unawaited(startJointAttack(destination.chain), "chain");
@@ -116,7 +116,7 @@ export class NotificationAndLinkRouter {
    * Opens the list of retaliation targets, or a single attack if the game responds too slowly: the time for a
    * retaliation is short.
    */
-  private async _openRetaliationTargets(otherwise: entry.TapDestination, tap: BrowserTapType) {
+  private async _openRetaliationTargets(otherwise: destinations.TapDestination, tap: BrowserTapType) {
     const loading =
       the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").updateRetals();
     await this._openDestinationOnceFetched(loading, (canReadAttacks) => {
@@ -126,7 +126,7 @@ export class NotificationAndLinkRouter {
   }
 
   /** Opens the items sold at the player's travel destination, or `otherwise` if the player is already at home. */
-  private async _openForeignStocks(otherwise: entry.TapDestination, tap: BrowserTapType) {
+  private async _openForeignStocks(otherwise: destinations.TapDestination, tap: BrowserTapType) {
     const ownStatus = the("OwnStatusController");
     const statusRequest = hasPage("ForeignStockPage") ? ownStatus.fetchStatus() : Promise.resolve(null);
     await this._openDestinationOnceFetched(statusRequest, (response) => {
@@ -138,11 +138,11 @@ export class NotificationAndLinkRouter {
   }
 
   /**
-   * Passes the loaded value to `openDestination`, or null if loading failed or took too long. Doesn't call `openDestination` if the player
-   * has moved on to something else.
+   * Waits for the data that a destination depends on, then calls `openDestination` with it, or with null if loading
+   * failed or took too long. Does nothing if the player has moved on to something else meanwhile.
    */
   private async _openDestinationOnceFetched<T>(loading: Promise<T>, openDestination: (response: T | null) => void) {
-    const isSamePlace = createSamePlaceCheck();
+    const isSameScreen = createSameScreenCheck();
     let closeToast: (() => void) | undefined;
     const toastTimer = setTimeout(() => {
       closeToast = showToast({ text: "Opening your alert...", seconds: null, isAboutWorkInProgress: true });
@@ -150,7 +150,7 @@ export class NotificationAndLinkRouter {
     const response = await withTimeout(loading, maxDestinationLoadMs, new Error("The game is slow")).catch(() => null);
     clearTimeout(toastTimer);
     closeToast?.();
-    if (isSamePlace()) openDestination(response);
+    if (isSameScreen()) openDestination(response);
   }
 
   /** Opens the foreign stocks page. A tap on a country's flag there opens the game's travel agency. */

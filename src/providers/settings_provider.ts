@@ -119,6 +119,7 @@ export class SettingsProvider extends SettingsBase {
     else unawaited(this.whenLoaded.then(applyChange), field);
   }
 
+  /** Marks a step of a guided tour as seen. */
   addShowCase(id: string) {
     this._changeOnceLoaded("showCases", (shown) => (shown.includes(id) ? shown : [...shown, id]));
   }

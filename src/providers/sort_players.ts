@@ -4,18 +4,18 @@ import type { Status } from "../models/profile/shared_blocks.ts";
 type SortValue = number | string;
 
 interface SortCriterion<P> {
-  value(player: P): SortValue;
+  getValue(player: P): SortValue;
   /**
    * Players of a lower group come first in ascending and descending order. For example, players without a note are
    * always last.
    */
-  group?(player: P): number;
+  getGroup?(player: P): number;
 }
 
 interface SortCriteria<P> {
   /** Sort criteria by the name of the sort order without its "Asc" or "Des". */
   criterionBySort: Readonly<Record<string, SortCriterion<P>>>;
-  name(player: P): string | null;
+  getName(player: P): string | null;
 }
 
 /** Criteria for lists that can be sorted by the end of a hospital stay. */
@@ -56,17 +56,17 @@ const compareRanks = (one: SortRank, other: SortRank) =>
 
 function createRankFunction<P>(
   sort: string,
-  { criterionBySort, name }: SortCriteria<P>,
-  block = 0,
+  { criterionBySort, getName }: SortCriteria<P>,
+  section = 0,
 ): (player: P) => SortRank {
-  const { value, group } = criterionBySort[sort.replace(/(Asc|Desc?)$/, "")]!;
+  const { getValue, getGroup } = criterionBySort[sort.replace(/(Asc|Desc?)$/, "")]!;
   const direction = sort.endsWith("Asc") ? 1 : -1;
   return (player) => ({
-    section: block,
-    group: group?.(player) ?? 0,
-    value: value(player),
+    section,
+    group: getGroup?.(player) ?? 0,
+    value: getValue(player),
     direction,
-    name: (name(player) ?? "").toLowerCase(),
+    name: (getName(player) ?? "").toLowerCase(),
   });
 }
 

@@ -86,7 +86,7 @@ export class UserController {
     return (this.alternativeOvikKeyEnabled && this.enteredAlternativeKeys.alternativeOvikKey) || this.apiKey;
   }
   set alternativeOvikKey(key: string) {
-    this._setEnteredKeys({ alternativeOvikKey: key });
+    this._setAlternativeKeys({ alternativeOvikKey: key });
   }
   get alternativeZendraStatsKey() {
     return (
@@ -94,13 +94,13 @@ export class UserController {
     );
   }
   set alternativeZendraStatsKey(key: string) {
-    this._setEnteredKeys({ alternativeZendraStatsKey: key });
+    this._setAlternativeKeys({ alternativeZendraStatsKey: key });
   }
   get alternativeFFScouterKey() {
     return (this.alternativeFFScouterKeyEnabled && this.enteredAlternativeKeys.alternativeFFScouterKey) || this.apiKey;
   }
   set alternativeFFScouterKey(key: string) {
-    this._setEnteredKeys({ alternativeFFScouterKey: key });
+    this._setAlternativeKeys({ alternativeFFScouterKey: key });
   }
 
   /**
@@ -122,7 +122,7 @@ export class UserController {
     runInAction(() => {
       Object.assign(this, enabledFlags);
       this._lastPlayerId = lastPlayerId;
-      this._setEnteredKeys(alternativeKeys);
+      this._setAlternativeKeys(alternativeKeys);
       this._handleNewPlayer();
     });
     if (this.basic?.userApiKeyValid) this.whenProfileRefreshed = this._refreshProfile();
@@ -233,7 +233,7 @@ export class UserController {
     if (basic.job?.companyId != null) this.companyId = basic.job.companyId;
   }
 
-  private _setEnteredKeys(keys: Partial<Record<AlternativeKeyName, string>>) {
+  private _setAlternativeKeys(keys: Partial<Record<AlternativeKeyName, string>>) {
     const trimmedKeys = Object.entries(keys).map(([name, key]) => [name, trimSecretKey(key)]);
     this.enteredAlternativeKeys = { ...this.enteredAlternativeKeys, ...Object.fromEntries(trimmedKeys) };
   }

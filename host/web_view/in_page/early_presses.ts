@@ -3,22 +3,22 @@ import type { PageTools } from "./tools.ts";
 /** Blocks presses that the user meant for the previous document but that reach this new one. */
 export function blockEarlyPresses({ sendMessage, listen }: PageTools) {
   /** Minimum time that a document must exist before a user can react to it. */
-  const minSeenMs = 150;
-  let startedAt = Date.now();
+  const minDocumentAgeMs = 150;
+  let documentShownAt = Date.now();
   listen("pageshow", ({ persisted }) => {
     // Restarts the time when the document comes back from the browser's back/forward cache.
-    if (persisted) startedAt = Date.now();
+    if (persisted) documentShownAt = Date.now();
   });
 
-  let isRefused = false;
+  let isBlockingPress = false;
   for (const type of ["pointerdown", "touchstart", "pointerup", "touchend", "mousedown", "mouseup", "click"] as const) {
     listen(type, (event) => {
       if (!event.isTrusted) return;
       // Uses the time of the input itself, as a busy page may receive the event much later.
-      const isEarly = performance.timeOrigin + event.timeStamp < startedAt + minSeenMs;
-      if (isEarly && !isRefused) sendMessage({ is: "missed" });
-      if (isEarly || type === "pointerdown") isRefused = isEarly;
-      if (!isRefused) return;
+      const isEarly = performance.timeOrigin + event.timeStamp < documentShownAt + minDocumentAgeMs;
+      if (isEarly && !isBlockingPress) sendMessage({ is: "missed" });
+      if (isEarly || type === "pointerdown") isBlockingPress = isEarly;
+      if (!isBlockingPress) return;
       event.stopImmediatePropagation();
       if (event.cancelable && type !== "pointerdown" && type !== "touchstart") event.preventDefault();
     });

@@ -4,13 +4,14 @@ import type { TapTarget } from "./tap_targets.ts";
 import type { PageTools } from "./tools.ts";
 
 /**
- * Drops presses that would hit something else than the user saw. Before each press, the host calls `findTappedElement` to find
- * the target that the user's picture showed at that point. Until the click, the page may still put another target there.
+ * Drops presses that would hit another element than the user saw. Before each press, the host calls `checkPressTarget`
+ * to find the element that the user's picture showed at that point. After that check, the page may still put another
+ * element there, so each press is checked again until its click.
  */
 export function installTapGuard(
   { sendMessage, listen, toDocumentPoint, unclobber }: PageTools,
-  history: ReturnType<typeof createLayoutHistory>,
-): Pick<PageScriptFunctions, "findTappedElement"> {
+  layoutHistory: ReturnType<typeof createLayoutHistory>,
+): Pick<PageScriptFunctions, "checkPressTarget"> {
   const maxExpectedPressAgeMs = 1000;
   const maxPressFeedbackAgeMs = 2000;
   const maxScrollEventPauseMs = 100;
@@ -44,7 +45,8 @@ export function installTapGuard(
   /** Returns whether two targets, found at different times, mean the same to the user. */
   const isSameTarget = (one: TapTarget | undefined, other: TapTarget | undefined) => {
     if (!one || !other) return one === other;
-    // Many pages replace elements by equal new ones.
+    // Ignores that the element is another one if the old one was removed, as many pages replace elements by equal new
+    // ones.
     const isSameElement = one.element === other.element || !one.element.isConnected;
     const isSameTag = one.element.localName === other.element.localName;
     return (
@@ -56,7 +58,7 @@ export function installTapGuard(
     );
   };
 
-  /** Finds the present position of a target. A page may also move the contents of a list from element to element. */
+  /** Finds the current position of a target. A page may also move the contents of a list from element to element. */
   const findMovedTarget = (target: TapTarget, { targets }: LayoutSnapshot) => {
     const { element, label, listEntryText, price } = target;
     const getClass = (one: Element) => unclobber(one).getAttribute("class");
@@ -81,8 +83,9 @@ export function installTapGuard(
     x: number;
     y: number;
     target: TapTarget | undefined;
-    /** The target's label, and labels that it gave itself while the finger was on it. */
+    /** Label of the target, followed by labels that it got while the finger was on it. */
     labels: string[];
+    /** Whether another target has appeared at the press's position. The web page then gets no click. */
     isMissed: boolean;
   }
   /** Presses that still wait for their click, oldest first. On a busy page there may be several. */
@@ -93,9 +96,9 @@ export function installTapGuard(
     event.stopImmediatePropagation();
     if (event.cancelable && !/^(pointer|touchstart)/.test(event.type)) event.preventDefault();
   };
-  /** Marks the press as missed if another target is at its position by now. */
+  /** Marks the press as missed if another target is at its position now. */
   const checkPress = (press: Press, { clientX, clientY }: MouseEvent) => {
-    const currentTarget = findTargetAt(history.getCurrentSnapshot(), clientX, clientY);
+    const currentTarget = findTargetAt(layoutHistory.getCurrentSnapshot(), clientX, clientY);
     const { target, labels } = press;
     const hasFeedbackLabel = target && currentTarget && labels.includes(currentTarget.label);
     const pressedTarget = hasFeedbackLabel ? { ...target, label: currentTarget.label } : target;
@@ -112,24 +115,25 @@ export function installTapGuard(
       (one) => now - one.at < maxExpectedPressAgeMs && Math.hypot(one.x - x, one.y - y) < 2,
     );
     expectedPresses = expectedPresses.filter((one) => one !== expectedPress);
-    const target = expectedPress ? expectedPress.target : findTargetAt(history.getCurrentSnapshot(), x, y);
+    const target = expectedPress ? expectedPress.target : findTargetAt(layoutHistory.getCurrentSnapshot(), x, y);
     const labels = target ? [target.label] : [];
     const press: Press = { pointerId, isTouch: pointerType !== "mouse", x, y, target, labels, isMissed: false };
     presses = [...presses.slice(-8), press];
     checkPress(press, event);
     if (press.isMissed) suppress(event);
   });
-  // Remembers a label that the page's own listeners give the pressed button at once.
+  // Remembers a label that the web page's listeners set on the button as soon as it is pressed, such as "Working...".
   for (const type of ["pointerdown", "touchstart"] as const) {
     const rememberLabel = () => {
       const press = presses.at(-1);
-      const { targets } = history.getCurrentSnapshot();
+      const { targets } = layoutHistory.getCurrentSnapshot();
       const currentTarget = targets.find(({ element }) => element === press?.target?.element);
       if (press && currentTarget) press.labels.push(currentTarget.label);
     };
     listen(type, rememberLabel, false);
   }
-  // Checks each press a last time right before its click. A finger's click hits the target that is there after lifting it.
+  // Checks each press again right before its click: that of a mouse at "pointerup", that of a finger at "mousedown",
+  // which follows after the finger was lifted.
   listen("pointerup", (event) => {
     const press = presses.find(({ pointerId }) => pointerId === event.pointerId);
     if (press?.isTouch === false) checkPress(press, event);
@@ -163,29 +167,30 @@ export function installTapGuard(
   });
 
   return {
-    findTappedElement(x, y, from, to) {
-      const seenTargets = history.getSnapshotsBetween(from, to).map((snapshot) => {
+    checkPressTarget(x, y, from, to) {
+      const seenTargets = layoutHistory.getSnapshotsBetween(from, to).map((snapshot) => {
         const { visibleArea } = snapshot;
         return findTargetAt(snapshot, x / visibleArea.scale + visibleArea.x, y / visibleArea.scale + visibleArea.y);
       });
       const seenTarget = seenTargets.at(-1);
-      const layout = history.takeSnapshot();
-      const [left, top] = toDocumentPoint(x, y);
+      const currentLayout = layoutHistory.takeSnapshot();
+      const [documentX, documentY] = toDocumentPoint(x, y);
       const storeExpectedPress = (target: TapTarget | undefined, dx: number, dy: number) => {
-        const press = { x: left + dx, y: top + dy, at: performance.now(), target };
+        const press = { x: documentX + dx, y: documentY + dy, at: performance.now(), target };
         expectedPresses = [...expectedPresses.slice(-4), press];
-        const { scale } = layout.visibleArea;
+        const { scale } = currentLayout.visibleArea;
         return { dx: dx * scale, dy: dy * scale };
       };
       if (!seenTargets.every((target) => isSameTarget(target, seenTarget))) return "missed";
-      const currentTarget = findTargetAt(layout, left, top);
+      const currentTarget = findTargetAt(currentLayout, documentX, documentY);
       if (isSameTarget(seenTarget, currentTarget)) return storeExpectedPress(currentTarget, 0, 0);
-      const movedTarget = seenTarget && findMovedTarget(seenTarget, layout);
+      const movedTarget = seenTarget && findMovedTarget(seenTarget, currentLayout);
       if (!movedTarget) return "missed";
       if (performance.now() - lastScrollEventAt < maxScrollEventPauseMs) return "scrolls";
       const [dx, dy] = [movedTarget.left - seenTarget.left, movedTarget.top - seenTarget.top];
-      const isVisible = left + dx >= 0 && left + dx < innerWidth && top + dy >= 0 && top + dy < innerHeight;
-      const isReachable = isVisible && findTargetAt(layout, left + dx, top + dy) === movedTarget;
+      const isVisible =
+        documentX + dx >= 0 && documentX + dx < innerWidth && documentY + dy >= 0 && documentY + dy < innerHeight;
+      const isReachable = isVisible && findTargetAt(currentLayout, documentX + dx, documentY + dy) === movedTarget;
       return isReachable ? storeExpectedPress(movedTarget, dx, dy) : "missed";
     },
   };

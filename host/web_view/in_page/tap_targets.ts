@@ -7,9 +7,12 @@ export interface TapTarget {
   top: number;
   right: number;
   bottom: number;
-  /** Text of the control. Empty for icons and for everything that is no control. */
+  /** Text of the control. Empty for icons and for targets that aren't controls. */
   label: string;
-  /** Names of the list entries that contain the target, the innermost first. Empty: the target is in no list. */
+  /**
+   * Texts that distinguish the target's list entry from its neighbours, e.g. a player's name. For nested lists, the
+   * innermost entry comes first. Empty: the target is in no list.
+   */
   listEntryText: string;
   /** Price near a button that buys or sells something. Empty for all other targets. */
   price: string;
@@ -17,62 +20,62 @@ export interface TapTarget {
   isCovered: boolean;
 }
 
-/** Finds everything that can be tapped in the visible part of the page, and names it. */
+/** Creates a function that finds all tappable elements in the visible part of the page, with their labels. */
 export function createTapTargetFinder({ unclobber, closedShadowRoots }: PageTools) {
-  const maxRowHeight = 250;
-  const controls =
+  const maxListEntryHeight = 250;
+  const controlSelector =
     "a[href], button, input, label, select, summary, textarea, [onclick], [tabindex], [contenteditable], " +
     "[role=button], [role=link], [role=tab], [role=menuitem], [role=option], [role=checkbox], [role=switch]";
-  const media = /^(img|picture|canvas|svg|video|iframe|object|embed)$/;
-  const editable = "textarea, [contenteditable]:not([contenteditable=false])";
-  const buttonInput = /^(submit|button|reset)$/;
+  const mediaTagPattern = /^(img|picture|canvas|svg|video|iframe|object|embed)$/;
+  const editableSelector = "textarea, [contenteditable]:not([contenteditable=false])";
+  const buttonTypePattern = /^(submit|button|reset)$/;
   /** Matches a price: a sum of money with at most a few words. A longer sentence with a sum isn't a price. */
-  const priceText = /^[^\d$€£]{0,12}[$€£]\s?\d[\d.,]*\D{0,12}$/;
-  const buying = /\b(buy|pay|bid|bet|purchase|sell)\b/i;
+  const pricePattern = /^[^\d$€£]{0,12}[$€£]\s?\d[\d.,]*\D{0,12}$/;
+  const tradeLabelPattern = /\b(buy|pay|bid|bet|purchase|sell)\b/i;
   const page = unclobber(document);
 
-  /** Cached texts of each element, removed when something in the element changes. */
-  let knownTexts = new WeakMap<Node, readonly string[]>();
+  /** Texts of each element, cached until something in the element changes. */
+  let cachedTexts = new WeakMap<Node, readonly string[]>();
 
-  let hasComponents = false;
+  let hasWebComponents = false;
 
   /**
    * Returns the element's links and texts in reading order. Omits numbers, as they may count up or down while the
    * element stays the same.
    */
-  const textsIn = (element: Element): readonly string[] => {
-    const known = knownTexts.get(element);
-    if (known) return known;
-    const own = unclobber(element);
+  const getTexts = (element: Element): readonly string[] => {
+    const cached = cachedTexts.get(element);
+    if (cached) return cached;
+    const unclobbered = unclobber(element);
     const texts: string[] = [];
-    const add = (text: string | null) => {
-      const sum =
-        text && priceText.test(text)
+    const addText = (text: string | null) => {
+      const normalizedText =
+        text && pricePattern.test(text)
           ? text.trim()
           : text
               ?.slice(0, 200)
               .replace(/[^\p{L}]+/gu, " ")
               .trim();
-      if (sum) texts.push(sum);
+      if (normalizedText) texts.push(normalizedText);
     };
     if (element instanceof HTMLAnchorElement) texts.push(`to ${element.getAttribute("href")}`);
-    else if (element instanceof HTMLImageElement) add(element.alt);
-    else if (element instanceof HTMLInputElement && buttonInput.test(element.type)) add(element.value);
-    if (!own.matches(editable)) {
-      for (const node of own.childNodes) {
-        if (node instanceof Text) add(node.data);
+    else if (element instanceof HTMLImageElement) addText(element.alt);
+    else if (element instanceof HTMLInputElement && buttonTypePattern.test(element.type)) addText(element.value);
+    if (!unclobbered.matches(editableSelector)) {
+      for (const node of unclobbered.childNodes) {
+        if (node instanceof Text) addText(node.data);
         // Skips buttons, as their labels don't name the list entry.
-        else if (node instanceof Element && node.localName !== "button") texts.push(...textsIn(node));
+        else if (node instanceof Element && node.localName !== "button") texts.push(...getTexts(node));
         if (texts.length > 20) break;
       }
     }
-    if (texts.length === 0) add(own.getAttribute("aria-label") ?? own.getAttribute("title"));
-    knownTexts.set(element, texts);
+    if (texts.length === 0) addText(unclobbered.getAttribute("aria-label") ?? unclobbered.getAttribute("title"));
+    cachedTexts.set(element, texts);
     return texts;
   };
 
   /** Returns the next or previous list entry. Undefined: the element isn't a list entry. */
-  const neighbourOf = (element: Element): Element | undefined => {
+  const findNeighbourEntry = (element: Element): Element | undefined => {
     const { localName, classList, nextElementSibling, previousElementSibling } = unclobber(element);
     const isEntry = (other: Element | null) => {
       const sibling = other && unclobber(other);
@@ -84,100 +87,116 @@ export function createTapTargetFinder({ unclobber, closedShadowRoots }: PageTool
   /**
    * Returns the first text that distinguishes a list entry from its neighbour. Without a neighbour, returns all texts.
    */
-  const ownName = (element: Element, neighbour: Element | undefined) => {
-    const texts = textsIn(element);
+  const getDistinctiveText = (element: Element, neighbour: Element | undefined) => {
+    const texts = getTexts(element);
     if (!neighbour) return texts.join();
-    const others = textsIn(neighbour);
-    return texts.find((text) => !others.includes(text)) ?? "";
+    const neighbourTexts = getTexts(neighbour);
+    return texts.find((text) => !neighbourTexts.includes(text)) ?? "";
   };
 
   /** Returns all targets that are at least partly visible. */
   const findTargets = (): TapTarget[] => {
     // Clears the cached texts, as changes inside web components aren't reported.
-    if (hasComponents) knownTexts = new WeakMap();
-    hasComponents = false;
+    if (hasWebComponents) cachedTexts = new WeakMap();
+    hasWebComponents = false;
     const targets: TapTarget[] = [];
-    const rowNames = new Map<Element, string>();
-    /** Returns the names of all list entries that contain the element. */
-    const rowsAround = (element: Element | null): string => {
-      if (!element || element === page.body || unclobber(element).clientHeight > maxRowHeight) return "";
-      const known = rowNames.get(element);
-      if (known !== undefined) return known;
-      const neighbour = neighbourOf(element);
-      const outer = rowsAround(unclobber(element).parentElement);
-      const name = [neighbour ? ownName(element, neighbour) : "", outer].filter(Boolean).join(" in ");
-      rowNames.set(element, name);
-      return name;
+    const cachedEntryTexts = new Map<Element, string>();
+    /** Returns the distinctive texts of all list entries that contain the element, the innermost first. */
+    const getListEntryText = (element: Element | null): string => {
+      if (!element || element === page.body || unclobber(element).clientHeight > maxListEntryHeight) return "";
+      const cached = cachedEntryTexts.get(element);
+      if (cached !== undefined) return cached;
+      const neighbour = findNeighbourEntry(element);
+      const outerEntryText = getListEntryText(unclobber(element).parentElement);
+      const entryText = [neighbour ? getDistinctiveText(element, neighbour) : "", outerEntryText]
+        .filter(Boolean)
+        .join(" in ");
+      cachedEntryTexts.set(element, entryText);
+      return entryText;
     };
-    const priceNear = (element: Element | null): string => {
-      if (!element || unclobber(element).clientHeight > maxRowHeight) return "";
-      const prices = textsIn(element).filter((text) => priceText.test(text));
-      return prices.join() || priceNear(unclobber(element).parentElement);
+    const findNearbyPrice = (element: Element | null): string => {
+      if (!element || unclobber(element).clientHeight > maxListEntryHeight) return "";
+      const prices = getTexts(element).filter((text) => pricePattern.test(text));
+      return prices.join() || findNearbyPrice(unclobber(element).parentElement);
     };
-    const add = (element: Element, { left, top, right, bottom }: DOMRect, isControl: boolean, isRow: boolean) => {
-      const own = unclobber(element);
-      const { parentElement } = own;
-      const label = isControl ? ownName(element, neighbourOf(element)) : "";
-      const root = own.getRootNode() as Document | ShadowRoot;
-      const hit = unclobber(root).elementFromPoint(
+    const addTarget = (
+      element: Element,
+      { left, top, right, bottom }: DOMRect,
+      isControl: boolean,
+      isListEntry: boolean,
+    ) => {
+      const unclobbered = unclobber(element);
+      const { parentElement } = unclobbered;
+      const label = isControl ? getDistinctiveText(element, findNeighbourEntry(element)) : "";
+      const root = unclobbered.getRootNode() as Document | ShadowRoot;
+      const hitElement = unclobber(root).elementFromPoint(
         (Math.max(left, 0) + Math.min(right, innerWidth)) / 2,
         (Math.max(top, 0) + Math.min(bottom, innerHeight)) / 2,
       );
-      const isCovered = hit !== null && !own.contains(hit) && !unclobber(hit).contains(element);
-      const listEntryText = rowsAround(isRow ? element : parentElement);
-      const price = buying.test(label) ? priceNear(parentElement) : "";
+      const isCovered =
+        hitElement !== null && !unclobbered.contains(hitElement) && !unclobber(hitElement).contains(element);
+      const listEntryText = getListEntryText(isListEntry ? element : parentElement);
+      const price = tradeLabelPattern.test(label) ? findNearbyPrice(parentElement) : "";
       targets.push({ element, left, top, right, bottom, label, listEntryText, price, isCovered });
     };
     const hasText = (element: Element) => {
       for (const node of unclobber(element).childNodes) if (node instanceof Text && /\S/.test(node.data)) return true;
       return false;
     };
-    const gather = (parent: Element | ShadowRoot, isInControl: boolean) => {
-      let lastHidden: Element | undefined;
+    const addTargetsIn = (parent: Element | ShadowRoot, isInControl: boolean) => {
+      let lastSkippedElement: Element | undefined;
       for (const element of unclobber(parent).children) {
-        const own = unclobber(element);
-        const box = own.getBoundingClientRect();
+        const unclobbered = unclobber(element);
+        const box = unclobbered.getBoundingClientRect();
         const isEmpty = box.width < 1 || box.height < 1;
-        const isOff = box.bottom < 0 || box.right < 0 || box.top > innerHeight || box.left > innerWidth;
-        if (isOff && !isEmpty) {
+        const isOutsideView = box.bottom < 0 || box.right < 0 || box.top > innerHeight || box.left > innerWidth;
+        if (isOutsideView && !isEmpty) {
           // Skips elements outside the visible area, unless their overflowing content may be visible.
-          const isLikeLast = lastHidden?.className === own.className && lastHidden?.localName === own.localName;
-          const overflows = () => own.scrollHeight > own.clientHeight || own.scrollWidth > own.clientWidth;
-          if (isLikeLast || !overflows()) {
-            lastHidden = own;
+          const resemblesLastSkipped =
+            lastSkippedElement?.className === unclobbered.className &&
+            lastSkippedElement?.localName === unclobbered.localName;
+          const overflows = () =>
+            unclobbered.scrollHeight > unclobbered.clientHeight || unclobbered.scrollWidth > unclobbered.clientWidth;
+          if (resemblesLastSkipped || !overflows()) {
+            lastSkippedElement = unclobbered;
             continue;
           }
         }
         let isControl = false;
-        if (!isOff && !isEmpty) {
+        if (!isOutsideView && !isEmpty) {
           isControl =
-            own.matches(controls) ||
-            (!isInControl && box.height <= maxRowHeight && getComputedStyle(element).cursor === "pointer");
+            unclobbered.matches(controlSelector) ||
+            (!isInControl && box.height <= maxListEntryHeight && getComputedStyle(element).cursor === "pointer");
           // Treats list entries as targets, as lists often listen for clicks anywhere in an entry.
-          const isRow = !isControl && !isInControl && box.height <= maxRowHeight && neighbourOf(element) !== undefined;
-          if (isControl || isRow || (!isInControl && (media.test(own.localName) || hasText(element))))
-            add(element, box, isControl, isRow);
+          const isListEntry =
+            !isControl && !isInControl && box.height <= maxListEntryHeight && findNeighbourEntry(element) !== undefined;
+          if (
+            isControl ||
+            isListEntry ||
+            (!isInControl && (mediaTagPattern.test(unclobbered.localName) || hasText(element)))
+          )
+            addTarget(element, box, isControl, isListEntry);
         }
-        if (own.localName === "svg") continue;
-        gather(element, isInControl || isControl);
-        const part = own.shadowRoot ?? closedShadowRoots.get(element);
-        if (!part) continue;
-        hasComponents = true;
-        gather(part, isInControl || isControl);
+        if (unclobbered.localName === "svg") continue;
+        addTargetsIn(element, isInControl || isControl);
+        const shadowRoot = unclobbered.shadowRoot ?? closedShadowRoots.get(element);
+        if (!shadowRoot) continue;
+        hasWebComponents = true;
+        addTargetsIn(shadowRoot, isInControl || isControl);
       }
     };
-    if (page.body) gather(page.body, false);
+    if (page.body) addTargetsIn(page.body, false);
     return targets;
   };
 
   return {
     findTargets,
     /** Removes the cached texts of changed elements. Must be called for every change in the page. */
-    forgetTexts(changes: readonly MutationRecord[]) {
-      if (changes.length > 300) knownTexts = new WeakMap();
+    removeCachedTexts(changes: readonly MutationRecord[]) {
+      if (changes.length > 300) cachedTexts = new WeakMap();
       else
         for (const { target } of changes)
-          for (let node: Node | null = target; node; node = unclobber(node).parentNode) knownTexts.delete(node);
+          for (let node: Node | null = target; node; node = unclobber(node).parentNode) cachedTexts.delete(node);
     },
   };
 }

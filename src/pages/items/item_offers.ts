@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
-import { ApiError, unusableResponseError } from "../../providers/api/api_error.ts";
+import { ApiError, unusableResponseMessage } from "../../providers/api/api_error.ts";
 import { clock } from "../../utils/clock.ts";
 import { asInt, asObject, type JsonValue } from "../../utils/exact_json.ts";
 
@@ -59,7 +59,7 @@ export class ItemOffers {
     const response = await ApiCallsV2.getMarketItemApi_v2({ id: this._itemId });
     runInAction(() => {
       if (response === null || response instanceof ApiError) {
-        this.error = response ?? new ApiError({ zendraErrorDetails: unusableResponseError });
+        this.error = response ?? new ApiError({ zendraErrorDetails: unusableResponseMessage });
         return;
       }
       this.offers = response.itemmarket.listings.flatMap(parseOffer);

@@ -10,7 +10,7 @@ import { attackUrl } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ProfileCheck } from "../../widgets/profile_check/profile_check.ts";
-import { AttackNavigator, type AttackNavigatorPage } from "../../widgets/webviews/chaining/attack_navigator.ts";
+import { AttackNavigator, type NavigablePage } from "../../widgets/webviews/chaining/attack_navigator.ts";
 import { WebPageState } from "../../widgets/webviews/dialogs/web_page_state.ts";
 import { chatHighlightModule } from "../../widgets/webviews/page/chat_highlight.ts";
 import { parsePageTitle } from "../../widgets/webviews/page/page_title.ts";
@@ -19,7 +19,7 @@ import { parsePageTitle } from "../../widgets/webviews/page/page_title.ts";
  * State of the panic browser, a separate browser for attacks that save a chain. Targets that can't be attacked are
  * always skipped.
  */
-export class PanicBrowserState implements BrowsedPage, AttackNavigatorPage {
+export class PanicBrowserState implements BrowsedPage, NavigablePage {
   readonly webPageState: WebPageState;
   readonly attackNavigator = new AttackNavigator(this, {
     areToastsShownOverBrowser: false,

@@ -47,7 +47,7 @@ interface ApiCallRequest {
 }
 
 /** Times of the last minute's calls. Kept over a reload, as the game still counts them. */
-const storedCallTimes = createTabValue<number[]>("kuvo_lastCalls");
+const storedCallTimestamps = createTabValue<number[]>("kuvo_lastCalls");
 
 const emptyQueueStats: QueueStats = { queueLength: 0, avgTime: 0 };
 const getSecondsBetween = (moment: number, now: number) => Math.trunc((now - moment) / 1000);
@@ -77,12 +77,12 @@ export class ApiCallerController {
   private _stopQueueTimer: (() => void) | undefined;
 
   onInit() {
-    this._callTimestamps = storedCallTimes.get() ?? [];
+    this._callTimestamps = storedCallTimestamps.get() ?? [];
     this._dropOldCallTimestamps(clock.now());
     this.callCountStream.set(this._callTimestamps.length);
     // Saves the call times only when the page closes: saving at each call would take the browser longer than the call
     // itself.
-    onClientLeave(() => storedCallTimes.set(this._callTimestamps));
+    onClientLeave(() => storedCallTimestamps.set(this._callTimestamps));
     this._stopQueueTimer = ticker.every(1, () => this._startNextQueuedCall());
     const loadApiSettings = async () => {
       const showApiRateInDrawer = await prefs.getShowApiRateInDrawer();

@@ -3,14 +3,14 @@ import { UserVirus } from "../../models/api_v2/user_responses.ts";
 import { OtherProfileAdapter, type OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
 import { log } from "../../utils/log.ts";
-import { ApiError, unusableResponseError } from "./api_error.ts";
+import { ApiError, unusableResponseMessage } from "./api_error.ts";
 import { getErrorTextAndTrace, requireResponseField } from "./failures.ts";
 import type { ZendraResponse, ZendraV2 } from "./zendra_v2.ts";
 
 const sendRequest = <T>(apiCall: (client: ZendraV2) => Promise<ZendraResponse<T>>, isUrgent = false) =>
   the("ApiCallerController").enqueueApiCall({ apiCall, isUrgent });
 
-const createUnusableResponseError = () => new ApiError({ zendraErrorDetails: unusableResponseError });
+const createUnusableResponseError = () => new ApiError({ zendraErrorDetails: unusableResponseMessage });
 
 /** Returns the parsed value, or null if parsing fails. */
 function parseOrNull<T>(name: string, parse: () => T): T | null {

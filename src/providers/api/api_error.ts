@@ -27,7 +27,7 @@ const errorTexts: Record<number, string> = {
 const errorIdsAffectingAllRequests = [1, 2, 8, 9, 10, 13, 14, 16, 18, 999];
 
 /** Error text for an unusable response. Tells players that their own connection works. */
-export const unusableResponseError = "the game gave no usable answer";
+export const unusableResponseMessage = "the game gave no usable answer";
 
 /** The result of a failed API request. Returned, never thrown. */
 export class ApiError {
@@ -40,6 +40,7 @@ export class ApiError {
   readonly zendraErrorDetails: string;
   /** Technical details from the app, such as the response and its HTTP status. */
   readonly kuvoErrorDetails: string;
+  /** The game's own error text. Empty if the game gave none. */
   readonly rawZendraErrorDetails: string;
 
   /** Whether the API key has no access to the requested data, so that a retry would fail again. */

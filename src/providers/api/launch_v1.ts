@@ -4,7 +4,7 @@ import { isFailure } from "../../platform/platform_error.ts";
 import { analytics } from "../../services/analytics.ts";
 import { JsonObject, type JsonValue, readJson, writeJson } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
-import { ApiError, unusableResponseError } from "./api_error.ts";
+import { ApiError, unusableResponseMessage } from "./api_error.ts";
 import {
   type ErrorRecorder,
   getAppVersion,
@@ -96,7 +96,7 @@ function createStatusError(status: number, body: string, value: string, recordEr
   recordError(`HTTP Error Code: ${status}`, truncateForErrorLog(body));
   return new ApiError({
     errorId: /^-?\d+$/.test(code) ? Number(code) : 0,
-    zendraErrorDetails: unusableResponseError,
+    zendraErrorDetails: unusableResponseMessage,
     kuvoErrorDetails: `API STATUS ERROR\n[${status}: ${truncateForErrorLog(body)}]`,
   });
 }
@@ -111,7 +111,7 @@ function createUnreadableResponseError(error: unknown, body: string, recordError
     "Zendra API is returning empty information, please try again in a while. You can check if there are issues with " +
       `the API directly in Zendra, by visiting ${platform().config.gameApi} and trying a request with your API key`;
   return new ApiError({
-    zendraErrorDetails: unusableResponseError,
+    zendraErrorDetails: unusableResponseMessage,
     kuvoErrorDetails: `API REPLY ERROR\n[Reply: ${errorDetails}]`,
   });
 }

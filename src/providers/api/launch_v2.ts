@@ -2,7 +2,7 @@ import { isFailure } from "../../platform/platform_error.ts";
 import { analytics } from "../../services/analytics.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
-import { ApiError, unusableResponseError } from "./api_error.ts";
+import { ApiError, unusableResponseMessage } from "./api_error.ts";
 import {
   type ErrorRecorder,
   getAppVersion,
@@ -65,6 +65,6 @@ function createRequestError(error: unknown, status: number | undefined, recordEr
     `HTTP Connection Crash: ${status === undefined ? "no reply" : `status ${status}`}`,
     truncateForErrorLog(text),
   );
-  const zendraErrorDetails = status === undefined ? "" : unusableResponseError;
+  const zendraErrorDetails = status === undefined ? "" : unusableResponseMessage;
   return new ApiError({ zendraErrorDetails, kuvoErrorDetails: `API CALL ERROR\n[${truncateForErrorLog(text)}]` });
 }

@@ -17,10 +17,10 @@ const getFactionName = ({ hasFaction, faction }: FriendModel) => (hasFaction && 
 
 export const sortFriends = (friends: readonly FriendModel[], sort: FriendSortType): FriendModel[] =>
   sortPlayers(friends, sort, {
-    name: ({ name }) => name,
+    getName: ({ name }) => name,
     criterionBySort: {
-      level: { value: ({ level }) => level ?? 0 },
-      name: { value: ({ name }) => (name ?? "").toLowerCase() },
-      faction: { value: getFactionName, group: (friend) => (getFactionName(friend) === "" ? 1 : 0) },
+      level: { getValue: ({ level }) => level ?? 0 },
+      name: { getValue: ({ name }) => (name ?? "").toLowerCase() },
+      faction: { getValue: getFactionName, getGroup: (friend) => (getFactionName(friend) === "" ? 1 : 0) },
     },
   });

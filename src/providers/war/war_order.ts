@@ -42,25 +42,28 @@ export function sortMembers(
   return sortPlayers(members, sort, {
     showsOkayPlayersFirst: okayAtTop,
     okayPlayersSort: okayOrder,
-    name: ({ member }) => member.name,
+    getName: ({ member }) => member.name,
     isPlayerOkay: ({ member }) => (member.status.state ?? "Okay") === "Okay" || isReleased(member, now),
     criterionBySort: {
-      level: { value: ({ member }) => member.level ?? 0 },
-      respect: { value: ({ member }) => member.respectGain },
-      name: { value: ({ member }) => (member.name ?? "").toLowerCase() },
-      color: { value: ({ note }) => note?.color.toLowerCase() ?? "" },
+      level: { getValue: ({ member }) => member.level ?? 0 },
+      respect: { getValue: ({ member }) => member.respectGain },
+      name: { getValue: ({ member }) => (member.name ?? "").toLowerCase() },
+      color: { getValue: ({ note }) => note?.color.toLowerCase() ?? "" },
       // Spied members come first in both directions, members with unknown stats last.
-      stats: { value: ({ strength }) => strength.totalStats, group: ({ strength }) => getStrengthSourceRank(strength) },
-      online: { value: ({ member }) => member.lastAction.timestamp ?? 0 },
-      life: { value: ({ member }) => member.lifeCurrent },
-      hospital: {
-        value: ({ member }) => member.hospitalSort,
-        group: ({ member }) => (member.hospitalSort > 0 ? 0 : 1),
+      stats: {
+        getValue: ({ strength }) => strength.totalStats,
+        getGroup: ({ strength }) => getStrengthSourceRank(strength),
       },
-      notes: { value: getNoteText, group: (member) => (getNoteText(member) === "" ? 1 : 0) },
-      bounty: { value: ({ member }) => member.bountyAmount ?? 0 },
-      travelDistance: { value: getTripMinutes },
-      smartScore: { value: score },
+      online: { getValue: ({ member }) => member.lastAction.timestamp ?? 0 },
+      life: { getValue: ({ member }) => member.lifeCurrent },
+      hospital: {
+        getValue: ({ member }) => member.hospitalSort,
+        getGroup: ({ member }) => (member.hospitalSort > 0 ? 0 : 1),
+      },
+      notes: { getValue: getNoteText, getGroup: (member) => (getNoteText(member) === "" ? 1 : 0) },
+      bounty: { getValue: ({ member }) => member.bountyAmount ?? 0 },
+      travelDistance: { getValue: getTripMinutes },
+      smartScore: { getValue: score },
     },
   });
 }

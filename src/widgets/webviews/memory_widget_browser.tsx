@@ -12,21 +12,21 @@ const refreshSeconds = 10;
 
 /** Shows how much memory the app uses. Updated only while the browser is visible. */
 export function MemoryWidgetBrowser() {
-  const [figures, setFigures] = useState<ReturnType<typeof formatMemoryUse> | null>(null);
+  const [memoryTexts, setMemoryTexts] = useState<ReturnType<typeof formatMemoryUse> | null>(null);
   const [failed, setFailed] = useState(false);
 
   useEffect(() => {
     let isMounted = true;
-    const updateFigures = async () => {
+    const updateMemoryTexts = async () => {
       if (!the("WebViewProvider").browserShowInForeground) return;
       const app = await MemoryInfo.getMemoryInfoDetailed();
       const device = await MemoryInfo.getDeviceMemoryInfo();
       if (!isMounted) return;
-      if (app && device) setFigures(formatMemoryUse(app, device));
+      if (app && device) setMemoryTexts(formatMemoryUse(app, device));
       setFailed(!app || !device);
     };
-    unawaited(updateFigures, "memory");
-    const stopTicker = ticker.every(refreshSeconds, updateFigures);
+    unawaited(updateMemoryTexts, "memory");
+    const stopTicker = ticker.every(refreshSeconds, updateMemoryTexts);
     return () => {
       isMounted = false;
       stopTicker();
@@ -34,15 +34,15 @@ export function MemoryWidgetBrowser() {
   }, []);
 
   if (failed) return <span className="k-t12 k-red">MemErr</span>;
-  if (!figures) return <CircularProgress size={16} thickness={5} color="inherit" aria-label="Reading the memory" />;
+  if (!memoryTexts) return <CircularProgress size={16} thickness={5} color="inherit" aria-label="Reading the memory" />;
   return (
     <span className="k-t12" style={{ minWidth: 0, fontWeight: 400, lineHeight: 1.2 }}>
       <span className="k-line" style={{ gap: 4 }}>
         <Icon path={mdiMemory} size="s" />
-        <span className="k-cut">{figures.used}</span>
+        <span className="k-cut">{memoryTexts.used}</span>
       </span>
       <small style={{ display: "flex", flexWrap: "wrap", columnGap: 4, marginTop: 2, fontSize: "0.625rem" }}>
-        {figures.kinds.map((kind) => (
+        {memoryTexts.kinds.map((kind) => (
           <span key={kind}>{kind}</span>
         ))}
       </small>

@@ -15,7 +15,7 @@ declare module "../../config/registry.ts" {
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** A panel over the browser, which stays usable. It is open until the user closes it. */
+    /** A panel over the browser for changing the text size while the web pages stay visible and usable. */
     BrowserTextLivePanel: object;
     /** Shown when the user starts to report a bug in the game's forum. */
     BugReportWarningDialog: { page: BrowsedPage };
@@ -29,7 +29,7 @@ declare module "../../config/pages.ts" {
     /** The menu for a link or image after a long press; at least one of them is set. */
     LongPressCard: { page: WebViewPage; link: string | null; image: string | null };
     /** An alert, question or text prompt of a web page. */
-    PageDialog: {
+    JavascriptDialog: {
       kind: "alert" | "confirm" | "prompt" | "beforeunload";
       text: string;
       initial: string;
@@ -58,7 +58,7 @@ declare module "../../config/pages.ts" {
     /** True if the user confirms switching off the double tap. */
     FullScreenHeaderDoubleTapWarningDialog: boolean;
     HttpAuthenticationDialog: { user: string; password: string };
-    PageDialog: { accept: boolean; text?: string };
+    JavascriptDialog: { accept: boolean; text?: string };
     WebPageDialog: "success";
   }
 }
@@ -84,7 +84,7 @@ export const browserFeature: Feature = {
     FullScreenHeaderDoubleTapWarningDialog: () => import("./dialogs/full_screen_header_double_tap_warning_dialog.tsx"),
     HttpAuthenticationDialog: () => import("./dialogs/http_authentication_dialog.tsx"),
     LongPressCard: () => import("./dialogs/long_press_card.tsx"),
-    PageDialog: () => import("./dialogs/page_dialog.tsx"),
+    JavascriptDialog: () => import("./dialogs/javascript_dialog.tsx"),
     TabsExcessDialog: () => import("./dialogs/tabs_excess_dialog.tsx"),
     TabsHideReminderDialog: () => import("./dialogs/tabs_hide_reminder_dialog.tsx"),
     TabsLockDialog: () => import("./dialogs/tabs_lock_dialog.tsx"),

@@ -24,7 +24,7 @@ import { useBrowserTours } from "./screen/tours.ts";
 const restoreTabsDelayMs = 1000;
 
 /** The browser: one visible web page and the tab bar below. */
-const WebViewStackView = observer((screen: BrowserViewOptions) => {
+const WebViewStackView = observer((options: BrowserViewOptions) => {
   const browser = the("WebViewProvider");
   const [isReady, setIsReady] = useState(false);
 
@@ -32,11 +32,11 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
   useEffect(() => {
     let isUnmounted = false;
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
-    const { recallLastSession } = screen;
+    const { recallLastSession } = options;
     const restoreTabs = async () => {
       const savedSeriesPayload = savedAttackSeries.take();
-      const chainingPayload = recallLastSession ? savedSeriesPayload : screen.chainingPayload;
-      await browser.initialiseMain({ ...screen, chainingPayload, restoreSessionCookie });
+      const chainingPayload = recallLastSession ? savedSeriesPayload : options.chainingPayload;
+      await browser.initialiseMain({ ...options, chainingPayload, restoreSessionCookie });
       const isOtherTabActive = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
       // Shows the main tab now, unless the last session ended in another tab. That one is restored first, so that the
       // main tab doesn't flash up.

@@ -24,9 +24,9 @@ import { LoadingSkeleton } from "../../common/states.tsx";
 import {
   fetchOpponentFacts,
   getFactText,
-  keepChosenFacts,
   type OptionalFact,
   optionalFacts,
+  removeDeselectedFacts,
 } from "./opponent_facts.ts";
 
 const factRows: readonly (readonly [OptionalFact, label: string, icon: string])[] = [
@@ -60,7 +60,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
   const sendFacts = async (known: AttackAssistRequest) => {
     const factSelection = new Map(optionalFacts.map((choice) => [choice, isFactChosen(choice)]));
     unawaited(prefs.setFactionAssistPrefs(factSelection), "faction assistance");
-    close(keepChosenFacts(known, isFactChosen));
+    close(removeDeselectedFacts(known, isFactChosen));
   };
   return (
     <KuvoDialog

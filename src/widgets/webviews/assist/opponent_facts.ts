@@ -18,7 +18,7 @@ export type OptionalFact = (typeof optionalFacts)[number];
 
 const usageCountFields = ["xanax", "refills", "drinks"] as const;
 /** Value of a count that is unknown or left out. */
-const unknownCount = "unk";
+const unknownCountText = "unk";
 
 const emptyFacts = {
   attackName: "",
@@ -29,9 +29,9 @@ const emptyFacts = {
   exactStats: "",
   ffsStats: "",
   fairFight: "",
-  xanax: unknownCount,
-  refills: unknownCount,
-  drinks: unknownCount,
+  xanax: unknownCountText,
+  refills: unknownCountText,
+  drinks: unknownCountText,
 };
 
 const formatStat = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
@@ -63,7 +63,7 @@ function getProfileFacts(profile: OtherProfileKuvo) {
   };
 }
 
-async function fetchScoreFacts(playerId: number) {
+async function fetchFfScouterFacts(playerId: number) {
   const scoreCache = the("SettingsProvider").preferFFScouterOverEstimated && find("FFScouterCacheController");
   if (!scoreCache) return {};
   await scoreCache.ensureFresh([playerId]);
@@ -81,7 +81,7 @@ export async function fetchOpponentFacts(playerId: number): Promise<AttackAssist
     withTimeout(work, maxFetchMs, new Error("late")).catch(() => null);
   const [profile, scores] = await Promise.all([
     resolveNullOnTimeout(ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) })),
-    resolveNullOnTimeout(fetchScoreFacts(playerId)),
+    resolveNullOnTimeout(fetchFfScouterFacts(playerId)),
     // Waits for the saved spy reports, which may not be loaded yet.
     resolveNullOnTimeout(Promise.resolve(find("SpiesController")?.whenLoaded)),
   ]);
@@ -100,7 +100,7 @@ export function getFactText(facts: AttackAssistRequest, choice: OptionalFact): s
       // Leaves out the counts, which have their own line.
       return facts.estimatedStats.split("\n- Xanax:")[0]!.trim();
     case "xanax":
-      return usageCountFields.every((count) => facts[count] === unknownCount)
+      return usageCountFields.every((count) => facts[count] === unknownCountText)
         ? ""
         : `X:${facts.xanax}  R:${facts.refills}  D:${facts.drinks}`;
     default:
@@ -109,7 +109,7 @@ export function getFactText(facts: AttackAssistRequest, choice: OptionalFact): s
 }
 
 /** Returns the data without the kinds that the user has deselected. */
-export function keepChosenFacts(
+export function removeDeselectedFacts(
   facts: AttackAssistRequest,
   has: (choice: OptionalFact) => boolean,
 ): AttackAssistRequest {

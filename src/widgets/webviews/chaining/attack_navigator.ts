@@ -8,10 +8,10 @@ import { attackUrl } from "../../../services/open_link.ts";
 import { showToast, type ToastRequest } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { fetchProfile, findNextTarget, getTargetName, type NextTarget } from "./next_target.ts";
-import { createTargetNote } from "./target_note.ts";
+import { createTargetNoteToast } from "./target_note.ts";
 
 /** The parts of a browser's page that `AttackNavigator` uses. */
-export interface AttackNavigatorPage {
+export interface NavigablePage {
   readonly currentUrl: string;
   /** The address that is being requested, else the current one. */
   readonly destinationUrl: string;
@@ -56,16 +56,16 @@ export class AttackNavigator {
   private _attackedIds: readonly string[] = [];
   private _closeNoteToast: (() => void) | undefined;
   /**
-   * Whether the user has opened a healing page since the last search began, and hasn't returned by the bar's first
-   * button.
+   * Whether a healing page has been opened since the last search for a target. Reset when the user returns to the
+   * attack.
    */
   private _hasOpenedHealingPage = false;
   /** Whether the user has closed the browser since the last search began. The search then ends without a message. */
   private _isBrowserClosed = false;
-  private readonly _page: AttackNavigatorPage;
+  private readonly _page: NavigablePage;
   private readonly _options: Options;
 
-  constructor(page: AttackNavigatorPage, options: Options) {
+  constructor(page: NavigablePage, options: Options) {
     this._page = page;
     this._options = options;
     makeAutoObservable<AttackNavigator, "_page" | "_options" | "_attackedIds" | "_closeNoteToast">(
@@ -158,7 +158,7 @@ export class AttackNavigator {
    */
   checkFirstTarget() {
     const { first } = this._options.getSkipRules();
-    unawaited(this._moveToTarget(0, first ? maxSkippedAtStart : 0), "first attack");
+    unawaited(this._findAndOpenTarget(0, first ? maxSkippedAtStart : 0), "first attack");
   }
 
   openNextTarget() {
@@ -170,14 +170,14 @@ export class AttackNavigator {
     // Refreshes the last target at once in split screen, where the target list is visible.
     if (find("WebViewProvider")?.webViewSplitActive) this.refreshAttackedTargets(true);
     const { later } = this._options.getSkipRules();
-    unawaited(this._moveToTarget(this.targetIndex + 1, later ? maxSkippedLater : 0), "next attack");
+    unawaited(this._findAndOpenTarget(this.targetIndex + 1, later ? maxSkippedLater : 0), "next attack");
   }
 
   toggleChainPanel() {
     this.isChainPanelShown = !this.isChainPanelShown;
   }
 
-  /** Opens a healing page. The first button of the bar then returns to the attack. */
+  /** Opens a healing page. The browser's back button then returns to the attack. */
   openHealingPage({ url }: HealingPages) {
     this._hasOpenedHealingPage = true;
     this._page.load(url);
@@ -197,7 +197,7 @@ export class AttackNavigator {
   }
 
   /** Refreshes the data of the attacked targets in the user's target list or in the war's member list. */
-  refreshAttackedTargets(isPassing = false) {
+  refreshAttackedTargets(usesBriefToast = false) {
     const { series, _attackedIds } = this;
     if (!series || series.skipUpdateAfterAttacks) return;
     this._attackedIds = [];
@@ -213,14 +213,14 @@ export class AttackNavigator {
     unawaited(refreshTargets(ids), "attacked targets");
     const scheduledText = `${ids.length} attacked target${ids.length === 1 ? "" : "s"} will auto update in a few seconds!`;
     const updatingText = series.warMembers ? "Updating member" : "Updating target";
-    this._showToast({ text: isPassing ? updatingText : scheduledText, seconds: isPassing ? 1 : 4 });
+    this._showToast({ text: usesBriefToast ? updatingText : scheduledText, seconds: usesBriefToast ? 1 : 4 });
   }
 
   /**
    * Opens the first target from index `startIndex` on that can be attacked. With `maxSkipped` 0, the target at `startIndex` is opened
    * without a check.
    */
-  private async _moveToTarget(startIndex: number, maxSkipped: number) {
+  private async _findAndOpenTarget(startIndex: number, maxSkipped: number) {
     const { series } = this;
     if (!series) return;
     const { destinationUrl: previousUrl } = this._page;
@@ -228,14 +228,14 @@ export class AttackNavigator {
     this._isBrowserClosed = false;
     let nextTarget: NextTarget | undefined;
     if (maxSkipped > 0) {
-      this._setLoadingTarget(true);
+      this._setIsLoadingTarget(true);
       nextTarget = await findNextTarget(series, startIndex, maxSkipped, () => this._isBrowserClosed);
       // Stops if the series has ended or been replaced during the search.
       if (this.series !== series) return;
       // Leaves the user on a page that they opened during the search, e.g. a healing page or a login.
       const hasOpenedOtherPage = this._hasOpenedHealingPage || this._hasLeftAttackPages(previousUrl);
       if (this._isBrowserClosed || (nextTarget.targetIndex && hasOpenedOtherPage)) {
-        this._setLoadingTarget(false);
+        this._setIsLoadingTarget(false);
         return;
       }
       this._showSkippedToast(nextTarget);
@@ -246,15 +246,15 @@ export class AttackNavigator {
       unawaited(this._showTargetNote(series, nextIndex, nextTarget?.profile), "note");
       await pageLoad;
     }
-    if (this.series === series) this._setLoadingTarget(false);
+    if (this.series === series) this._setIsLoadingTarget(false);
   }
 
-  private _hasLeftAttackPages(before: string): boolean {
+  private _hasLeftAttackPages(previousUrl: string): boolean {
     const { destinationUrl } = this._page;
-    return destinationUrl !== "" && destinationUrl !== before && getAttackedPlayerId(destinationUrl) === undefined;
+    return destinationUrl !== "" && destinationUrl !== previousUrl && getAttackedPlayerId(destinationUrl) === undefined;
   }
 
-  private _setLoadingTarget(isBusy: boolean) {
+  private _setIsLoadingTarget(isBusy: boolean) {
     this.isLoadingTarget = isBusy;
   }
 
@@ -298,7 +298,7 @@ export class AttackNavigator {
     const targetProfile =
       profile === undefined && needsProfile ? await fetchProfile(series.attackIdList[targetIndex]!) : profile;
     if (this.series !== series || this.targetIndex !== targetIndex || this._isBrowserClosed) return;
-    const note = createTargetNote(series, targetIndex, (needsProfile && targetProfile) || null);
+    const note = createTargetNoteToast(series, targetIndex, (needsProfile && targetProfile) || null);
     this._closeNoteToast = note ? this._showToast(note) : undefined;
   }
 

@@ -40,10 +40,10 @@ export async function findNextTarget(
 ): Promise<NextTarget> {
   const skipped: string[] = [];
   let userProfile: Promise<TargetModel | null> | undefined;
-  for (const [place, id] of series.attackIdList.entries()) {
-    if (place < startIndex) continue;
+  for (const [index, id] of series.attackIdList.entries()) {
+    if (index < startIndex) continue;
     if (isCancelled()) break;
-    if (skipped.length === maxSkipped) return { targetIndex: place, skippedNames: skipped, profile: null };
+    if (skipped.length === maxSkipped) return { targetIndex: index, skippedNames: skipped, profile: null };
     const profile = await fetchProfile(id);
     const { color, description } = profile?.status ?? {};
     let isTargetUnavailable = color === "red";
@@ -53,8 +53,8 @@ export async function findNextTarget(
       const loadedUserProfile = await userProfile;
       isTargetUnavailable = loadedUserProfile !== null && loadedUserProfile.status?.description !== description;
     }
-    if (!isTargetUnavailable) return { targetIndex: place, skippedNames: skipped, profile };
-    skipped.push(getTargetName(series, place));
+    if (!isTargetUnavailable) return { targetIndex: index, skippedNames: skipped, profile };
+    skipped.push(getTargetName(series, index));
   }
   return { targetIndex: null, skippedNames: skipped, profile: null };
 }

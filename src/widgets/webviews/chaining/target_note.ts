@@ -21,7 +21,7 @@ function describeLastOnline(timestamp: number): string {
 /**
  * Creates the toast for a target whose page opens: the user's note, when the target was last online, and their faction.
  */
-export function createTargetNote(
+export function createTargetNoteToast(
   series: ChainingPayload,
   index: number,
   profile: TargetModel | null,

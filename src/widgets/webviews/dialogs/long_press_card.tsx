@@ -10,7 +10,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 import { downloadImage } from "../page/downloads.ts";
 
-const closeDelayMs = 5000;
+const autoCloseDelayMs = 5000;
 const isWebAddress = (url: string) => /^https?:/i.test(url);
 
 const copyLink = (link: string) =>
@@ -19,7 +19,7 @@ const copyLink = (link: string) =>
 const openInNewTab = (url: string, inFront: boolean) =>
   void the("WebViewProvider").addTab({ url: secureAddress(url), inFront });
 
-function addShortcut(link: string) {
+function openShortcutDialog(link: string) {
   if (!isWebAddress(link)) showBrowserToast({ text: "URL error!", color: toastColors.orange });
   else
     unawaited(the("Navigation").openDialog("CustomShortcutDialog", { name: "", url: secureAddress(link) }), "shortcut");
@@ -30,7 +30,7 @@ export default function LongPressCard({ page, link, image }: Pages["LongPressCar
   const { close } = useOpenPage();
   const latestClose = useRef(close);
   useEffect(() => {
-    const timer = window.setTimeout(() => latestClose.current(), closeDelayMs);
+    const timer = window.setTimeout(() => latestClose.current(), autoCloseDelayMs);
     return () => window.clearTimeout(timer);
   }, []);
 
@@ -49,7 +49,7 @@ export default function LongPressCard({ page, link, image }: Pages["LongPressCar
     const inFront = the("WebViewProvider").automaticChangeToNewTabFromURL;
     menuEntries.push(["Open link in new tab", () => openInNewTab(targetUrl, inFront)]);
   }
-  menuEntries.push(["Add as shortcut", () => addShortcut(targetUrl)]);
+  menuEntries.push(["Add as shortcut", () => openShortcutDialog(targetUrl)]);
   if (platform().clientDevice.canOpenUrl(targetUrl)) {
     menuEntries.push(["External browser", () => platform().clientDevice.openExternally(targetUrl)]);
   }

@@ -63,7 +63,7 @@ export class WebPageState {
         return false;
       },
     };
-    this._viewCreation = this._create(url);
+    this._viewCreation = this._createView(url);
     window.addEventListener("pagehide", this.dispose);
   }
 
@@ -98,7 +98,7 @@ export class WebPageState {
     }, "web page");
   }
 
-  private async _create(url: string) {
+  private async _createView(url: string) {
     try {
       const unavailableReason = await platform().webViews.missing();
       if (unavailableReason !== null) throw new Error(unavailableReason);

@@ -6,7 +6,7 @@ import { the } from "../../../config/registry.ts";
 import { Icon } from "../../common/icon.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 import { useTapCounter } from "../screen/use_tap_counter.ts";
-import { FabSettings, fabActionIcons } from "./fab_settings.ts";
+import { FabSettings, fabActionAppearances } from "./fab_settings.ts";
 import {
   getActionPositions,
   getFanOffset,
@@ -157,11 +157,11 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
             <ActionButton
               // biome-ignore lint/suspicious/noArrayIndexKey: an action may stand in several slots, which never move
               key={slot}
-              {...fabActionIcons[action]}
+              {...fabActionAppearances[action]}
               position={actionPositions[slot]!}
               labelSide={getLabelSide(actionPositions[slot]!, direction)}
               run={FabSettings.getCallbackForAction(action)}
-              onDisabled={toggleFan}
+              onDisabledTap={toggleFan}
             />
           ))}
         </div>
@@ -187,10 +187,10 @@ interface ActionProps {
   position: Position;
   labelSide: string;
   run: (() => void) | undefined;
-  onDisabled(): void;
+  onDisabledTap(): void;
 }
 
-function ActionButton({ icon, label, position, labelSide, run, onDisabled }: ActionProps) {
+function ActionButton({ icon, label, position, labelSide, run, onDisabledTap }: ActionProps) {
   return (
     <button
       type="button"
@@ -203,7 +203,7 @@ function ActionButton({ icon, label, position, labelSide, run, onDisabled }: Act
         } as CSSProperties
       }
       aria-disabled={run === undefined}
-      onClick={run ?? onDisabled}
+      onClick={run ?? onDisabledTap}
     >
       <Icon path={icon} size="l" />
       <span className={`w-word ${labelSide}`}>{label}</span>

@@ -26,11 +26,11 @@ function createFailureReply(error: string) {
 }
 
 /** Converts a colour object from a web page to 32-bit ARGB. Channel values wrap around at 256. */
-function parseColor(given: unknown, missing: number): number | undefined {
+function parseColor(given: unknown, defaultColor: number): number | undefined {
   if (!isPlainObject(given)) return undefined;
   const colorChannels = (["a", "r", "g", "b"] as const).map((name, n) => {
     const value = given[name];
-    const channelValue = isInt(value) ? value : (missing >>> (24 - 8 * n)) & 255;
+    const channelValue = isInt(value) ? value : (defaultColor >>> (24 - 8 * n)) & 255;
     return ((channelValue % 256) + 256) % 256;
   });
   return colorChannels.reduce((color, channel) => color * 256 + channel, 0);
@@ -140,8 +140,8 @@ export const WebviewHandlers = {
       KUVO_request: ([request]) => sendBinaryRequest(request),
       KUVO_evaluateJavascript: async ([source], { origin }) => {
         if (typeof source !== "string") throw new Error("The source must be a text");
-        // Checks the origin, which keeps one site's code away from another. If another page is loading, the engine runs
-        // the code there.
+        // Runs the code only on the caller's origin, as the view may show another website by the time the engine runs
+        // it.
         await controller.view.evaluate(`try {
         if (location.origin === ${JSON.stringify(origin)}) (0, eval)(${JSON.stringify(source)});
       } catch (error) { console.error(error); } undefined;`);

@@ -7,6 +7,6 @@ export const userPromptHandlers = {
     return (await the("Navigation").openDialog("HttpAuthenticationDialog", request)) ?? null;
   },
   "webView.dialog": async (dialog) => {
-    return (await the("Navigation").openDialog("PageDialog", dialog)) ?? { accept: false };
+    return (await the("Navigation").openDialog("JavascriptDialog", dialog)) ?? { accept: false };
   },
 } satisfies WebViewController["requestHandlers"];

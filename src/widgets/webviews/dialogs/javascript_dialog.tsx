@@ -9,7 +9,7 @@ import { useOpenPage } from "../../common/open_page.ts";
 const leavePageQuestion = "Leave this page? What you entered may be lost.";
 
 /** Shows an alert, question or text prompt of a web page, or asks before leaving the page. */
-export default function PageDialog({ kind, text, initial, host }: Pages["PageDialog"]) {
+export default function JavascriptDialog({ kind, text, initial, host }: Pages["JavascriptDialog"]) {
   const { close } = useOpenPage<"PageDialog">();
   const [answer, setAnswer] = useState(initial);
   const acceptDialog = () => close({ accept: true, text: answer });

@@ -2,17 +2,17 @@ import { find, the } from "../config/registry.ts";
 import { trackLaterActions } from "../utils/last_action.ts";
 
 /**
- * Returns a function that tells whether the player has stayed in the same place and tapped nothing since. Check it
+ * Returns a function that tells whether the player is still on the same screen and has tapped nothing since. Check it
  * before opening something after a delay, which could otherwise catch a tap meant for something else.
  */
-export function createSamePlaceCheck(): () => boolean {
-  const getCurrentPlace = () => {
+export function createSameScreenCheck(): () => boolean {
+  const getCurrentScreen = () => {
     const { pages, dialogs } = the("Navigation");
     const browser = find("WebViewProvider");
     const browserState = [browser?.browserShowInForeground, browser?.currentTab];
     return [the("UserController").playerId, the("DrawerPageState").currentSection, pages, dialogs, ...browserState];
   };
-  const initialPlace = getCurrentPlace();
+  const initialScreen = getCurrentScreen();
   const hasNoLaterAction = trackLaterActions();
-  return () => hasNoLaterAction() && getCurrentPlace().every((part, at) => part === initialPlace[at]);
+  return () => hasNoLaterAction() && getCurrentScreen().every((part, at) => part === initialScreen[at]);
 }

@@ -1,10 +1,10 @@
 import { cleanup, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
-import PageDialog from "./page_dialog.tsx";
+import JavascriptDialog from "./javascript_dialog.tsx";
 
 afterEach(cleanup);
 
 test("names the website in its dialogs, so that they can't look like the app's own", () => {
-  render(<PageDialog kind="prompt" text="Enter your API key again" initial="" host="stranger.test" />);
+  render(<JavascriptDialog kind="prompt" text="Enter your API key again" initial="" host="stranger.test" />);
   expect(screen.getByText("stranger.test says")).toBeTruthy();
 });
