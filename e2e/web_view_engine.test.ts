@@ -138,7 +138,7 @@ describe("userscripts", () => {
     site.pages.set("/after", earlyPage);
     const id = await openView("/before");
     await views.setScripts([createMarkingScript("old"), createMarkingScript("old end", { at: "end" })]);
-    const stopHandling = platform.handleRequest("webView.navigate", async () => {
+    const stopHandling = platform.setRequestHandler("webView.navigate", async () => {
       await views.setScripts([createMarkingScript("new")]);
       await views.setScripts([createMarkingScript("newer")]);
       return true;
@@ -169,7 +169,7 @@ describe("userscripts", () => {
     site.pages.set("/window", `${earlyPage}<script>opener.told = early</script>`);
     const id = await openView("/opener");
     const openedUrls: string[] = [];
-    const stopHandling = platform.handleRequest("webView.createWindow", async (_, { windowId, url }) => {
+    const stopHandling = platform.setRequestHandler("webView.createWindow", async (_, { windowId, url }) => {
       openedUrls.push(url ?? "");
       void views.create("window", { windowId, scripts: [createMarkingScript("w")], settings: viewSettings });
       return true;
@@ -193,7 +193,7 @@ describe("popups", () => {
     const source = "window.marks = (window.marks ?? 0) + 1";
     await views.setScripts([{ name: "all", source, at: "start" }]);
     const id = await openView("/form");
-    const stopHandling = platform.handleRequest("webView.createWindow", (_, { windowId }) => {
+    const stopHandling = platform.setRequestHandler("webView.createWindow", (_, { windowId }) => {
       void views.create("answer", {
         windowId,
         scripts: [{ name: "own", source, at: "start" }],
@@ -217,7 +217,7 @@ describe("popups", () => {
     site.pages.set("/links", `<a id=a target=_blank href="/unwanted">a</a>`);
     const id = await openView("/links");
     const onCreateWindow = vi.fn(() => false);
-    const stopHandling = platform.handleRequest("webView.createWindow", onCreateWindow);
+    const stopHandling = platform.setRequestHandler("webView.createWindow", onCreateWindow);
     await views.evaluate(id, "a.click()");
     await vi.waitFor(() => expect(onCreateWindow).toHaveBeenCalledOnce());
     await views.evaluate(id, "1");
@@ -232,7 +232,7 @@ describe("popups", () => {
       void views.create("first", { windowId, scripts: [], settings: viewSettings });
       return true;
     });
-    const stopHandling = platform.handleRequest("webView.createWindow", onCreateWindow);
+    const stopHandling = platform.setRequestHandler("webView.createWindow", onCreateWindow);
     const openWindowsCode = `Array.from({ length: 80 }, (_, n) => open("/loop?" + n, n % 2 ? "" : "name" + (n % 4))).filter(Boolean)`;
     expect(await views.evaluate(id, `${openWindowsCode}.length`)).toBe(20);
     await waitUntilLoaded("first");
@@ -250,8 +250,8 @@ describe("popups", () => {
     const id = await openView("/invites");
     const onNavigate = vi.fn(() => false);
     const stopFunctions = [
-      platform.handleRequest("webView.navigate", onNavigate),
-      platform.handleRequest("webView.createWindow", (_, { windowId }) => {
+      platform.setRequestHandler("webView.navigate", onNavigate),
+      platform.setRequestHandler("webView.createWindow", (_, { windowId }) => {
         void views.create(`invited ${windowId}`, { windowId, scripts: [], settings: viewSettings });
         return true;
       }),
@@ -273,7 +273,7 @@ describe("popups", () => {
   test("lets a page write into a popup without a URL", async () => {
     site.pages.set("/writer", "writer");
     const id = await openView("/writer");
-    const stopHandling = platform.handleRequest("webView.createWindow", (_, { windowId, url }) => {
+    const stopHandling = platform.setRequestHandler("webView.createWindow", (_, { windowId, url }) => {
       expect(url).toBeNull();
       void views.create("written", { windowId, scripts: [], settings: viewSettings });
       return true;
@@ -298,7 +298,7 @@ describe("navigations", () => {
     const id = await openView("/from");
     const requestedNavigations: unknown[] = [];
     let isNavigationAllowed = false;
-    const stopHandling = platform.handleRequest("webView.navigate", (_, { url, method, isMainFrame }) => {
+    const stopHandling = platform.setRequestHandler("webView.navigate", (_, { url, method, isMainFrame }) => {
       requestedNavigations.push([method, url, isMainFrame]);
       return isNavigationAllowed;
     });
@@ -337,7 +337,7 @@ describe("navigations", () => {
     site.pages.set("/after", "after");
     const id = await openView("/before");
     let html: string | null = "";
-    const stopHandling = platform.handleRequest("webView.navigate", async () => {
+    const stopHandling = platform.setRequestHandler("webView.navigate", async () => {
       html = await views.html(id);
       return true;
     });
@@ -359,7 +359,7 @@ test("passes handler calls to the client with the caller's address from the engi
     </script><iframe srcdoc="<script>parent.kuvoBridge.callHandler('outer'); kuvoBridge.callHandler('inner')</script>"></iframe>`,
   );
   const handlerCalls: unknown[] = [];
-  const stopHandling = platform.handleRequest("webView.handler", (_, { name, args, url, origin, isMainFrame }) => {
+  const stopHandling = platform.setRequestHandler("webView.handler", (_, { name, args, url, origin, isMainFrame }) => {
     handlerCalls.push([name, origin, url, isMainFrame]);
     if (name === "fails") throw new Error("Not today");
     return name === "echo" ? args : undefined;
@@ -378,11 +378,11 @@ test("lets dialogs and logins wait for the user", async () => {
   const id = await openView("/asks");
   const dialogs: unknown[] = [];
   const stopFunctions = [
-    platform.handleRequest("webView.dialog", async (_, dialog) => {
+    platform.setRequestHandler("webView.dialog", async (_, dialog) => {
       dialogs.push(dialog);
       return { accept: true, text: "Cy" };
     }),
-    platform.handleRequest("webView.login", async (_, { host, realm }) => {
+    platform.setRequestHandler("webView.login", async (_, { host, realm }) => {
       dialogs.push([host, realm]);
       return { user: "me", password: dialogs.length === 3 ? "wrong" : "right" };
     }),
@@ -421,7 +421,7 @@ test("keeps a site's login until it is deleted, and then asks again for that log
   site.pages.set("/plain", "plain");
   const id = await openView("/plain");
   const requestedRealms: string[] = [];
-  const stopHandling = platform.handleRequest("webView.login", async (_, { realm }) => {
+  const stopHandling = platform.setRequestHandler("webView.login", async (_, { realm }) => {
     requestedRealms.push(realm);
     return { user: realm, password: `secret of ${realm}` };
   });
@@ -1420,11 +1420,11 @@ describe("live pictures and input", () => {
     );
     const [currentView, otherView] = [await openView("/quiet"), await openView("/loud")];
     const stopFunctions = [
-      platform.handleRequest("webView.dialog", async (_, { text }) => {
+      platform.setRequestHandler("webView.dialog", async (_, { text }) => {
         shownDialogs.push(text);
         return { accept: true };
       }),
-      platform.handleRequest("webView.createWindow", (_, { windowId }) => {
+      platform.setRequestHandler("webView.createWindow", (_, { windowId }) => {
         void views.create("loud window", { scripts: [], settings: viewSettings, windowId });
         return true;
       }),
@@ -1584,8 +1584,8 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
   const windowRequests: boolean[] = [];
   const onHandlerCall = vi.fn(() => new Promise(() => undefined));
   const stopFunctions = [
-    platform.handleRequest("webView.createWindow", (_, { byTap }) => windowRequests.push(byTap) < 0),
-    platform.handleRequest("webView.handler", onHandlerCall),
+    platform.setRequestHandler("webView.createWindow", (_, { byTap }) => windowRequests.push(byTap) < 0),
+    platform.setRequestHandler("webView.handler", onHandlerCall),
   ];
   // Downloads twice: a user action allows only the first download.
   for (const byTap of [true, false]) {
@@ -1655,7 +1655,7 @@ describe("dialogs and programs that the engine would open unseen", () => {
     </script>`,
     );
     const navigationUrls: string[] = [];
-    const stopHandling = platform.handleRequest(
+    const stopHandling = platform.setRequestHandler(
       "webView.navigate",
       (_, { url, byTap }) => navigationUrls.push(byTap ? url : "unasked") > 0,
     );
@@ -1703,7 +1703,7 @@ test("opens another program only after a tap on the same page", async () => {
      </script>`,
   );
   const mailNavigations: unknown[] = [];
-  const stopHandling = platform.handleRequest("webView.navigate", (_, { url, byTap }) => {
+  const stopHandling = platform.setRequestHandler("webView.navigate", (_, { url, byTap }) => {
     if (url.startsWith("mailto:")) mailNavigations.push([url.slice(7, -7), byTap]);
     return true;
   });

@@ -44,11 +44,11 @@ test("proves with a new value each time that the host knows a browser's token, a
   const restartedAccess = await restartAccess();
   const proofs = new Set<string>();
   for (const host of [access, restartedAccess, restartedAccess]) {
-    const { tokenId, nonce, proof } = await makeHostChallenge(token);
-    expect(await host.answerChallenge("", tokenId, nonce)).toBe(proof);
-    proofs.add(proof);
+    const { tokenId, nonce, expectedProof } = await makeHostChallenge(token);
+    expect(await host.answerChallenge("", tokenId, nonce)).toBe(expectedProof);
+    proofs.add(expectedProof);
     // Neither the token's id nor the proof works as a token.
-    expect([host.checkToken(tokenId), host.checkToken(proof)]).toEqual([false, false]);
+    expect([host.checkToken(tokenId), host.checkToken(expectedProof)]).toEqual([false, false]);
   }
   expect(proofs.size).toBe(3);
 

@@ -16,7 +16,7 @@ const throwWithoutClient = () => {
 /** Returns the platform for client code that runs in the host. Whatever needs a client throws. */
 function createBackgroundPlatform({ config, on }: HostContext, services: HostServices): Platform {
   const clientDevice = new Proxy({} as ClientDevice, { get: () => throwWithoutClient });
-  const clientMembers = { config: config.client, clientDevice, on, handleRequest: throwWithoutClient };
+  const clientMembers = { config: config.client, clientDevice, on, setRequestHandler: throwWithoutClient };
   return Object.create(services, Object.getOwnPropertyDescriptors(clientMembers));
 }
 

@@ -103,7 +103,7 @@ test("refuses a message that is too large and keeps the connection", async () =>
   const platformInterface = await createClient().connect();
   const tooLargeBytes = new Uint8Array(maxMessageBytes);
   await expect(platformInterface.files.write("temporary", "large", tooLargeBytes)).rejects.toThrow("too much at once");
-  platformInterface.handleRequest("webView.handler", () => tooLargeBytes);
+  platformInterface.setRequestHandler("webView.handler", () => tooLargeBytes);
   const handlerCall = { name: "", args: [], origin: "", url: "", isMainFrame: true };
   await expect(host.requestFromClient("webView.handler", ["1", handlerCall], 5000, null)).rejects.toThrow(
     "too much at once",
@@ -164,7 +164,7 @@ test("delivers lost events and requests once and in order after a reconnect", as
   const platformInterface = await client.connect();
   const receivedEvents: unknown[] = [];
   platformInterface.on("reachability", (online) => receivedEvents.push(online));
-  platformInterface.handleRequest("webView.navigate", (_view, { url }) => {
+  platformInterface.setRequestHandler("webView.navigate", (_view, { url }) => {
     receivedEvents.push(url);
     return false;
   });

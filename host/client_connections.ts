@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import {
+  answerServiceName,
   connectionTimeoutMs,
   decodeMessage,
   deserializeError,
@@ -13,7 +14,6 @@ import {
   type MessageToHost,
   minLargeMessageBytes,
   type NumberedMessage,
-  requestAnswerService,
   type SerializedError,
 } from "../src/platform/connection_protocol.ts";
 import type { ClientRequests, HostServices, PlatformEvents } from "../src/platform/platform.ts";
@@ -349,7 +349,7 @@ export class ClientConnections {
 
   private async _runCall(number: number, service: string, method: string, args: unknown[]): Promise<Uint8Array> {
     try {
-      if (service === requestAnswerService) return encodeMessage(["reply", number, true, this._settleRequest(args)]);
+      if (service === answerServiceName) return encodeMessage(["reply", number, true, this._settleRequest(args)]);
       const targetService = Object.hasOwn(this._options.services, service)
         ? (this._options.services as unknown as Record<string, object>)[service]
         : undefined;

@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { localServices } from "../src/platform/service_names.ts";
+import { simulatedServiceNames } from "../src/platform/service_names.ts";
 import type { HostConfig } from "./host_config.ts";
 
 export const buildNumber = "665";
@@ -172,7 +172,7 @@ export function makeConfig(path: string | undefined, localGame: LocalGame | null
   const apiUrl = removeTrailingSlash(new URL(gameUrls.api).href);
   const services = new Map<string, string>();
   if (localGame) {
-    for (const name of localServices) services.set(name, `${getLocalUrl("services")}/${name}`);
+    for (const name of simulatedServiceNames) services.set(name, `${getLocalUrl("services")}/${name}`);
     services.set("support_thread", `${getLocalUrl("www")}/forums.php#/p=threads&f=67&t=1`);
   }
   for (const [name, address] of Object.entries(file.services ?? {})) {

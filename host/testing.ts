@@ -132,7 +132,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     config: config.client,
     on: context.on,
     requestFromClient: context.requestFromClient,
-    handleRequest: (question: string, handler: (...args: never[]) => unknown) => {
+    setRequestHandler: (question: string, handler: (...args: never[]) => unknown) => {
       requestHandlers.set(question, handler);
       return () => void requestHandlers.delete(question);
     },

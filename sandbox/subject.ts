@@ -1,4 +1,4 @@
-import type { localServices } from "../src/platform/service_names.ts";
+import type { simulatedServiceNames } from "../src/platform/service_names.ts";
 import type { JsonWritable } from "../src/utils/exact_json.ts";
 import type { ApiCall } from "./api_call.ts";
 import type { ServiceHandler } from "./services.ts";
@@ -60,7 +60,7 @@ export interface Subject {
   /** Properties of a player that tests and the control page can change. */
   playerPropertySetters?: Record<string, (world: World, player: Player, value: unknown) => void>;
   /** Handlers of outside services, by the first part of their path. */
-  services?: Partial<Record<(typeof localServices)[number], ServiceHandler>>;
+  services?: Partial<Record<(typeof simulatedServiceNames)[number], ServiceHandler>>;
 }
 
 /** Returns initial values by the owner's name, and a general one for all other owners. */

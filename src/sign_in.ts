@@ -28,7 +28,7 @@ window.addEventListener("popstate", (event) => {
 export async function requestToken(enteredAddress = location.hash): Promise<string | null> {
   const addressCode = extractSignInCode(enteredAddress) ?? "";
   const knownToken = localStorage.getItem(tokenStorageKey) ?? "";
-  const { tokenId, nonce, proof } = await makeHostChallenge(knownToken);
+  const { tokenId, nonce, expectedProof } = await makeHostChallenge(knownToken);
   const sessionResponse = await fetch("/session", {
     method: "POST",
     body: `${addressCode} ${tokenId} ${nonce}`,
@@ -38,7 +38,7 @@ export async function requestToken(enteredAddress = location.hash): Promise<stri
   const responseText = await sessionResponse.text();
   const isNewToken = addressCode !== "" && /^[\w-]{43}$/.test(responseText);
   // Refuses a response without the right proof. A proxy or another program may respond while the host is stopped.
-  if (!sessionResponse.ok || !(isNewToken || responseText === proof))
+  if (!sessionResponse.ok || !(isNewToken || responseText === expectedProof))
     throw new Error(`The host didn't answer (${sessionResponse.status})`);
   const token = isNewToken ? responseText : knownToken;
   localStorage.setItem(tokenStorageKey, token);

@@ -2,7 +2,7 @@ import { type IncomingMessage, request as plainRequest } from "node:http";
 import { request as secureRequest } from "node:https";
 import { setTimeout } from "node:timers/promises";
 import { decodeReplyText } from "../../src/platform/http.ts";
-import { type FailureKind, isFailure, PlatformError } from "../../src/platform/platform_error.ts";
+import { hasErrorKind, PlatformError, type PlatformErrorKind } from "../../src/platform/platform_error.ts";
 import { JsonObject, type JsonValue, type JsonWritable, readJson, writeJson } from "../../src/utils/exact_json.ts";
 import type { HostContext } from "../context.ts";
 import type { HostConfig } from "../host_config.ts";
@@ -22,7 +22,7 @@ export function getServiceUrl({ local, base }: CloudConfig, host: string): strin
   return local ? `${base}/${host}` : `https://${host}`;
 }
 
-const failureKindsByStatus: Record<string, FailureKind> = {
+const failureKindsByStatus: Record<string, PlatformErrorKind> = {
   UNAUTHENTICATED: "refused",
   PERMISSION_DENIED: "refused",
   NOT_FOUND: "missing",
@@ -150,7 +150,7 @@ export class CloudClient {
         };
         await this.readStream(await createRequest(), signal, onOpened, onData);
       } catch (error) {
-        if (isFailure(error, "missing")) throw error;
+        if (hasErrorKind(error, "missing")) throw error;
         // Ignores all other errors, such as a missing network or a restart of the server, and tries again.
       }
       await setTimeout(waitMs, undefined, { ref: false, signal }).catch(() => undefined);

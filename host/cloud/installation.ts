@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { join } from "node:path";
-import { isFailure } from "../../src/platform/platform_error.ts";
+import { hasErrorKind } from "../../src/platform/platform_error.ts";
 import type { JsonObject } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
@@ -56,7 +56,7 @@ export async function registerHostInstallation(context: HostContext, client: Clo
   try {
     return await registerInstallation(context, client, await getInstallationId(context));
   } catch (error) {
-    if (isFailure(error, "network") || isFailure(error, "timeout")) throw error;
+    if (hasErrorKind(error, "network") || hasErrorKind(error, "timeout")) throw error;
     return registerInstallation(context, client, createInstallationId());
   }
 }

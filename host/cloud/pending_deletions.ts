@@ -1,4 +1,4 @@
-import { isFailure, PlatformError } from "../../src/platform/platform_error.ts";
+import { hasErrorKind, PlatformError } from "../../src/platform/platform_error.ts";
 import { type JsonObject, readJson, writeJson } from "../../src/utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { Retries } from "../../src/utils/retries.ts";
@@ -10,7 +10,7 @@ import { type CloudIdentity, isDeletedUserError } from "./cloud_identity.ts";
 
 /** Returns whether another attempt would fail too, as the user no longer exists or doesn't own the document. */
 const isFinalError = (error: unknown) =>
-  isDeletedUserError(error) || isFailure(error, "refused") || isFailure(error, "missing");
+  isDeletedUserError(error) || hasErrorKind(error, "refused") || hasErrorKind(error, "missing");
 
 /**
  * Deletes documents, which contain the player's API key. If the cloud is unavailable, the deletion is repeated until it

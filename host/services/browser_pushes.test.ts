@@ -29,7 +29,7 @@ afterEach(() => host.end());
 async function openAppAndRegister(id: string, onPush: (push: PushMessage) => Promise<boolean> = async () => false) {
   host.signedInIds.add(id);
   Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
-  const closeApp = host.handleRequest("push", onPush);
+  const closeApp = host.setRequestHandler("push", onPush);
   await host.push.register(`${id}'s token`, `${id}'s key`);
   return closeApp;
 }

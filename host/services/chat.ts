@@ -1,6 +1,6 @@
 import type { Chat } from "../../src/platform/cloud.ts";
 import { decodeReplyText, type HttpRequest } from "../../src/platform/http.ts";
-import { type FailureKind, isFailure, PlatformError } from "../../src/platform/platform_error.ts";
+import { hasErrorKind, PlatformError, type PlatformErrorKind } from "../../src/platform/platform_error.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { JsonObject, type JsonWritable, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
@@ -23,7 +23,11 @@ interface ConnectedPlayer {
   push?: string;
 }
 
-const failureKindsByCode: Record<number, FailureKind> = { 400108: "refused", 400201: "missing", 400401: "refused" };
+const failureKindsByCode: Record<number, PlatformErrorKind> = {
+  400108: "refused",
+  400201: "missing",
+  400401: "refused",
+};
 
 /**
  * Converts an error response. The chat service mostly uses status 400 and gives the reason by an error code of its own.
@@ -97,7 +101,7 @@ export function createChat(context: HostContext): Chat {
     try {
       await callChatApi("DELETE", `${getUserPath(id)}/push/gcm/${encodeURIComponent(push)}`);
     } catch (error) {
-      if (!isFailure(error, "missing")) throw error;
+      if (!hasErrorKind(error, "missing")) throw error;
     }
   }
   async function registerToken(token: string, storedPlayer: ConnectedPlayer) {

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import bcrypt from "bcryptjs";
-import type { GameLogin, KnownLogin, LoginMethod, LoginRefusal } from "../../src/platform/game_login.ts";
+import type { GameLogin, LoginMethod, LoginRefusal, StoredLoginSummary } from "../../src/platform/game_login.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { JsonError, type JsonObject, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
@@ -12,7 +12,7 @@ const requestTimeoutMs = 15_000;
 const jsonContentType = "application/json";
 const loginSecretKeys = { hash: "kuvo_nativePasswordHash", token: "kuvo_nativeSToken", owner: "kuvo_nativeLogin" };
 
-interface StoredLogin extends KnownLogin {
+interface StoredLogin extends StoredLoginSummary {
   playerId: number;
   passwordHash: string;
   loginToken: string;
@@ -45,7 +45,7 @@ export function createGameLogin(context: HostContext): GameLogin {
   let deletionCount = 0;
   /** The login in progress. A client that was reloaded meanwhile waits for its result. */
   let pendingLogin: Promise<unknown> = Promise.resolve();
-  const runLogin = (work: () => Promise<KnownLogin | LoginRefusal>) => {
+  const runLogin = (work: () => Promise<StoredLoginSummary | LoginRefusal>) => {
     const login = convertReplyErrors(work);
     pendingLogin = login.catch(() => undefined);
     return login;
@@ -109,7 +109,7 @@ export function createGameLogin(context: HostContext): GameLogin {
     method: LoginMethod,
     typedEmail: string | undefined,
     deletionsBefore: number,
-  ): Promise<KnownLogin | LoginRefusal> {
+  ): Promise<StoredLoginSummary | LoginRefusal> {
     if (reply.get("success") !== true) {
       const captchaRequired = reply.get("isCaptchaRequired") === true;
       return { refusal: reply.text("message", null), captchaRequired };

@@ -37,7 +37,7 @@ test("keeps a channel's sound until the channel is deleted, and creates missing 
 });
 
 test("passes on a reply once, with the payload that the host has stored", async () => {
-  device.handleRequest("webView.navigate", () => true);
+  device.setRequestHandler("webView.navigate", () => true);
   const responses: NotificationResponse[] = [];
   device.on("notification.response", (response) => responses.push(response));
   await device.notifications.show(createNotification(66642));

@@ -54,7 +54,7 @@ test("shows a stock alert without a client, stores its data for the next start a
 test("offers a push to the open client, and shows the push itself if the client doesn't take it", async () => {
   const token = (await device.push.token())!;
   const pushes: PushMessage[] = [];
-  device.handleRequest("push", async (push) => pushes.push(push) === 1);
+  device.setRequestHandler("push", async (push) => pushes.push(push) === 1);
   await cloud.state.sendPush(token, stocks("now"));
   await cloud.state.sendPush(token, stocks("asleep"));
   await vi.waitFor(async () => expect(await device.notifications.shown()).toMatchObject([{ body: "asleep" }]));

@@ -1,5 +1,5 @@
 import type { Push } from "../../src/platform/background.ts";
-import { isFailure } from "../../src/platform/platform_error.ts";
+import { hasErrorKind } from "../../src/platform/platform_error.ts";
 import { type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
@@ -49,7 +49,7 @@ function createLocalPush(context: HostContext): Push {
       try {
         await client.keepStreamOpen(createStreamRequest, abortController.signal, handleData);
       } catch (error) {
-        if (!isFailure(error, "missing")) throw error;
+        if (!hasErrorKind(error, "missing")) throw error;
         // Forgets the token, which the sender no longer knows. The next caller of `token` gets a new one.
         if (pushStream?.token === token) pushStream = undefined;
         if ((await secureStore.get(getTokenKey())) === token) await secureStore.delete(getTokenKey());

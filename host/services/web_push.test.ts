@@ -59,7 +59,7 @@ afterEach(async () => {
 function openApp(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["alertsShownIn"]>> = "page") {
   host.signedInIds.add(id);
   Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
-  return host.handleRequest("alertsShownIn", async () => seesAlerts);
+  return host.setRequestHandler("alertsShownIn", async () => seesAlerts);
 }
 
 async function subscribe(...ids: string[]) {

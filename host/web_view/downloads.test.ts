@@ -11,7 +11,7 @@ test("deletes a download without a tap if it is too large, even if it is complet
   const platform = await createTestPlatform();
   onTestFinished(() => platform.end());
   // Makes the client count as open.
-  platform.handleRequest("webView.navigate", () => true);
+  platform.setRequestHandler("webView.navigate", () => true);
   const events: WebViewEvent[] = [];
   platform.on("webView", (event) => void events.push(event));
   const browser = Object.assign(new EventEmitter(), { send: async () => ({}), post: () => undefined });

@@ -179,7 +179,7 @@ export const anyList: ValueType<JsonValue[]> = {
 /**
  * The three digits below the millisecond, which a `Date` can't hold. They are needed for writing the date unchanged.
  */
-const microseconds = new WeakMap<Date, string>();
+const microsecondsByDate = new WeakMap<Date, string>();
 
 /**
  * A date and time such as "2019-01-14 19:38:48", also with a "T" between them. Local time unless a time zone is given.
@@ -196,10 +196,10 @@ export const dateTime: ValueType<Date> = {
     const date = new Date(value.length === 10 ? `${value}T00:00:00` : value.replace(" ", "T"));
     if (Number.isNaN(date.getTime())) return undefined;
     const microsecondDigits = /\.\d{3}(\d{1,3})/.exec(value)?.[1]?.padEnd(3, "0") ?? "000";
-    if (microsecondDigits !== "000") microseconds.set(date, microsecondDigits);
+    if (microsecondDigits !== "000") microsecondsByDate.set(date, microsecondDigits);
     return date;
   },
-  writeValue: (value) => formatLocalIso(value) + (microseconds.get(value) ?? ""),
+  writeValue: (value) => formatLocalIso(value) + (microsecondsByDate.get(value) ?? ""),
 };
 
 /** A date stored as epoch milliseconds. */

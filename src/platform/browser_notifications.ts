@@ -3,17 +3,17 @@ import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import type { DeviceNotifications, DeviceNotificationsState } from "./device_notifications.ts";
-import { getWorkerKey, storeSenderKey } from "./notification_worker.ts";
+import { getWorkerKey, storePushSenderKey } from "./notification_worker.ts";
 import type { NotificationResponse, ShownNotification } from "./notifications.ts";
 import { getNotificationTag, toWebNotification } from "./web_notification.ts";
 import type { BrowserSubscription, WebPush } from "./web_push.ts";
 
-const insecureReason = "Browsers show notifications only for pages from this computer or over https.";
-const unsupportedReason =
+const insecurePageReason = "Browsers show notifications only for pages from this computer or over https.";
+const unsupportedBrowserReason =
   'This browser shows no notifications for pages. On an iPhone or iPad, add Zendra Kuvo to the home screen and open it there. It asks once for an address, which "Let another browser in" in the settings copies.';
-const deniedReason =
+const permissionDeniedReason =
   "Notifications are blocked for this address. You can allow them in your browser's settings for this site.";
-const untrustedReason =
+const untrustedCertificateReason =
   "This browser doesn't trust your computer's certificate yet, and shows no alerts until it does.";
 const noPushServiceReason =
   "No push service answers this browser, so alerts come here only while the app is open. Private windows have none, and some browsers neither: Chrome, Edge, Firefox and Safari do.";
@@ -39,7 +39,7 @@ const maxTapAgeMs = 120_000;
 export class BrowserNotifications implements DeviceNotifications {
   readonly state = new ValueStream<DeviceNotificationsState>({ is: "ask" });
   private readonly _webPush = Promise.withResolvers<WebPush>();
-  private _lastUpdate: Promise<void> = Promise.resolve();
+  private _lastStateUpdate: Promise<void> = Promise.resolve();
   private _worker: ServiceWorkerRegistration | undefined;
   private _tapHandler: ((response: NotificationResponse) => Promise<void>) | undefined;
 
@@ -66,12 +66,12 @@ export class BrowserNotifications implements DeviceNotifications {
     return document.hidden;
   }
 
-  connect(host: WebPush) {
+  setPushService(host: WebPush) {
     this._webPush.resolve(host);
   }
 
   waitForState() {
-    return this._lastUpdate;
+    return this._lastStateUpdate;
   }
 
   async requestPermission() {
@@ -103,11 +103,11 @@ export class BrowserNotifications implements DeviceNotifications {
     for (const notification of await getShownNotifications({ tag: getNotificationTag(one) })) notification.close();
   }
 
-  async closeAll() {
+  async closeAllExceptOngoing() {
     for (const notification of await getShownNotifications()) if (!notification.data?.ongoing) notification.close();
   }
 
-  async closeUnwanted(isWanted: (one: { purpose: string; id: number }) => boolean) {
+  async closeAllExcept(isWanted: (one: { purpose: string; id: number }) => boolean) {
     for (const notification of await getShownNotifications()) if (!isWanted(notification.data)) notification.close();
   }
 
@@ -125,19 +125,20 @@ export class BrowserNotifications implements DeviceNotifications {
   /** Updates the state. Calls run one after the other, so that the last one decides. */
   private _updateState(): Promise<void> {
     const updateState = async () => {
-      const state = await this._findState();
+      const state = await this._determineState();
       // Keeps the state "on" while the browser subscribes again.
       if (state.is !== "while open" || !this.isOn) this.state.set(state);
       if (state.is === "while open") this.state.set(await this._subscribe());
     };
-    this._lastUpdate = this._lastUpdate.catch(() => undefined).then(updateState);
-    return this._lastUpdate;
+    this._lastStateUpdate = this._lastStateUpdate.catch(() => undefined).then(updateState);
+    return this._lastStateUpdate;
   }
 
-  private async _findState(): Promise<DeviceNotificationsState> {
-    if (!window.isSecureContext) return { is: "impossible", why: insecureReason };
-    if (!("Notification" in window) || !navigator.serviceWorker) return { is: "impossible", why: unsupportedReason };
-    if (Notification.permission === "denied") return { is: "refused", why: deniedReason };
+  private async _determineState(): Promise<DeviceNotificationsState> {
+    if (!window.isSecureContext) return { is: "impossible", why: insecurePageReason };
+    if (!("Notification" in window) || !navigator.serviceWorker)
+      return { is: "impossible", why: unsupportedBrowserReason };
+    if (Notification.permission === "denied") return { is: "refused", why: permissionDeniedReason };
     if (Notification.permission === "default") return { is: "ask" };
     try {
       await navigator.serviceWorker.register("/notices_worker.js");
@@ -145,7 +146,7 @@ export class BrowserNotifications implements DeviceNotifications {
       return { is: "while open", why: noPushServiceReason };
     } catch (error) {
       log(`notices worker: ${errorText(error)}`);
-      return { is: "impossible", why: untrustedReason, remedy: "/trust" };
+      return { is: "impossible", why: untrustedCertificateReason, remedy: "/trust" };
     }
   }
 
@@ -155,7 +156,7 @@ export class BrowserNotifications implements DeviceNotifications {
    */
   private async _prepareWorker(subscription: PushSubscription): Promise<string | undefined> {
     try {
-      await storeSenderKey(this._worker!, subscription);
+      await storePushSenderKey(this._worker!, subscription);
       return await getWorkerKey();
     } catch (error) {
       log(`notices worker: ${errorText(error)}`);

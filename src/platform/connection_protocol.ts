@@ -1,6 +1,6 @@
 import { packMessage, unpackMessage } from "../utils/message_pack.ts";
 import type { PublicConfig } from "./device.ts";
-import { type FailureKind, PlatformError } from "./platform_error.ts";
+import { PlatformError, type PlatformErrorKind } from "./platform_error.ts";
 
 /** The client's first message on a new socket. */
 export interface HelloMessage {
@@ -39,13 +39,13 @@ export interface WelcomeMessage {
   config: PublicConfig;
 }
 
-export type SerializedError = [kind: FailureKind, message: string, code: string | number | undefined];
+export type SerializedError = [kind: PlatformErrorKind, message: string, code: string | number | undefined];
 
 /**
  * Name of the service that the client calls to answer a request from the host. As a call, the answer is sent again
  * after a reconnect.
  */
-export const requestAnswerService = "answers";
+export const answerServiceName = "answers";
 
 export type MessageToHost =
   | ["hello", HelloMessage]

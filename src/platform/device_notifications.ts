@@ -18,7 +18,7 @@ export interface DeviceNotifications {
   readonly isOn: boolean;
   readonly isClientHidden: boolean;
   /** Provides the host's push service, to which this device then subscribes. */
-  connect(host: WebPush): void;
+  setPushService(host: WebPush): void;
   /** Resolves when `state` reflects the user's last decision. */
   waitForState(): Promise<void>;
   /** Asks the user for permission. Call this only from a button that says what the notifications are for. */
@@ -35,6 +35,6 @@ export interface DeviceNotifications {
   /** `silent`: the app plays the sound and vibrates itself. */
   show(one: ShownNotification, silent: boolean): Promise<void>;
   close(one: NotificationKey): Promise<void>;
-  closeAll(): Promise<void>;
-  closeUnwanted(isWanted: (one: NotificationKey) => boolean): Promise<void>;
+  closeAllExceptOngoing(): Promise<void>;
+  closeAllExcept(isWanted: (one: NotificationKey) => boolean): Promise<void>;
 }

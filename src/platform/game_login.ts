@@ -1,7 +1,7 @@
 export type LoginMethod = "password" | "google" | "apple";
 
 /** What the client may know about the player's login to the game's website. */
-export interface KnownLogin {
+export interface StoredLoginSummary {
   email: string;
   method: LoginMethod;
   /** Whether the game's website no longer accepts the login. */
@@ -23,14 +23,14 @@ export interface LoginRefusal {
  */
 export interface GameLogin {
   /** Returns the player's stored login, or null. Waits for a login in progress. */
-  known(playerId: number): Promise<KnownLogin | null>;
+  known(playerId: number): Promise<StoredLoginSummary | null>;
   /** Logs in with a password, which isn't stored. */
-  logIn(playerId: number, email: string, password: string): Promise<KnownLogin | LoginRefusal>;
+  logIn(playerId: number, email: string, password: string): Promise<StoredLoginSummary | LoginRefusal>;
   /**
    * Logs in with an account of another website. Only the local game supports this; otherwise the call rejects with
    * "notConfigured".
    */
-  logInWithGoogle(playerId: number): Promise<KnownLogin | LoginRefusal>;
+  logInWithGoogle(playerId: number): Promise<StoredLoginSummary | LoginRefusal>;
   /**
    * Returns a URL that logs the browser in. The caller appends the encoded URL of the page to open. Null: the game no
    * longer accepts the login.

@@ -3,9 +3,10 @@ import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
 import type { Push } from "./background.ts";
-import { BrowserPush } from "./browser_push.ts";
+import { BrowserCloudPush } from "./browser_cloud_push.ts";
 import type { ClientDevice } from "./client_device.ts";
 import {
+  answerServiceName,
   connectionTimeoutMs,
   decodeMessage,
   deserializeError,
@@ -17,7 +18,6 @@ import {
   type MessageToHost,
   maxMessageBytes,
   minLargeMessageBytes,
-  requestAnswerService,
   serializeError,
   type WelcomeMessage,
 } from "./connection_protocol.ts";
@@ -100,7 +100,7 @@ export interface HostConnectionOptions {
    * Requests the token for opening a socket. Null: this browser isn't signed in. `enteredLink` is a sign-in link that the
    * user has entered.
    */
-  requestToken(entered?: string): Promise<string | null>;
+  requestToken(enteredLink?: string): Promise<string | null>;
   tabId: string;
   /** Whether the user has opened the client. False: the browser tab has only reloaded. */
   isOpenedByUser: boolean;
@@ -134,7 +134,7 @@ export class HostConnection {
   /** Number of the current connection attempt. Results of earlier attempts are ignored. */
   private _attemptNumber = 0;
   /** Number of consecutive sockets that didn't open although the host had just answered an HTTP request. */
-  private _failedSockets = 0;
+  private _failedSocketCount = 0;
   private _lastWelcome: WelcomeMessage | undefined;
   private _mustReload = false;
   private _resolveWelcome!: (welcome: WelcomeMessage) => void;
@@ -157,7 +157,8 @@ export class HostConnection {
     const { config } = await this._firstWelcome;
     this._settingsCache = new SettingsCache(this._createService("settings") as SettingsStore);
     const services = new Map<string, unknown>([["settings", this._settingsCache]]);
-    if (config.cloudPush) services.set("push", new BrowserPush(this._createService("push") as Push, config.cloudPush));
+    if (config.cloudPush)
+      services.set("push", new BrowserCloudPush(this._createService("push") as Push, config.cloudPush));
     const clientMembers = {
       config,
       clientDevice: this._options.clientDevice,
@@ -166,7 +167,7 @@ export class HostConnection {
         this._listeners.set(topic, listeners.add(listener as (event: never) => void));
         return () => void listeners.delete(listener as (event: never) => void);
       },
-      handleRequest: <Q extends keyof ClientRequests>(question: Q, handler: ClientRequests[Q]) => {
+      setRequestHandler: <Q extends keyof ClientRequests>(question: Q, handler: ClientRequests[Q]) => {
         this._requestHandlers.set(question, handler as (...args: never[]) => unknown);
         return () => void (this._requestHandlers.get(question) === handler && this._requestHandlers.delete(question));
       },
@@ -357,14 +358,14 @@ export class HostConnection {
     const token = await this._options.requestToken().catch(() => undefined);
     if (attempt !== this._attemptNumber) return;
     if (token === undefined) {
-      this._failedSockets = 0;
+      this._failedSocketCount = 0;
       this._onConnectionLost();
     } else if (token === null) {
       this._closeSocket();
       this._deactivate("refused");
     } else {
       this._token = token;
-      this._failedSockets++;
+      this._failedSocketCount++;
       this._startSilenceTimer(socketTimeoutMs);
       this._openSocket();
     }
@@ -375,7 +376,7 @@ export class HostConnection {
     this._socket = socket;
     socket.binaryType = "arraybuffer";
     socket.onopen = () => {
-      this._failedSockets = 0;
+      this._failedSocketCount = 0;
       this._startSilenceTimer(connectionTimeoutMs);
       const { tabId: tab } = this._options;
       const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
@@ -426,7 +427,7 @@ export class HostConnection {
     const state = this.state.value;
     if (hasNoHostAccess(state) && state !== "taking") return;
     if (state !== "taking")
-      this.state.set(!this._lastWelcome && this._failedSockets >= maxFailedSockets ? "barred" : "lost");
+      this.state.set(!this._lastWelcome && this._failedSocketCount >= maxFailedSockets ? "barred" : "lost");
     this._retryTimer = setTimeout(() => this._connect(), this._retryPauseMs);
     this._retryPauseMs = Math.min(this._retryPauseMs * 2, maxRetryPauseMs);
   }
@@ -485,8 +486,8 @@ export class HostConnection {
     } catch (error) {
       response = [number, false, serializeError(error)];
     }
-    await this._callService(requestAnswerService, "give", response).catch((error) =>
-      this._callService(requestAnswerService, "give", [number, false, serializeError(error)]),
+    await this._callService(answerServiceName, "give", response).catch((error) =>
+      this._callService(answerServiceName, "give", [number, false, serializeError(error)]),
     );
   }
 

@@ -8,7 +8,7 @@ export interface HostChallenge {
   /** A new random value, so that an earlier proof is worth nothing. */
   nonce: string;
   /** The answer that only a host with the token's hash can give: an HMAC of the nonce. */
-  proof: string;
+  expectedProof: string;
 }
 
 /** Makes the challenge that a host must answer before this browser sends it the token. */
@@ -22,5 +22,5 @@ export async function makeHostChallenge(token: string): Promise<HostChallenge> {
     subtle.digest("SHA-256", tokenHash),
     subtle.sign("HMAC", key, encoder.encode(nonce)),
   ]);
-  return { tokenId: toBase64(new Uint8Array(tokenId)), nonce, proof: toBase64(new Uint8Array(proof)) };
+  return { tokenId: toBase64(new Uint8Array(tokenId)), nonce, expectedProof: toBase64(new Uint8Array(proof)) };
 }

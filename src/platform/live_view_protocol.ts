@@ -38,10 +38,10 @@ export interface SeenPicture {
 }
 
 /** Sum of the pressed modifier keys: 1 alt, 2 control, 4 meta, 8 shift. */
-export type Modifiers = number;
+export type ModifierKeys = number;
 
-export type LiveViewRequest = ViewRequest & { seen?: SeenPicture };
-type ViewRequest =
+export type LiveViewRequest = LiveViewRequestBody & { seen?: SeenPicture };
+type LiveViewRequestBody =
   /**
    * Shows the view with this id, which may also be created a little later. Sent again when the size or `ratio` (the
    * screen's `devicePixelRatio`) changes. A phone's keyboard makes the box smaller; the focused field stays visible.
@@ -67,9 +67,9 @@ type ViewRequest =
       buttons: number;
       /** 2 for the second press of a double click. */
       clicks: number;
-      modifiers: Modifiers;
+      modifiers: ModifierKeys;
     }
-  | { is: "wheel"; view: number; x: number; y: number; deltaX: number; deltaY: number; modifiers: Modifiers }
+  | { is: "wheel"; view: number; x: number; y: number; deltaX: number; deltaY: number; modifiers: ModifierKeys }
   /**
    * A key of a real keyboard, with `key`, `code` and `keyCode` of the KeyboardEvent. Text from an input method is sent
    * as "compose" and "insert" instead.
@@ -82,7 +82,7 @@ type ViewRequest =
       code: string;
       keyCode: number;
       repeat: boolean;
-      modifiers: Modifiers;
+      modifiers: ModifierKeys;
       turn?: number;
     }
   /**
@@ -139,7 +139,7 @@ type ViewRequest =
   | { is: "pickerDone"; view: number; picker: number; value: string | null };
 
 /** Keyboard settings of a text field. */
-export interface TextFieldType {
+export interface TextFieldAttributes {
   /** The input's `type`, "textarea", or "content" for an editable element. */
   type: string;
   /** The field's `inputmode` attribute. Empty: not set. */
@@ -151,12 +151,12 @@ export interface TextFieldType {
   autocorrects: boolean;
 }
 
-export interface VisibleTextField extends TextFieldType, Rect {
+export interface VisibleTextField extends TextFieldAttributes, Rect {
   /** Whether the field stays in place while the web page scrolls. */
   fixed: boolean;
 }
 
-export interface FocusedTextField extends TextFieldType, Rect {
+export interface FocusedTextField extends TextFieldAttributes, Rect {
   /** Changes each time that a field gets the focus. */
   focus: number;
   /**

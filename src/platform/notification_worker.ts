@@ -22,6 +22,6 @@ export function getWorkerKey(): Promise<string> {
  * Stores the push sender's public key. The service worker needs it to subscribe again when the browser changes its push
  * address.
  */
-export async function storeSenderKey({ scope }: ServiceWorkerRegistration, { options }: PushSubscription) {
+export async function storePushSenderKey({ scope }: ServiceWorkerRegistration, { options }: PushSubscription) {
   await (await caches.open(pushCacheName)).put(`${scope}sender`, new Response(options.applicationServerKey));
 }

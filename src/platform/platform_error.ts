@@ -1,4 +1,4 @@
-export type FailureKind =
+export type PlatformErrorKind =
   | "timeout"
   | "network" // no connection, or it broke
   | "certificate"
@@ -17,16 +17,16 @@ export type FailureKind =
  */
 export class PlatformError extends Error {
   override readonly name = "PlatformError";
-  readonly kind: FailureKind;
+  readonly kind: PlatformErrorKind;
   /** Error code or status that the service adds. */
   readonly code: string | number | undefined;
 
-  constructor(kind: FailureKind, message: string, code?: string | number) {
+  constructor(kind: PlatformErrorKind, message: string, code?: string | number) {
     super(message);
     this.kind = kind;
     this.code = code;
   }
 }
 
-export const isFailure = (error: unknown, kind: FailureKind): boolean =>
+export const hasErrorKind = (error: unknown, kind: PlatformErrorKind): boolean =>
   error instanceof PlatformError && error.kind === kind;

@@ -1,5 +1,5 @@
 /** Outside services for which the local game has a stand-in. */
-export const localServices = [
+export const simulatedServiceNames = [
   "userscripts",
   "ovik",
   "zendrastats",
@@ -22,7 +22,7 @@ export const localServices = [
 ] as const;
 
 /** Outside services that are only available if the configuration has an address for them. */
-export const configuredServices = [
+export const unsimulatedServiceNames = [
   "api_docs",
   "arsonwarehouse",
   "chat_community",
@@ -39,4 +39,4 @@ export const configuredServices = [
   "zendraexchange_web",
 ] as const;
 
-export type ServiceName = (typeof localServices | typeof configuredServices)[number];
+export type ServiceName = (typeof simulatedServiceNames | typeof unsimulatedServiceNames)[number];

@@ -26,8 +26,8 @@ export class SettingsCache implements SettingsStore {
   private readonly _unstoredChanges = new Map<string, SettingValue | undefined>();
   private _canHostStore = true;
 
-  constructor(remote: SettingsStore) {
-    this._hostSettings = remote;
+  constructor(hostSettings: SettingsStore) {
+    this._hostSettings = hostSettings;
   }
 
   /** Returns the newest change of each key that may not be stored. These are sent again after a restart of the host. */
@@ -48,13 +48,13 @@ export class SettingsCache implements SettingsStore {
     return [...(await this._loadValues())];
   }
   put(key: string, value: SettingValue) {
-    return this._applyAndConfirm([[key, value]], this._hostSettings.put(key, value));
+    return this._applyAndAwaitConfirmation([[key, value]], this._hostSettings.put(key, value));
   }
   remove(key: string) {
-    return this._applyAndConfirm([[key, undefined]], this._hostSettings.remove(key));
+    return this._applyAndAwaitConfirmation([[key, undefined]], this._hostSettings.remove(key));
   }
   putAll(entries: [string, SettingValue][]) {
-    return this._applyAndConfirm(entries, this._hostSettings.putAll(entries));
+    return this._applyAndAwaitConfirmation(entries, this._hostSettings.putAll(entries));
   }
 
   private async _loadValues(): Promise<SettingValues> {
@@ -75,7 +75,7 @@ export class SettingsCache implements SettingsStore {
     return this._pendingLoad;
   }
 
-  private async _applyAndConfirm(changes: readonly UnconfirmedChange[], confirmed: Promise<void>) {
+  private async _applyAndAwaitConfirmation(changes: readonly UnconfirmedChange[], confirmed: Promise<void>) {
     if (this._values) applyChanges(this._values, changes);
     this._unconfirmedChanges.add(changes);
     try {

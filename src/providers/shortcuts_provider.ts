@@ -1,7 +1,7 @@
 import { action, isObservable, makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../config/registry.ts";
-import { Shortcut, type ShortcutLook } from "../models/shortcuts/shortcut.ts";
-import { appForumThreadName, stockShortcuts } from "../models/shortcuts/stock_shortcuts.ts";
+import { appForumShortcutName, predefinedShortcuts } from "../models/shortcuts/predefined_shortcuts.ts";
+import { type EditableShortcutFields, Shortcut } from "../models/shortcuts/shortcut.ts";
 import { platform } from "../platform/platform.ts";
 import { gameUrl } from "../services/open_link.ts";
 import { prefs } from "../services/prefs.ts";
@@ -77,7 +77,7 @@ export class ShortcutsProvider {
     this._saveChangedShortcuts();
   }
 
-  editShortcut(shortcut: Shortcut, appearance: ShortcutLook) {
+  editShortcut(shortcut: Shortcut, appearance: EditableShortcutFields) {
     if (!this._activeShortcuts.includes(shortcut)) throw new Error(`The shortcut ${shortcut.name} is not active`);
     Object.assign(shortcut, appearance, { nickname: appearance.name });
     this._saveChangedShortcuts();
@@ -204,9 +204,9 @@ const resetShortcut = action((shortcut: Shortcut) => {
 /** Creates the built-in shortcuts with their original values. */
 function configureStockShortcuts(): Shortcut[] {
   const { support_thread: supportThreadUrl } = platform().config.services;
-  return stockShortcuts.flatMap(([color, rows]) =>
+  return predefinedShortcuts.flatMap(([color, rows]) =>
     rows.map(([name, nickname, path, icon]) => {
-      const url = (name === appForumThreadName && supportThreadUrl) || gameUrl(path);
+      const url = (name === appForumShortcutName && supportThreadUrl) || gameUrl(path);
       const builtInValues = { name, nickname: nickname || name, url, iconUrl: `images/icons/${icon}.png`, color };
       return makeShortcutObservable({
         ...Shortcut.createEmpty(),

@@ -1,4 +1,8 @@
-import type { FocusedTextField, TextFieldType, VisibleTextField } from "../../../src/platform/live_view_protocol.ts";
+import type {
+  FocusedTextField,
+  TextFieldAttributes,
+  VisibleTextField,
+} from "../../../src/platform/live_view_protocol.ts";
 import type { PageScriptFunctions } from "../page_script_messages.ts";
 import type { PageTools } from "./tools.ts";
 
@@ -26,7 +30,7 @@ export function createFieldFunctions(
   const page = unclobber(document);
   const uncorrectedFields =
     "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
-  const getFieldKind = (field: HTMLElement): TextFieldType => {
+  const getFieldKind = (field: HTMLElement): TextFieldAttributes => {
     const element = unclobber(field);
     return {
       type: isTextField(field) ? field.type : "content",

@@ -14,32 +14,32 @@ import {
 const readAndWrite = <T>(kind: RecordType<T>, text: string) =>
   writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
 
-const linksJson = '"_metadata":{"links":{"next":null,"prev":null}}';
-const createListing = (more = "") =>
+const metadataJson = '"_metadata":{"links":{"next":null,"prev":null}}';
+const createListingJson = (more = "") =>
   `{"id":1,"price":1000,"average_price":1234,"amount":2,"is_anonymous":false,"available":2,
   "item":{"id":5,"name":"Teacup","type":"Other","rarity":null,"uid":9007199254740993,"stats":{"20":1.0,"3":2},
   "bonuses":[{"id":1,"title":"A","description":"B","value":3}]}${more}}`.replace(/\s*\n\s*/g, "");
-const calendarActivity = (more = "") => `{"title":"A","description":"","start":10,"end":20${more}}`;
-const listEntry = (faction: string) =>
+const createActivityJson = (more = "") => `{"title":"A","description":"","start":10,"end":20${more}}`;
+const createListEntryJson = (faction: string) =>
   `{"id":7,"name":"Ann","level":3,"faction_id":${faction},"last_action":{"status":"Idle","timestamp":1,"relative":"now"},` +
   '"status":{"description":"Okay","details":null,"state":"Okay","until":null}}';
-const market = (listings: string) =>
+const createMarketJson = (listings: string) =>
   '{"itemmarket":{"item":{"id":5,"name":"Teacup","type":"Other","average_price":10},' +
-  `"listings":${listings},"cache_timestamp":3},${linksJson}}`;
+  `"listings":${listings},"cache_timestamp":3},${metadataJson}}`;
 
 test.each<[string, RecordType<unknown>, string, string?]>([
-  ["own listings", UserItemMarketResponse, `{"itemmarket":[${createListing()}],${linksJson}}`],
-  ["no own listings", UserItemMarketResponse, '{"_metadata":{"links":{}}}', `{"itemmarket":[],${linksJson}}`],
-  ["an item's market", MarketItemMarketResponse, market('[{"price":5,"amount":1,"x":[null,1.0]},"sold"]')],
+  ["own listings", UserItemMarketResponse, `{"itemmarket":[${createListingJson()}],${metadataJson}}`],
+  ["no own listings", UserItemMarketResponse, '{"_metadata":{"links":{}}}', `{"itemmarket":[],${metadataJson}}`],
+  ["an item's market", MarketItemMarketResponse, createMarketJson('[{"price":5,"amount":1,"x":[null,1.0]},"sold"]')],
   ["the game's calendar", ZendraCalendarResponse, '{"calendar":{}}', '{"calendar":{"competitions":[],"events":[]}}'],
   [
     "an activity without a fixed start",
     ZendraCalendarResponse,
-    `{"calendar":{"competitions":null,"events":[${calendarActivity(',"start":10.9')},${calendarActivity(',"fixed_start_time":true')}]}}`,
-    `{"calendar":{"competitions":[],"events":[${calendarActivity(',"fixed_start_time":null')},${calendarActivity(',"fixed_start_time":true')}]}}`,
+    `{"calendar":{"competitions":null,"events":[${createActivityJson(',"start":10.9')},${createActivityJson(',"fixed_start_time":true')}]}}`,
+    `{"calendar":{"competitions":[],"events":[${createActivityJson(',"fixed_start_time":null')},${createActivityJson(',"fixed_start_time":true')}]}}`,
   ],
   ["no virus", UserVirusResponse, "{}", '{"virus":null}'],
-  ["a list", UserListResponse, `{"list":[${["null", "20", '"20"'].map(listEntry)}],${linksJson}}`],
+  ["a list", UserListResponse, `{"list":[${["null", "20", '"20"'].map(createListEntryJson)}],${metadataJson}}`],
   ["a crime by its exact key", UserOrganizedCrimeResponse, '{"organized_crime":{}}', '{"organizedCrime":null}'],
 ])("writes %s with every key, and the same again after reading", (_, kind, reply, written = reply) => {
   expect(readAndWrite(kind, reply)).toBe(written);
@@ -52,18 +52,22 @@ test.each<[string, RecordType<unknown>, string]>([
   [
     "itemmarket[0].price: ",
     UserItemMarketResponse,
-    `{"itemmarket":[${createListing(',"price":"1000"')}],${linksJson}}`,
+    `{"itemmarket":[${createListingJson(',"price":"1000"')}],${metadataJson}}`,
   ],
-  ["itemmarket[0].is_anonymous: ", UserItemMarketResponse, `{"itemmarket":[${createListing(',"is_anonymous":null')}]}`],
-  ["itemmarket: ", UserItemMarketResponse, `{"itemmarket":[null],${linksJson}}`],
-  ["itemmarket.listings: ", MarketItemMarketResponse, market("[null]")],
+  [
+    "itemmarket[0].is_anonymous: ",
+    UserItemMarketResponse,
+    `{"itemmarket":[${createListingJson(',"is_anonymous":null')}]}`,
+  ],
+  ["itemmarket: ", UserItemMarketResponse, `{"itemmarket":[null],${metadataJson}}`],
+  ["itemmarket.listings: ", MarketItemMarketResponse, createMarketJson("[null]")],
   ["calendar: ", UserCalendarResponse, "{}"],
   [
     "fixed_start_time: ",
     ZendraCalendarResponse,
-    `{"calendar":{"events":[${calendarActivity(',"fixed_start_time":"true"')}]}}`,
+    `{"calendar":{"events":[${createActivityJson(',"fixed_start_time":"true"')}]}}`,
   ],
-  ["list[0].last_action: ", UserListResponse, `{"list":[{"id":7,"name":"Ann","level":3}],${linksJson}}`],
+  ["list[0].last_action: ", UserListResponse, `{"list":[{"id":7,"name":"Ann","level":3}],${metadataJson}}`],
   ["item: ", UserVirus, '{"until":5}'],
 ])("refuses a response with an invalid value at %s", (place, kind, reply) => {
   expect(() => kind.fromJson(readJsonObject(reply))).toThrow(place);

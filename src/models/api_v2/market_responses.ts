@@ -15,6 +15,7 @@ import {
   withDefault,
 } from "../record.ts";
 
+/** Addresses of the next and the previous page of a long response. */
 export const RequestLinks = record({ next: asIs, prev: asIs });
 export const RequestMetadataWithLinks = record({ links: required(RequestLinks) });
 

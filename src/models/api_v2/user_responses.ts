@@ -54,6 +54,7 @@ export const UserLastAction = record({
 });
 export const UserStatus = record({ description: required(text), details: asIs, state: required(text), until: asIs });
 
+/** One player on a list that the user keeps in the game. */
 export const UserList = record({
   id: required(truncatedInt),
   name: required(text),

@@ -1,6 +1,6 @@
 import type { Award } from "./award.ts";
 
-type SortValue = (award: Award) => number | string;
+type GetSortValue = (award: Award) => number | string;
 
 /**
  * Orders for the list of awards, as in the menu. Settings store the names. Two names contradict their menu text and
@@ -17,15 +17,15 @@ const sortOrders = {
   rarityDesc: ["Sort by rarity (asc)", ({ circulation }) => circulation, 1],
   daysAsc: ["Sort by days left (asc)", ({ daysLeft }) => daysLeft ?? Number.POSITIVE_INFINITY, 1],
   daysDes: ["Sort by days left (des)", ({ daysLeft }) => daysLeft ?? -1, -1],
-} as const satisfies Record<string, readonly [string, SortValue, 1 | -1]>;
+} as const satisfies Record<string, readonly [string, GetSortValue, 1 | -1]>;
 
 export type AwardsSortType = keyof typeof sortOrders;
 export const awardsSortTypes = Object.keys(sortOrders) as AwardsSortType[];
-export const awardsSortName = (type: AwardsSortType): string => sortOrders[type][0];
+export const getAwardsSortLabel = (type: AwardsSortType): string => sortOrders[type][0];
 
 /** Returns the awards in this order. Equal awards keep their previous order. */
 export function sortAwards(awards: readonly Award[], type: AwardsSortType): Award[] {
-  const [, value, direction] = sortOrders[type] as readonly [string, SortValue, number];
+  const [, value, direction] = sortOrders[type] as readonly [string, GetSortValue, number];
   const sortedEntries = awards.map((award) => ({ award, value: value(award) }));
   sortedEntries.sort((one, other) => (one.value < other.value ? -direction : one.value > other.value ? direction : 0));
   const sortedAwards = sortedEntries.map(({ award }) => award);

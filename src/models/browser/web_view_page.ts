@@ -34,14 +34,14 @@ export interface BrowsedPage {
 
 /**
  * The web page of a tab that isn't asleep, as the tab manager uses it. The tab manager creates the page through
- * `WebViewPages`, and disposes of it when the tab is removed, put to sleep or rebuilt. The engine's view has the page's
+ * `WebViewPageFactory`, and disposes of it when the tab is removed, put to sleep or rebuilt. The engine's view has the page's
  * `key` as id, so that a rebuilt page never uses the old view.
  */
 export interface WebViewPage extends BrowsedPage {
   readonly widget: WebViewFull;
   chatRemovalActive: boolean;
   /** The user's own setting for hiding chats, while full screen hides all of them. */
-  chatRemovalWhileFullScreen: boolean;
+  chatRemovalOutsideFullScreen: boolean;
 
   /**
    * Opens an address. With `omitHistory`, the tab's history isn't changed, because this is a step within the history.
@@ -58,6 +58,7 @@ export interface WebViewPage extends BrowsedPage {
 
   pauseThisWebview(): Promise<void>;
   resumeThisWebview(options?: { publish?: boolean }): Promise<void>;
+  /** Passes to the web page's userscripts whether the tab is active and the browser visible. */
   publishTabState(state?: { isActiveTab?: boolean; isWebViewVisible?: boolean }): Promise<void>;
 
   /** Whether the tab's full lock forbids opening this address. If so, the page also shows a warning. */
@@ -82,6 +83,6 @@ export interface WebViewPage extends BrowsedPage {
 }
 
 /** Creates web pages for tabs. The tab manager looks this up by name, because importing it would be circular. */
-export interface WebViewPages {
+export interface WebViewPageFactory {
   create(widget: WebViewFull): WebViewPage;
 }

@@ -1,12 +1,12 @@
 import {
   BarsChain,
   Cooldowns,
-  furtherProfileFields,
   Job,
   LastAction,
   Married,
   OwnFaction,
   PersonalBars,
+  profileFieldsAfterSignup,
   States,
   StrictStatus,
   Travel,
@@ -36,14 +36,14 @@ export const Basicicons = record({
   icon18: nullable(text),
 });
 
-const fields = record({
+const barsStatusRecord = record({
   server_time: nullable(int),
   rank: nullable(text),
   level: nullable(int),
   honor: nullable(int),
   gender: nullable(text),
   property: nullable(text),
-  ...furtherProfileFields,
+  ...profileFieldsAfterSignup,
   revivable: nullable(int),
   profile_image: nullable(text),
   happy: nullable(PersonalBars),
@@ -68,11 +68,11 @@ const fields = record({
 });
 
 /** The user's bars, status, travel and cooldowns, for the chain watcher. */
-export type BarsStatusCooldownsModel = RecordOf<typeof fields>;
+export type BarsStatusCooldownsModel = RecordOf<typeof barsStatusRecord>;
 
 export const BarsStatusCooldownsModel = {
-  ...fields,
+  ...barsStatusRecord,
   /** Writes the icons as "basicicons", the key that other profiles use. */
   toJson: (value: BarsStatusCooldownsModel) =>
-    new Map([...fields.toJson(value)].map(([key, member]) => [key === "icons" ? "basicicons" : key, member])),
+    new Map([...barsStatusRecord.toJson(value)].map(([key, member]) => [key === "icons" ? "basicicons" : key, member])),
 };

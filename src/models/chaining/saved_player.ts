@@ -8,12 +8,12 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import {
-  firstProfileFields,
-  furtherProfileFields,
   Job,
   LastAction,
   Life,
   Married,
+  profileFieldsAfterSignup,
+  profileFieldsBeforeSignup,
   SavedFaction,
   States,
   Status,
@@ -62,7 +62,8 @@ const competitionWithCrashReport = withCrashReport(Competition, competitionCrash
   logToUser(`Kuvo Error at Competition model: ${errorText(error)}, ${error.stack}`);
 });
 
-export const savedPlayerFields = {
+/** The app's own additions to the player's profile. */
+export const appAddedFields = {
   /** Notes from versions that stored them with the player, and their state at the last export. */
   personalNote: withDefault(text, ""),
   personalNoteColor: withDefault(text, ""),
@@ -72,10 +73,11 @@ export const savedPlayerFields = {
   hasFaction: withDefault(bool, false),
 };
 
+/** The player's profile as the game sends it. */
 export const savedProfileFields = {
-  ...firstProfileFields,
+  ...profileFieldsBeforeSignup,
   signup: nullIfInvalid(dateTime),
-  ...furtherProfileFields,
+  ...profileFieldsAfterSignup,
   life: nullable(Life),
   status: nullable(Status),
   job: nullable(Job),

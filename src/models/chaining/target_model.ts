@@ -1,6 +1,6 @@
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { bool, int, nullable, type RecordOf, real, record, recordOrEmptyList, text, withDefault } from "../record.ts";
-import { savedPlayerFields, savedProfileFields } from "./saved_player.ts";
+import { appAddedFields, savedProfileFields } from "./saved_player.ts";
 
 /** Icon 13 is the text that names the bounty. */
 const TargetBasicIcons = record({ icon13: nullable(text) });
@@ -11,7 +11,7 @@ export const TargetModel = record({
   respectGain: withDefault(real, -1),
   fairFight: withDefault(real, -1),
   userWonOrDefended: withDefault(bool, false),
-  ...savedPlayerFields,
+  ...appAddedFields,
   /** When the target leaves hospital; 0 outside hospital. */
   hospitalSort: withDefault(int, 0),
   /** Epoch milliseconds. */

@@ -40,13 +40,13 @@ export const warSortTypes = [
 export type WarSortType = (typeof warSortTypes)[number];
 
 const sortTypeAsIndex: ValueType<WarSortType> = {
-  typeName: "the place of a sort",
+  typeName: "the index of a sort order",
   readValue: (value) => warSortTypes[int.readValue(value) ?? -1],
   writeValue: (sort) => warSortTypes.indexOf(sort),
 };
 
-const weight = withDefault(real, 0);
-const range = nullable(Range);
+const weightField = withDefault(real, 0);
+const rangeField = nullable(Range);
 
 /** The war roster's sorting, score and filter settings. */
 export const WarSettings = record({
@@ -54,31 +54,31 @@ export const WarSettings = record({
   /** The order of members who aren't in hospital. */
   secondarySortForOkay: withDefault(sortTypeAsIndex, "levelDes"),
   // Weights for the smart score, from -1 (low values first) to 1 (high values first). 0 ignores the value.
-  weightHospitalTime: weight,
-  weightLife: weight,
-  weightStats: weight,
-  weightFairFight: weight,
-  weightLevel: weight,
-  weightStrength: weight,
-  weightDefense: weight,
-  weightSpeed: weight,
-  weightDexterity: weight,
-  weightEstimatedStats: weight,
+  weightHospitalTime: weightField,
+  weightLife: weightField,
+  weightStats: weightField,
+  weightFairFight: weightField,
+  weightLevel: weightField,
+  weightStrength: weightField,
+  weightDefense: weightField,
+  weightSpeed: weightField,
+  weightDexterity: weightField,
+  weightEstimatedStats: weightField,
   filtersEnabled: withDefault(bool, false),
-  levelRange: range,
-  respectRange: range,
-  lifeRange: range,
-  statsRange: range,
+  levelRange: rangeField,
+  respectRange: rangeField,
+  lifeRange: rangeField,
+  statsRange: rangeField,
   /** Indexes of the estimated ranges, 0 to 6. */
-  estimatedStatsRange: range,
-  strengthRange: range,
-  defenseRange: range,
-  speedRange: range,
-  dexterityRange: range,
+  estimatedStatsRange: rangeField,
+  strengthRange: rangeField,
+  defenseRange: rangeField,
+  speedRange: rangeField,
+  dexterityRange: rangeField,
   /** Remaining minutes in hospital; 0 for members who aren't there. */
-  hospitalTimeRange: range,
-  lastActionRange: range,
-  fairFightRange: range,
+  hospitalTimeRange: rangeField,
+  lastActionRange: rangeField,
+  fairFightRange: rangeField,
   /** Names such as "WarSortType.levelDes". */
   favoriteSorts: withDefault(listOf(text), (): string[] => []),
   lastSettingsTabIndex: withDefault(int, 0),

@@ -1,5 +1,6 @@
 import { anyList, int, mapOf, type RecordOf, record, required, text } from "../record.ts";
 
+/** One course of the game's school. */
 export const Education = record({
   name: required(text),
   description: required(text),

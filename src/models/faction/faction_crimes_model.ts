@@ -43,18 +43,18 @@ export const Crime = withCrashReport(
 );
 export type Crime = RecordOf<typeof Crime>;
 
-const fields = record({ crimes: nullable(mapOrEmptyList(Crime)) });
+const factionCrimesRecord = record({ crimes: nullable(mapOrEmptyList(Crime)) });
 
 /** The faction's organised crimes by id. Unreadable data gives an empty record instead of an error. */
-export type FactionCrimesModel = RecordOf<typeof fields>;
+export type FactionCrimesModel = RecordOf<typeof factionCrimesRecord>;
 
 export const FactionCrimesModel = {
-  ...fields,
+  ...factionCrimesRecord,
   fromJson(json: JsonObject | null): FactionCrimesModel {
     try {
-      return json ? fields.fromJson(json) : fields.createEmpty();
+      return json ? factionCrimesRecord.fromJson(json) : factionCrimesRecord.createEmpty();
     } catch {
-      return fields.createEmpty();
+      return factionCrimesRecord.createEmpty();
     }
   },
 };

@@ -44,7 +44,7 @@ const estimateFields = {
   /** The fair-fight factor for a fight between this player and the owner of the API key. */
   fair_fight: nullable(real),
 };
-const sourceFields = {
+const estimateDetailFields = {
   bss_public: nullable(int),
   source: nullable(text),
   distribution: nullable(FFScouterDistribution),
@@ -55,7 +55,7 @@ export const FFScouterPlayerStats = record({
   player_id: nullable(int),
   ...estimateFields,
   last_updated: nullable(int),
-  ...sourceFields,
+  ...estimateDetailFields,
 });
 export type FFScouterPlayerStats = RecordOf<typeof FFScouterPlayerStats>;
 
@@ -65,6 +65,6 @@ export const StoredEstimate = record({
   ...estimateFields,
   last_updated_by_ffscouter: nullable(int),
   cached_at: withDefault(int, 0),
-  ...sourceFields,
+  ...estimateDetailFields,
 });
 export type StoredEstimate = RecordOf<typeof StoredEstimate>;

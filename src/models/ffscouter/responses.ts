@@ -28,7 +28,7 @@ export const FFScouterRegisterResponse = record({
   success: withDefault(bool, false),
 });
 
-const readValue = <T>(value: JsonValue, valueType: ValueType<T>): T => {
+const readValueOrThrow = <T>(value: JsonValue, valueType: ValueType<T>): T => {
   const parsedValue = valueType.readValue(value);
   if (parsedValue === undefined) throw new JsonError(`not ${valueType.typeName}`);
   return parsedValue;
@@ -36,7 +36,7 @@ const readValue = <T>(value: JsonValue, valueType: ValueType<T>): T => {
 
 const playerStatsListType = listOf(FFScouterPlayerStats);
 export const ffScouterStatsFromJson = (reply: JsonValue): FFScouterPlayerStats[] =>
-  readValue(reply, playerStatsListType);
+  readValueOrThrow(reply, playerStatsListType);
 
 const ActivityMeta = record({
   subject_type: nullable(text),
@@ -48,7 +48,7 @@ const ActivityMeta = record({
   truncated: nullable(bool),
   member_count: nullable(int),
 });
-const ActivityHead = record({ meta: nullable(ActivityMeta) });
+const ActivityMetaResponse = record({ meta: nullable(ActivityMeta) });
 const ActivityBucket = record({
   ts: withDefault(int, 0),
   activity_score: withDefault(int, 0),
@@ -56,7 +56,7 @@ const ActivityBucket = record({
   active_ratio: nullable(real),
 });
 export type FFScouterActivityBucket = RecordOf<typeof ActivityBucket>;
-const bucketList = listOf(ActivityBucket);
+const bucketListType = listOf(ActivityBucket);
 
 /** How active a player or faction was, in time spans of equal length. */
 export interface FFScouterActivityResponse {
@@ -64,8 +64,8 @@ export interface FFScouterActivityResponse {
   buckets: FFScouterActivityBucket[];
 }
 export const ffScouterActivityFromJson = (reply: JsonObject): FFScouterActivityResponse => ({
-  bucketSeconds: ActivityHead.fromJson(reply).meta?.bucketSeconds ?? null,
-  buckets: readValue(asList(reply.get("buckets")) ?? [], bucketList),
+  bucketSeconds: ActivityMetaResponse.fromJson(reply).meta?.bucketSeconds ?? null,
+  buckets: readValueOrThrow(asList(reply.get("buckets")) ?? [], bucketListType),
 });
 
 export const FFScouterFlight = record({

@@ -36,9 +36,9 @@ export const FFScouterTarget = record({
   status_last_updated: nullable(int),
 });
 export type FFScouterTarget = Readonly<RecordOf<typeof FFScouterTarget>>;
-export const ffScouterTargets = listOf(FFScouterTarget);
+export const ffScouterTargetListType = listOf(FFScouterTarget);
 
-const TargetsResponse = record({ targets: nullable(ffScouterTargets) });
+const TargetsResponse = record({ targets: nullable(ffScouterTargetListType) });
 export const ffScouterTargetsFromJson = (reply: JsonObject): FFScouterTarget[] | null =>
   TargetsResponse.fromJson(reply).targets;
 

@@ -3,7 +3,7 @@ import { enumField } from "../enum_values.ts";
 import { bool, int, nullable, nullIfInvalid, type RecordOf, real, record, text, withDefault } from "../record.ts";
 import { typeValues } from "./item_type.ts";
 
-const fields = record({
+const quickItemRecord = record({
   active: nullable(bool),
   visible: nullable(bool),
   number: nullable(int),
@@ -25,19 +25,19 @@ const fields = record({
 });
 
 /** A button in the browser's bar of quick items: an item, a loadout, or a refill from the faction. */
-export type QuickItem = RecordOf<typeof fields>;
+export type QuickItem = RecordOf<typeof quickItemRecord>;
 
 export const QuickItem = {
-  toJson: fields.toJson,
+  toJson: quickItemRecord.toJson,
   fromJson(json: JsonObject): QuickItem {
-    const item = fields.fromJson(json);
+    const item = quickItemRecord.fromJson(json);
     if (item.loadoutNumber === -1) item.loadoutNumber = null;
     if (item.loadoutName === "") item.loadoutName = null;
     return item;
   },
   /** Creates a quick item with placeholder values for all missing fields. */
   create: (values: Partial<QuickItem> = {}): QuickItem => ({
-    ...fields.createEmpty(),
+    ...quickItemRecord.createEmpty(),
     active: false,
     visible: true,
     number: 0,

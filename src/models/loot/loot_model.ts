@@ -10,10 +10,10 @@ export interface LootModel {
 /** The next joint attack that the loot rangers have planned. */
 export interface LootSchedule {
   /** Epoch milliseconds; 0 if no attack is planned. */
-  next: number;
+  nextAttackAt: number;
   isOngoing: boolean;
   /** Why no attack is planned. */
-  reason: string;
+  pauseReason: string;
   /** The characters to attack, in order. */
   npcs: readonly { id: string; name: string }[];
 }

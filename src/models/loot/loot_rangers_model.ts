@@ -1,6 +1,6 @@
 import { bool, int, listOf, mapOf, nullable, type RecordOf, record, required, text } from "../record.ts";
 
-const Time = record({
+const NextAttack = record({
   /** When the next attack begins, in epoch seconds; 0 if none is planned. */
   clear: nullable(int),
   current: nullable(int),
@@ -18,5 +18,9 @@ const Npc = record({
 });
 
 /** The loot rangers' plan for their next joint attack. */
-export const LootRangers = record({ time: required(Time), npcs: required(mapOf(Npc)), order: required(listOf(int)) });
+export const LootRangers = record({
+  time: required(NextAttack),
+  npcs: required(mapOf(Npc)),
+  order: required(listOf(int)),
+});
 export type LootRangers = RecordOf<typeof LootRangers>;

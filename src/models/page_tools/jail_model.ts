@@ -1,10 +1,10 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { bool, clampedInt, missingIfInvalid, type RecordOf, record, text, withDefault } from "../record.ts";
 
-export const maxScore = 250_000;
+export const maxJailScore = 250_000;
 
 /** The user's filter for the game's jail list, and which of its links work without a confirmation. */
-const fields = record(
+const jailFilterRecord = record(
   missingIfInvalid({
     enabled: withDefault(bool, true),
     levelMin: withDefault(clampedInt(1, 100), 1),
@@ -13,8 +13,8 @@ const fields = record(
     timeMin: withDefault(clampedInt(0, 100), 0),
     timeMax: withDefault(clampedInt(0, 100), 100),
     /** Level multiplied by the remaining minutes. */
-    scoreMin: withDefault(clampedInt(0, maxScore), 0),
-    scoreMax: withDefault(clampedInt(0, maxScore), maxScore),
+    scoreMin: withDefault(clampedInt(0, maxJailScore), 0),
+    scoreMax: withDefault(clampedInt(0, maxJailScore), maxJailScore),
     bailTicked: withDefault(bool, false),
     bustTicked: withDefault(bool, false),
     /** Whether the filter never hides the user's own row. */
@@ -22,21 +22,21 @@ const fields = record(
     excludeName: withDefault(text, ""),
   }),
 );
-export type JailModel = Readonly<RecordOf<typeof fields>>;
+export type JailModel = Readonly<RecordOf<typeof jailFilterRecord>>;
 
 export const JailModel = {
-  ...fields,
+  ...jailFilterRecord,
   /** Corrects ranges that would hide the whole list, e.g. with minimum and maximum swapped. */
   fromJson(json: JsonObject): JailModel {
-    const model = fields.fromJson(json);
+    const model = jailFilterRecord.fromJson(json);
     const { levelMin, levelMax, timeMin, timeMax, scoreMin, scoreMax } = model;
     if (levelMin > levelMax) Object.assign(model, { levelMin: levelMax, levelMax: levelMin });
     if (timeMin > timeMax) Object.assign(model, { timeMin: timeMax, timeMax: timeMin });
     if (scoreMin >= scoreMax) {
-      const minRangeStart = maxScore - 100;
+      const minRangeStart = maxJailScore - 100;
       Object.assign(
         model,
-        scoreMin > minRangeStart ? { scoreMin: minRangeStart, scoreMax: maxScore } : { scoreMax: scoreMin + 1 },
+        scoreMin > minRangeStart ? { scoreMin: minRangeStart, scoreMax: maxJailScore } : { scoreMax: scoreMin + 1 },
       );
     }
     return model;

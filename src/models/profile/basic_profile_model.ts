@@ -1,12 +1,12 @@
 import { asIs, dateTime, int, nullable, type RecordOf, record, recordOrEmptyList, required, text } from "../record.ts";
 import {
   Faction,
-  firstProfileFields,
-  furtherProfileFields,
   Job,
   LastAction,
   Life,
   Married,
+  profileFieldsAfterSignup,
+  profileFieldsBeforeSignup,
   States,
   StrictStatus,
 } from "./shared_blocks.ts";
@@ -23,9 +23,9 @@ const Basicicons = record({
 
 /** The basic profile of another player. */
 export const BasicProfileModel = record({
-  ...firstProfileFields,
+  ...profileFieldsBeforeSignup,
   signup: required(dateTime),
-  ...furtherProfileFields,
+  ...profileFieldsAfterSignup,
   competition: asIs,
   revivable: nullable(int),
   life: required(Life),

@@ -17,15 +17,15 @@ export const BattleStatModifier = withFallback(
 );
 export type BattleStatModifier = RecordOf<typeof BattleStatModifier>;
 
-const statFields = record({
+const battleStatRecord = record({
   value: required(int),
   modifier: required(int),
   modifiers: nullable(listOf(BattleStatModifier)),
 });
-export type BattleStat = RecordOf<typeof statFields>;
+export type BattleStat = RecordOf<typeof battleStatRecord>;
 
 export const BattleStat = {
-  ...withFallback("BattleStat", statFields, () => ({ value: 0, modifier: 0, modifiers: null })),
+  ...withFallback("BattleStat", battleStatRecord, () => ({ value: 0, modifier: 0, modifiers: null })),
 
   /** Creates a stat from the old response format, which describes the modifiers in free text. */
   legacy(value: number, modifier: number, modifierTexts: string[]): BattleStat {
@@ -45,7 +45,7 @@ export const BattleStat = {
     stat ? stat.value + (stat.value * BattleStat.totalModifierPercent(stat)) / 100 : 0,
 };
 
-const fields = record({
+const battleStatsRecord = record({
   strength: nullable(BattleStat),
   defense: nullable(BattleStat),
   speed: nullable(BattleStat),
@@ -54,7 +54,7 @@ const fields = record({
 });
 
 /** Returns the battle stats with all modifiers applied. */
-export function getEffectiveStats({ strength, defense, speed, dexterity }: RecordOf<typeof fields>) {
+export function getEffectiveStats({ strength, defense, speed, dexterity }: RecordOf<typeof battleStatsRecord>) {
   const effectiveStrength = BattleStat.effectiveValue(strength);
   const effectiveDefense = BattleStat.effectiveValue(defense);
   const effectiveSpeed = BattleStat.effectiveValue(speed);
@@ -72,7 +72,7 @@ export function getEffectiveStats({ strength, defense, speed, dexterity }: Recor
   };
 }
 
-function readOldFormat(reply: JsonObject): RecordOf<typeof fields> {
+function readOldFormat(reply: JsonObject): RecordOf<typeof battleStatsRecord> {
   const stat = (name: string) => {
     const modifierTexts = reply.texts(`${name}_info`, []);
     const value = reply.int(name, null);
@@ -88,17 +88,20 @@ function readOldFormat(reply: JsonObject): RecordOf<typeof fields> {
 }
 
 /** The user's four battle stats, with and without modifiers. */
-export type BattleStats = RecordOf<typeof fields> & ReturnType<typeof getEffectiveStats>;
+export type BattleStats = RecordOf<typeof battleStatsRecord> & ReturnType<typeof getEffectiveStats>;
 
-const addEffectiveStats = (stats: RecordOf<typeof fields>): BattleStats => ({ ...stats, ...getEffectiveStats(stats) });
+const addEffectiveStats = (stats: RecordOf<typeof battleStatsRecord>): BattleStats => ({
+  ...stats,
+  ...getEffectiveStats(stats),
+});
 
 export const BattleStats = {
   /** Reads the stats from the game's whole response, in the new or the old format. */
   fromJson(reply: JsonObject): BattleStats {
     const readStats = () =>
-      reply.has("battlestats") ? fields.fromJson(reply.object("battlestats")) : readOldFormat(reply);
-    return addEffectiveStats(readOrFallback("BattleStats", readStats, fields.createEmpty));
+      reply.has("battlestats") ? battleStatsRecord.fromJson(reply.object("battlestats")) : readOldFormat(reply);
+    return addEffectiveStats(readOrFallback("BattleStats", readStats, battleStatsRecord.createEmpty));
   },
-  toJson: (stats: BattleStats) => fields.toJson(stats),
-  createEmpty: () => addEffectiveStats(fields.createEmpty()),
+  toJson: (stats: BattleStats) => battleStatsRecord.toJson(stats),
+  createEmpty: () => addEffectiveStats(battleStatsRecord.createEmpty()),
 };

@@ -16,13 +16,13 @@ import {
 import { Life } from "./shared_blocks.ts";
 
 const falseByDefault = withDefault(bool, false);
-const textList = withDefault(listOf(text), () => []);
+const textListField = withDefault(listOf(text), () => []);
 
 /**
  * Whether the alert server has already handled the present state. True in a new document, so that the first check
  * doesn't send an alert.
  */
-const handledState: Field<boolean> = { ...falseByDefault, createEmptyValue: () => true };
+const isStateHandledField: Field<boolean> = { ...falseByDefault, createEmptyValue: () => true };
 
 const lifeField: Field<Life> = {
   readField: (json, key) => ({ ...Life.createEmpty(), current: nullable(int).readField(json, key) }),
@@ -30,7 +30,7 @@ const lifeField: Field<Life> = {
   createEmptyValue: Life.createEmpty,
 };
 
-const timeByName: ValueType<Record<string, number>> = {
+const timeByStockName: ValueType<Record<string, number>> = {
   typeName: "an object of times",
   readValue(value: JsonValue) {
     const map = mapOf(int).readValue(value);
@@ -40,7 +40,7 @@ const timeByName: ValueType<Record<string, number>> = {
 };
 
 /** The fields of the user's document in the cloud. Names must match the document. */
-const fields = record({
+const userDocumentRecord = record({
   name: nullable(text),
   life: lifeField,
   level: nullable(int),
@@ -53,13 +53,13 @@ const fields = record({
   abroadStayIntervals: withDefault(listOf(int), () => []),
   abroadStayIncludeHospital: falseByDefault,
   energyNotification: falseByDefault,
-  energyLastCheckFull: handledState,
+  energyLastCheckFull: isStateHandledField,
   nerveNotification: falseByDefault,
-  nerveLastCheckFull: handledState,
+  nerveLastCheckFull: isStateHandledField,
   lifeNotification: falseByDefault,
-  lifeLastCheckFull: handledState,
+  lifeLastCheckFull: isStateHandledField,
   /** Ids and loot levels of non-player characters, such as "4:5". */
-  lootAlerts: textList,
+  lootAlerts: textListField,
   lootRangersNotification: falseByDefault,
   lootAlertAheadSeconds: nullable(int),
   lootRangersAheadSeconds: nullable(int),
@@ -74,14 +74,14 @@ const fields = record({
   messagesNotification: falseByDefault,
   eventsNotification: falseByDefault,
   /** Kinds of events for which no alert is sent. */
-  eventsFilter: textList,
+  eventsFilter: textListField,
   refillsNotification: falseByDefault,
   /** Hour of the day in game time. */
   refillsTime: withDefault(int, 22),
-  refillsRequested: textList,
-  racingSent: handledState,
+  refillsRequested: textListField,
+  racingSent: isStateHandledField,
   stockMarketNotification: falseByDefault,
-  stockMarketShares: textList,
+  stockMarketShares: textListField,
   factionAssistMessage: withDefault(bool, true),
   retalsNotification: falseByDefault,
   retalsNotificationDonor: falseByDefault,
@@ -90,22 +90,23 @@ const fields = record({
   retalsNotificationHost: falseByDefault,
   vibration: { ...nullable(text), writeField: (name) => name ?? undefined } as Field<string | null>,
   /** The foreign stocks that the user watches, such as "jap-Tea", with the time in epoch milliseconds since when. */
-  restockActiveAlerts: withDefault(timeByName, () => ({})),
+  restockActiveAlerts: withDefault(timeByStockName, () => ({})),
 });
 
 /** The user's document for the alert server: which alerts are on, and what the server needs for them. */
-export type FirebaseUserModel = RecordOf<typeof fields> & { playerId: number | null };
+export type FirebaseUserModel = RecordOf<typeof userDocumentRecord> & { playerId: number | null };
 
 export const FirebaseUserModel = {
-  createEmpty: (): FirebaseUserModel => ({ ...fields.createEmpty(), playerId: null }),
+  createEmpty: (): FirebaseUserModel => ({ ...userDocumentRecord.createEmpty(), playerId: null }),
 
   /** Reads the document. Throws if a value has the wrong type. */
   fromMap(data: CloudFields): FirebaseUserModel {
-    const entries = [...Object.keys(fields.fields), "playerId"].map((key) => [key, data[key] ?? null]);
+    const entries = [...Object.keys(userDocumentRecord.fields), "playerId"].map((key) => [key, data[key] ?? null]);
     const json = readJsonObject(writeJson(Object.fromEntries(entries) as JsonWritable));
-    return { ...fields.fromJson(json), playerId: nullable(int).readField(json, "playerId") };
+    return { ...userDocumentRecord.fromJson(json), playerId: nullable(int).readField(json, "playerId") };
   },
 
   /** Writes the document without the player id. */
-  toMap: (user: FirebaseUserModel) => toPlainValue(readJsonObject(writeJson(fields.toJson(user)))) as CloudFields,
+  toMap: (user: FirebaseUserModel) =>
+    toPlainValue(readJsonObject(writeJson(userDocumentRecord.toJson(user)))) as CloudFields,
 };

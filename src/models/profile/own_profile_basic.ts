@@ -15,12 +15,12 @@ import {
 } from "../record.ts";
 import {
   Faction,
-  firstProfileFields,
-  furtherProfileFields,
   Job,
   LastAction,
   Married,
   PersonalBars,
+  profileFieldsAfterSignup,
+  profileFieldsBeforeSignup,
   States,
   Status,
 } from "./shared_blocks.ts";
@@ -45,13 +45,13 @@ const infoTexts: Field<string[] | null> = {
   createEmptyValue: () => null,
 };
 
-const fields = record({
+const profileRecord = record({
   userApiKey: withDefault(text, ""),
   userApiKeyValid: withDefault(bool, false),
   ...missingIfInvalid({
-    ...firstProfileFields,
+    ...profileFieldsBeforeSignup,
     signup: nullable(text),
-    ...furtherProfileFields,
+    ...profileFieldsAfterSignup,
     competition: asIs,
     strength: nullable(int),
     speed: nullable(int),
@@ -81,17 +81,17 @@ const fields = record({
 });
 
 /** The user's API key and whether the game accepts it, with their profile, battle stats and bars. */
-export type OwnProfileBasic = RecordOf<typeof fields>;
+export type OwnProfileBasic = RecordOf<typeof profileRecord>;
 
 export const OwnProfileBasic = {
-  ...fields,
+  ...profileRecord,
   /** Reads the profile. Invalid data gives an empty profile without a `playerId` instead of an error. */
   fromJson(json: JsonObject): OwnProfileBasic {
     try {
-      return fields.fromJson(json);
+      return profileRecord.fromJson(json);
     } catch (error) {
       log(`The own profile can't be read: ${errorText(error)}`);
-      return fields.createEmpty();
+      return profileRecord.createEmpty();
     }
   },
 };

@@ -17,13 +17,13 @@ import {
 import {
   BarsChain,
   Cooldowns,
-  firstProfileFields,
-  furtherProfileFields,
   Job,
   LastAction,
   Married,
   OwnFaction,
   PersonalBars,
+  profileFieldsAfterSignup,
+  profileFieldsBeforeSignup,
   States,
   Status,
   Travel,
@@ -55,9 +55,9 @@ const Notifications = record({
 
 /** The user's current state. One value of the wrong type makes the whole response invalid. */
 export const OwnProfileExtended = record({
-  ...firstProfileFields,
+  ...profileFieldsBeforeSignup,
   signup: nullable(dateTime),
-  ...furtherProfileFields,
+  ...profileFieldsAfterSignup,
   server_time: nullable(int),
   money_onhand: withDefault(int, 0),
   life: nullable(PersonalBars),

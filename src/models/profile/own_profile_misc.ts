@@ -21,14 +21,14 @@ import { BattleStats, getEffectiveStats } from "./battle_stats.ts";
 import { Metadata, PropertyV2 } from "./user_v2_selections/property_v2_model.ts";
 
 /** An amount that is 0 if missing. It is null only if the whole block is unreadable. */
-const amount: Field<number | null> = { ...withDefault<number | null>(int, 0), createEmptyValue: () => null };
+const amountField: Field<number | null> = { ...withDefault<number | null>(int, 0), createEmptyValue: () => null };
 
-const bankFields = record({ amount: withDefault(int, 0), until: withDefault(int, 0) });
-export type CityBankV2 = RecordOf<typeof bankFields>;
+const cityBankRecord = record({ amount: withDefault(int, 0), until: withDefault(int, 0) });
+export type CityBankV2 = RecordOf<typeof cityBankRecord>;
 
 /** The user's investment in the city bank. `until` is when it ends, in epoch seconds. */
 export const CityBankV2 = {
-  ...withFallback("CityBankV2", bankFields),
+  ...withFallback("CityBankV2", cityBankRecord),
   /** Reads the old format, which contains the remaining seconds. They are stored in `until` unchanged. */
   legacy: (bankValue: JsonObject): CityBankV2 => ({
     amount: bankValue.int("amount", 0),
@@ -38,24 +38,24 @@ export const CityBankV2 = {
 
 const FactionMoney = withFallback("FactionMoney", record({ money: withDefault(int, 0), points: withDefault(int, 0) }));
 
-const moneyFields = record({
-  points: amount,
-  wallet: amount,
-  company: amount,
-  vault: amount,
-  cayman_bank: amount,
+const moneyRecord = record({
+  points: amountField,
+  wallet: amountField,
+  company: amountField,
+  vault: amountField,
+  cayman_bank: amountField,
   city_bank: nullable(CityBankV2),
   faction: nullable(FactionMoney),
-  daily_networth: amount,
+  daily_networth: amountField,
 });
-export type Money = RecordOf<typeof moneyFields>;
+export type Money = RecordOf<typeof moneyRecord>;
 
 export const Money = withFallback("Money", {
-  ...moneyFields,
+  ...moneyRecord,
   fromJson(reply) {
     if (reply.has("money")) {
-      const money = moneyFields.fromJson(reply.object("money"));
-      return { ...money, cityBank: money.cityBank ?? bankFields.createEmpty() };
+      const money = moneyRecord.fromJson(reply.object("money"));
+      return { ...money, cityBank: money.cityBank ?? cityBankRecord.createEmpty() };
     }
     return {
       points: reply.int("points", 0),
@@ -72,13 +72,13 @@ export const Money = withFallback("Money", {
 
 const CityBank = withFallback("CityBank", record({ amount: nullable(int), time_left: nullable(int) }));
 
-const workFields = record({ manual_labor: amount, intelligence: amount, endurance: amount });
-export type WorkStats = RecordOf<typeof workFields>;
+const workStatsRecord = record({ manual_labor: amountField, intelligence: amountField, endurance: amountField });
+export type WorkStats = RecordOf<typeof workStatsRecord>;
 
 export const WorkStats = {
   ...withFallback("WorkStats", {
-    ...workFields,
-    fromJson: (reply) => workFields.fromJson(reply.object("workstats", reply)),
+    ...workStatsRecord,
+    fromJson: (reply) => workStatsRecord.fromJson(reply.object("workstats", reply)),
   }),
   total: ({ manualLabor, intelligence, endurance }: WorkStats) =>
     (manualLabor ?? 0) + (intelligence ?? 0) + (endurance ?? 0),
@@ -101,16 +101,16 @@ const CompanyInfo = withFallback("CompanyInfo", record({ id: required(int), name
   name: "",
 }));
 
-const companyFields = record({ company: required(CompanyInfo), points: withDefault(int, 0) });
-export type CompanyJobpoints = RecordOf<typeof companyFields>;
+const companyJobpointsRecord = record({ company: required(CompanyInfo), points: withDefault(int, 0) });
+export type CompanyJobpoints = RecordOf<typeof companyJobpointsRecord>;
 
 const CompanyJobpoints = {
-  ...withFallback("CompanyJobpoints", companyFields, () => ({ company: { id: 0, name: "" }, points: 0 })),
+  ...withFallback("CompanyJobpoints", companyJobpointsRecord, () => ({ company: { id: 0, name: "" }, points: 0 })),
   legacy: (id: number, name: string, points: number): CompanyJobpoints => ({ company: { id, name }, points }),
 };
 
 /** A list of companies. The old format has an object with company ids as keys instead. */
-const parseCompanies: Field<CompanyJobpoints[] | null> = {
+const companiesField: Field<CompanyJobpoints[] | null> = {
   readField(json, key) {
     const value = json.get(key);
     if (asList(value)) return withDefault(listOf(CompanyJobpoints), []).readField(json, key);
@@ -125,13 +125,13 @@ const parseCompanies: Field<CompanyJobpoints[] | null> = {
   createEmptyValue: () => null,
 };
 
-const jobpointsFields = record({ jobs: nullable(Jobs), companies: parseCompanies });
-export type Jobpoints = RecordOf<typeof jobpointsFields>;
+const jobpointsRecord = record({ jobs: nullable(Jobs), companies: companiesField });
+export type Jobpoints = RecordOf<typeof jobpointsRecord>;
 
 export const Jobpoints = withFallback("jobpoints", {
-  ...jobpointsFields,
+  ...jobpointsRecord,
   fromJson: (reply) =>
-    reply.has("jobpoints") ? jobpointsFields.fromJson(reply.object("jobpoints")) : jobpointsFields.createEmpty(),
+    reply.has("jobpoints") ? jobpointsRecord.fromJson(reply.object("jobpoints")) : jobpointsRecord.createEmpty(),
 });
 
 const skillNames = {
@@ -239,7 +239,7 @@ const wholeResponseField = <T>(valueType: Pick<RecordType<T>, "fromJson" | "toJs
 
 const listField = <T>(valueType: ValueType<T>) => withDefault(listOf(valueType), () => []);
 
-const fields = record({
+const miscProfileRecord = record({
   education: withDefault(EducationV2, EducationV2.createEmpty),
   properties: {
     ...listField(PropertyV2),
@@ -266,12 +266,12 @@ const fields = record({
  * The user's money, education, stats, job points, skills, properties and listings. The old format spreads these values
  * over the top level of the response; they are always written in the new format.
  */
-export type OwnProfileMisc = RecordOf<typeof fields> & ReturnType<typeof getEffectiveStats>;
+export type OwnProfileMisc = RecordOf<typeof miscProfileRecord> & ReturnType<typeof getEffectiveStats>;
 
 export const OwnProfileMisc = {
-  toJson: fields.toJson,
+  toJson: miscProfileRecord.toJson,
   fromJson(reply: JsonObject): OwnProfileMisc {
-    const misc = fields.fromJson(reply);
+    const misc = miscProfileRecord.fromJson(reply);
     return { ...misc, ...getEffectiveStats(misc.battlestats) };
   },
 };

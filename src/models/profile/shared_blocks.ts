@@ -11,6 +11,7 @@ import {
   withDefault,
 } from "../record.ts";
 
+/** A status in which a value of the wrong type makes the whole response invalid. */
 export const StrictStatus = record({
   description: nullable(text),
   details: nullable(text),
@@ -93,14 +94,14 @@ export const Travel = record({
 });
 export type Travel = RecordOf<typeof Travel>;
 
-/** The first fields of every profile response. `signup` follows, then `furtherProfileFields`. */
-export const firstProfileFields = {
+/** The first fields of every profile response. `signup` follows, then `profileFieldsAfterSignup`. */
+export const profileFieldsBeforeSignup = {
   rank: nullable(text),
   level: nullable(int),
   gender: nullable(text),
   property: nullable(text),
 };
-export const furtherProfileFields = {
+export const profileFieldsAfterSignup = {
   awards: nullable(int),
   friends: nullable(int),
   enemies: nullable(int),

@@ -9,7 +9,7 @@ const colorField: Field<number> = {
   createEmptyValue: () => greyColor,
 };
 /** A colour, or null for the colour of the surrounding text. */
-const optionalColor: Field<number | null> = {
+const optionalColorField: Field<number | null> = {
   readField: (json, key) => (json.has(key) ? getColorFromJson(json.get(key)) : null),
   writeField: (value) => value,
   createEmptyValue: () => null,
@@ -42,7 +42,7 @@ export const Shortcut = record({
   originalIconUrl: withFallbackKey("iconUrl", withDefault(text, "")),
   color: colorField,
   originalColor: withFallbackKey("color", colorField),
-  iconColor: optionalColor,
+  iconColor: optionalColorField,
   /** Whether the user created the shortcut; null if the stored entry doesn't tell. */
   isCustom: nullable(bool),
   addPlayerId: withDefault(bool, false),
@@ -52,9 +52,9 @@ export const Shortcut = record({
 export type Shortcut = RecordOf<typeof Shortcut>;
 
 /** The properties of a shortcut that the user can edit. */
-export type ShortcutLook = Pick<Shortcut, "name" | "url" | "iconUrl" | "color" | "iconColor">;
+export type EditableShortcutFields = Pick<Shortcut, "name" | "url" | "iconUrl" | "color" | "iconColor">;
 
-export const createCustomShortcut = (properties: ShortcutLook): Shortcut => ({
+export const createCustomShortcut = (properties: EditableShortcutFields): Shortcut => ({
   ...Shortcut.createEmpty(),
   ...properties,
   nickname: properties.name,

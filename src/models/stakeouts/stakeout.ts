@@ -8,8 +8,8 @@ const falseByDefault = withDefault(bool, false);
  * update.
  */
 export const Stakeout = record({
-  /** Number of requests sent for this player. A response to an earlier request is ignored. */
-  question: memoryOnly(() => 0),
+  /** Number of the latest request whose response is stored here. Responses to earlier requests are ignored. */
+  requestNumber: memoryOnly(() => 0),
   /** Epoch milliseconds. */
   lastFetch: nullable(int),
   id: withDefault(text, ""),

@@ -1,6 +1,6 @@
 import { int, mapOf, memoryOnly, nullable, type RecordOf, real, record, text } from "../record.ts";
 
-const nullInMemory = memoryOnly((): number | null => null);
+const memoryOnlyNumber = memoryOnly((): number | null => null);
 
 /** The reward that a company pays to its shareholders. */
 const Benefit = record({ frequency: nullable(int), requirement: nullable(int), description: nullable(text) });
@@ -16,11 +16,11 @@ export const StockMarketStock = record({
   benefit: nullable(Benefit),
   /** 1 if the user owns shares, else 0. */
   owned: memoryOnly(() => 0),
-  alertGain: nullInMemory,
-  alertLoss: nullInMemory,
-  gain: nullInMemory,
-  percentageGain: nullInMemory,
-  sharesOwned: nullInMemory,
+  alertGain: memoryOnlyNumber,
+  alertLoss: memoryOnlyNumber,
+  gain: memoryOnlyNumber,
+  percentageGain: memoryOnlyNumber,
+  sharesOwned: memoryOnlyNumber,
 });
 export type StockMarketStock = RecordOf<typeof StockMarketStock>;
 

@@ -3,6 +3,7 @@ import { int, mapOf, mapOrEmptyList, nullable, type RecordOf, real, record } fro
 /** A purchase of shares, with the price per share and the time in epoch seconds. */
 const Transaction = record({ shares: nullable(int), bought_price: nullable(real), time_bought: nullable(int) });
 
+/** The user's shares of one company. */
 export const Stock = record({
   stock_id: nullable(int),
   total_shares: nullable(int),

@@ -19,12 +19,12 @@ export const countries = [
 
 export type CountryName = (typeof countries)[number][0];
 
-const longNames: Record<string, string> = { "United Kingdom": "UK", "United Arab Emirates": "UAE" };
+const shortNameByLongName: Record<string, string> = { "United Kingdom": "UK", "United Arab Emirates": "UAE" };
 
 export const CountryHelper = {
   /** Returns the country with this name. Unknown names give the home city. */
   fromName(name: string | null): CountryName {
-    const shortName = longNames[name ?? ""] ?? name;
+    const shortName = shortNameByLongName[name ?? ""] ?? name;
     return countries.find(([, , display]) => display === shortName)?.[0] ?? "ZENDRA";
   },
   /** Returns the country's code in stock data; null for the home city and unknown names. */

@@ -1,7 +1,7 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { isFailure } from "../../platform/platform_error.ts";
+import { hasErrorKind } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -56,7 +56,7 @@ export class AlertsSettingsState {
     const pushToken = await platform()
       .push.token()
       // Treats a timeout as unknown, because it doesn't mean that the push address is missing.
-      .catch((error) => (isFailure(error, "timeout") ? undefined : null));
+      .catch((error) => (hasErrorKind(error, "timeout") ? undefined : null));
     runInAction(() => {
       this.hasPushAddress = pushToken !== null;
     });

@@ -24,7 +24,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { awardsSortName, awardsSortTypes } from "../../models/awards/awards_sort.ts";
+import { awardsSortTypes, getAwardsSortLabel } from "../../models/awards/awards_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { analytics } from "../../services/analytics.ts";
 import { openLink } from "../../services/open_link.ts";
@@ -177,7 +177,7 @@ const AwardsActions = observer(({ state }: Props) => {
         label="Sort awards"
         caption="Sort"
         actions={awardsSortTypes.map((type) => ({
-          label: awardsSortName(type),
+          label: getAwardsSortLabel(type),
           isChosen: type === sort,
           run: () => sortBy(type),
         }))}

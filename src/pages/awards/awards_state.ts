@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import { type Award, awardFromJson } from "../../models/awards/award.ts";
 import { type AwardsSortType, awardsSortTypes, sortAwards } from "../../models/awards/awards_sort.ts";
 import { platform } from "../../platform/platform.ts";
-import { isFailure } from "../../platform/platform_error.ts";
+import { hasErrorKind } from "../../platform/platform_error.ts";
 import { isOvikConfigured } from "../../providers/targets/ovik_targets.ts";
 import { prefs } from "../../services/prefs.ts";
 import {
@@ -177,7 +177,7 @@ export class AwardsState {
         awardsProvider.setPinnedAwards(data.awards.filter(({ id }) => pinnedIds.includes(id)));
     } catch (error) {
       log(`Awards: ${errorText(error)}`);
-      setError(isFailure(error, "refused") ? "user" : isFailure(error, "notConfigured") ? "off" : "site");
+      setError(hasErrorKind(error, "refused") ? "user" : hasErrorKind(error, "notConfigured") ? "off" : "site");
     }
   }
 

@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
-import { FFScouterFilters, FFScouterTarget, ffScouterTargets } from "../../models/ffscouter/targets.ts";
+import { FFScouterFilters, FFScouterTarget, ffScouterTargetListType } from "../../models/ffscouter/targets.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
@@ -261,7 +261,7 @@ export class FFScouterPageState {
       FFScouterFilters.fromJson(readJsonObject(text)),
     );
     const targets = parseSavedJson(await prefs.getFFScouterTargetsCache(), (text) =>
-      ffScouterTargets.readValue(readJson(text)),
+      ffScouterTargetListType.readValue(readJson(text)),
     );
     runInAction(() => {
       if (filters) this.filters = filters;

@@ -142,12 +142,12 @@ test("sorts bosses by the schedule, and refreshes it at most once a minute while
   scheduleResponse = createSchedule(0, false, "tea");
   hospitalUntilByBossId[4] = nowSeconds + 9_000;
   expect(await countRequests(1)).toBe(1);
-  expect(pageState.activeSchedule).toMatchObject({ isOngoing: false, reason: "tea" });
+  expect(pageState.activeSchedule).toMatchObject({ isOngoing: false, pauseReason: "tea" });
   expect(getReleaseOffsets()).toMatchObject({ 4: 9_000 });
 
   scheduleStatusCode = 502;
   await countRequests(minuteSeconds);
-  expect(pageState.activeSchedule?.reason).toBe("tea");
+  expect(pageState.activeSchedule?.pauseReason).toBe("tea");
   scheduleResponse = null;
   await countRequests(minuteSeconds);
   expect(pageState.activeSchedule).toBeNull();

@@ -110,7 +110,8 @@ const LootActions = observer(({ state }: Props) => {
 const BossList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
   const { activeSchedule, bosses, shownBosses, reminders } = state;
   const isPreviousAttackOrder = useClockValue(
-    (now) => activeSchedule !== null && activeSchedule.next === 0 && !hasRangersAttackStarted(activeSchedule, now),
+    (now) =>
+      activeSchedule !== null && activeSchedule.nextAttackAt === 0 && !hasRangersAttackStarted(activeSchedule, now),
   );
   return (
     <>

@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import type { LootModel, LootSchedule } from "../../models/loot/loot_model.ts";
 import { LootRangers } from "../../models/loot/loot_rangers_model.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { isFailure } from "../../platform/platform_error.ts";
+import { hasErrorKind } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { FirebaseRtdbHelper } from "../../providers/cloud/firebase_rtdb_helper.ts";
@@ -30,16 +30,16 @@ const maxReleaseDifferenceSeconds = 60;
  * Returns whether the Loot Rangers' attack has started. Its planned time counts, even if the service hasn't reported
  * the start yet.
  */
-export const hasRangersAttackStarted = ({ next, isOngoing }: LootSchedule, now: number) =>
+export const hasRangersAttackStarted = ({ nextAttackAt: next, isOngoing }: LootSchedule, now: number) =>
   isOngoing || (next > 0 && next <= now);
 
 function parseSchedule(responseText: string): LootSchedule {
   const { time, npcs, order } = LootRangers.fromJson(readJsonObject(responseText));
   const nextAttackAt = (time.clear ?? 0) * 1000;
   return {
-    next: nextAttackAt,
+    nextAttackAt,
     isOngoing: nextAttackAt === 0 && time.attack,
-    reason: time.reason ?? "",
+    pauseReason: time.reason ?? "",
     npcs: order.flatMap((number) => {
       const npc = npcs.get(String(number));
       return npc?.clear ? [{ id: String(number), name: npc.name ?? "" }] : [];
@@ -119,7 +119,7 @@ export class LootPageState {
    */
   async refreshScheduleIfDue() {
     const previousSchedule = this.schedule;
-    const isAttackAhead = previousSchedule !== null && previousSchedule.next > clock.now();
+    const isAttackAhead = previousSchedule !== null && previousSchedule.nextAttackAt > clock.now();
     if (
       !this._areLootRangersActive ||
       isAttackAhead ||
@@ -172,7 +172,7 @@ export class LootPageState {
     } catch (error) {
       logToUser(`Error loading @fetchDatabase: ${errorText(error)}`);
       runInAction(() => {
-        this.loadError = isFailure(error, "notConfigured") ? "off" : "the database can't be read";
+        this.loadError = hasErrorKind(error, "notConfigured") ? "off" : "the database can't be read";
       });
     }
   }

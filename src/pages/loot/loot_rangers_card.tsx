@@ -20,7 +20,7 @@ const minuteMs = 60_000;
 function startRangersAttack(schedule: LootSchedule) {
   const attackNote = hasRangersAttackStarted(schedule, clock.now())
     ? "The attack is under way!"
-    : `Attacks due to commence ${formatEventTime(schedule.next)}!`;
+    : `Attacks due to commence ${formatEventTime(schedule.nextAttackAt)}!`;
   const [ids, names] = [schedule.npcs.map(({ id }) => id), schedule.npcs.map(({ name }) => name)];
   unawaited(startJointAttack({ ids, names, note: attackNote }), "loot attack");
 }
@@ -34,8 +34,8 @@ interface Props {
 export const LootRangersCard = observer(({ schedule, state }: Props) => {
   const isAttackRunning = useClockValue((now) => hasRangersAttackStarted(schedule, now));
   // Highlights the attack button one to two minutes before the attack.
-  const isAttackNear = useClockValue((now) => Math.floor((schedule.next - now) / minuteMs) === 1);
-  const hasNextAttack = schedule.next > 0 || isAttackRunning;
+  const isAttackNear = useClockValue((now) => Math.floor((schedule.nextAttackAt - now) / minuteMs) === 1);
+  const hasNextAttack = schedule.nextAttackAt > 0 || isAttackRunning;
   return (
     <Card
       title="Loot Rangers"
@@ -55,12 +55,12 @@ export const LootRangersCard = observer(({ schedule, state }: Props) => {
             <p className="lt-next k-red">ATTACK ONGOING NOW</p>
           ) : hasNextAttack ? (
             <p className="lt-next">
-              Next attack <EventTime moment={schedule.next} />
+              Next attack <EventTime moment={schedule.nextAttackAt} />
             </p>
           ) : (
             <>
               <p className="lt-next k-orange">Next attack not set!</p>
-              {schedule.reason && <p className="k-orange">Looting will resume after {schedule.reason}</p>}
+              {schedule.pauseReason && <p className="k-orange">Looting will resume after {schedule.pauseReason}</p>}
             </>
           )}
           {hasNextAttack && <p className="k-quiet">Order: {schedule.npcs.map(({ name }) => name).join(", ")}</p>}

@@ -32,7 +32,7 @@ const commonReminderContent = {
   shortName: "L",
 } satisfies Partial<ReminderContent>;
 
-function getAttackReminderContent({ next, npcs }: LootSchedule): ReminderContent {
+function getAttackReminderContent({ nextAttackAt: next, npcs }: LootSchedule): ReminderContent {
   const attackTimeText = createTimeFormatter(next).formatHour;
   const bossNames = npcs.map(({ name }) => name);
   return {
@@ -70,7 +70,8 @@ export function createLootReminders(lootData: LootDataSource): Reminders {
    * is no such event.
    */
   function getEventTime(subject: number): number | null | undefined {
-    if (subject === rangersAttackReminderId) return lootData.schedule ? lootData.schedule.next || null : undefined;
+    if (subject === rangersAttackReminderId)
+      return lootData.schedule ? lootData.schedule.nextAttackAt || null : undefined;
     const { id, level } = parseLevelReminderId(subject);
     const boss = lootData.getBoss(id);
     return boss && getLevelStart(boss.hospout, level);

@@ -112,7 +112,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
   }
 
   private _onEvent(event: WebViewEvent) {
-    if (event.is === "title") this._documentTitle = parsePageTitle({ title: event.title }).shown;
+    if (event.is === "title") this._documentTitle = parsePageTitle({ title: event.title }).displayedTitle;
     if (event.is === "loadStart") this.profileCheck.refreshProfile();
     const isLoadEvent = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
     if (isLoadEvent && this.hidesChat) unawaited(this.runScript(hideChatsScript), "chat");

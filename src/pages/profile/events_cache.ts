@@ -9,7 +9,7 @@ import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 /** Maximum number of events that the dashboard shows and that the game sends per request. */
 const maxSavedEvents = 100;
 
-const sortNewestFirst = (events: Event[]) =>
+const sortAndLimitEvents = (events: Event[]) =>
   events.toSorted((a, b) => (b.timestamp ?? 0) - (a.timestamp ?? 0)).slice(0, maxSavedEvents);
 
 /** Loads the events that the app saved last time. Skips unreadable ones. */
@@ -37,10 +37,10 @@ export async function fetchNewEvents(knownEvents: Event[]): Promise<Event[] | Ap
     newEvents.length >= maxSavedEvents
       ? []
       : knownEvents.filter(({ timestamp }) => newestTimestamp !== null && (timestamp ?? 0) < newestTimestamp);
-  const mergedEvents = sortNewestFirst([...newEvents, ...olderEvents]);
+  const mergedEvents = sortAndLimitEvents([...newEvents, ...olderEvents]);
   if (
     mergedEvents.length === knownEvents.length &&
-    mergedEvents.every((event, place) => isSameEvent(event, knownEvents[place]!))
+    mergedEvents.every((event, index) => isSameEvent(event, knownEvents[index]!))
   )
     return knownEvents;
   await prefs.setEventsSave(mergedEvents.map((event) => writeJson(Event.toJson(event))));

@@ -26,7 +26,7 @@ const gamePages = [
 ] as const;
 
 /** Menu in the app bar with the game's most used pages. */
-export function GamePagesMenu({ launch }: { launch: ProfilePageState["launchBrowser"] }) {
+export function GamePagesMenu({ launch: launchBrowser }: { launch: ProfilePageState["launchBrowser"] }) {
   const [menuAnchor, setMenuAnchor] = useState<HTMLElement | null>(null);
   const closeMenu = () => setMenuAnchor(null);
   return (
@@ -50,7 +50,7 @@ export function GamePagesMenu({ launch }: { launch: ProfilePageState["launchBrow
             icon={icon}
             onOpen={(shortTap) => {
               closeMenu();
-              launch({ url: gameUrl(path), shortTap });
+              launchBrowser({ url: gameUrl(path), shortTap });
             }}
           />
         ))}

@@ -9,7 +9,7 @@ import { createCrimeStatusFromFaction, estimateCrimeFromEvents, fetchUserCrime }
 
 const now = 1_700_000_000;
 const createCrimeList = (secondsUntilReady: number, memberStates: string[], initiated = 0) => {
-  const participants = memberStates.map((state, place) => ({ [place + 1]: { state } }));
+  const participants = memberStates.map((state, memberIndex) => ({ [memberIndex + 1]: { state } }));
   const crimes = { 8: { crime_name: "Heist", initiated, time_ready: now + secondsUntilReady, participants } };
   return FactionCrimesModel.fromJson(readJsonObject(JSON.stringify({ crimes }))).crimes!.values();
 };
@@ -33,7 +33,7 @@ test.each([
   expect(estimateCrimeFromEvents(texts.map((event) => ({ event, timestamp: now })))).toEqual(expectedEstimate);
 });
 
-/** Mocks the dashboard's state for a faction member. `ask` repeats the request that the dashboard sends each minute. */
+/** Mocks the dashboard's state for a faction member. `fetchCrime` repeats the request that the dashboard sends each minute. */
 async function mockDashboard() {
   const app = await testApp();
   onTestFinished(async () => {
@@ -43,7 +43,8 @@ async function mockDashboard() {
   const page = { profile: { faction: { factionId: 3 } }, events: [] as Event[], formatTime: () => "then" };
   return {
     page,
-    ask: (last: Awaited<ReturnType<typeof fetchUserCrime>> = null) => fetchUserCrime(page as never, last ?? null),
+    fetchCrime: (last: Awaited<ReturnType<typeof fetchUserCrime>> = null) =>
+      fetchUserCrime(page as never, last ?? null),
   };
 }
 const createCrimeResponse = (reply: object | null) => ({
@@ -51,18 +52,18 @@ const createCrimeResponse = (reply: object | null) => ({
 });
 
 test("shows a crime that the player joins after the app's start", async () => {
-  const { ask } = await mockDashboard();
+  const { fetchCrime } = await mockDashboard();
   vi.spyOn(ApiCallsV1, "getFactionCrimes").mockResolvedValue(null);
   const getOrganizedCrime = vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(createCrimeResponse(null));
-  const resultBefore = await ask();
+  const resultBefore = await fetchCrime();
   expect(resultBefore?.organizedCrime).toBeUndefined();
   const joinedCrimeReply = createCrimeResponse({ id: 5 });
   getOrganizedCrime.mockResolvedValue(joinedCrimeReply);
-  expect((await ask(resultBefore))?.organizedCrime).toBe(joinedCrimeReply);
+  expect((await fetchCrime(resultBefore))?.organizedCrime).toBe(joinedCrimeReply);
 });
 
 test("uses events that arrive while the faction's crimes are being fetched", async () => {
-  const { page, ask } = await mockDashboard();
+  const { page, fetchCrime } = await mockDashboard();
   const selectionEvent = { event: "You have been selected by X to take part in a crime in 21 hours", timestamp: now };
   page.events = [selectionEvent];
   vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(
@@ -72,5 +73,5 @@ test("uses events that arrive while the faction's crimes are being fetched", asy
     page.events = [{ event: "You and your team robbed a bank", timestamp: now + 1 }, selectionEvent];
     return null;
   });
-  expect((await ask())?.oldSystemStatus?.ocEventsText).toBe("");
+  expect((await fetchCrime())?.oldSystemStatus?.ocEventsText).toBe("");
 });

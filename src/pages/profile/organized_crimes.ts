@@ -95,9 +95,9 @@ function createCrimeStatusFromEvents(crimeAt: number, now: number, formatTime: F
  * Returns the messages about the player's crime. Remembers its estimated time in the settings, because the player may
  * delete the events.
  */
-async function findOldSystemCrimeStatus(
+async function fetchOldSystemCrimeStatus(
   page: ProfilePageState,
-  lastAdvisory: OldSystemCrimeStatus | undefined,
+  lastStatus: OldSystemCrimeStatus | undefined,
 ): Promise<OldSystemCrimeStatus> {
   const { formatTime } = page;
   const settings = the("SettingsProvider");
@@ -106,18 +106,18 @@ async function findOldSystemCrimeStatus(
   const now = clock.now();
   if (!isSamePlayer()) return createEmptyCrimeStatus(now);
   if (crimesResponse && !(crimesResponse instanceof ApiError)) {
-    const factionAdvisory = createCrimeStatusFromFaction(
+    const factionStatus = createCrimeStatusFromFaction(
       crimesResponse.crimes?.values() ?? [],
       the("UserController").playerId,
       now,
       formatTime,
     );
-    if (factionAdvisory) return factionAdvisory;
+    if (factionStatus) return factionStatus;
   }
   // Keeps the last messages from the faction's list during a temporary API error: they are more reliable than an
   // estimate from events.
-  if (crimesResponse instanceof ApiError && !crimesResponse.isAccessDenied && lastAdvisory?.ocNamedStatusText)
-    return lastAdvisory;
+  if (crimesResponse instanceof ApiError && !crimesResponse.isAccessDenied && lastStatus?.ocNamedStatusText)
+    return lastStatus;
   // Reads the events after the request, because newer ones may have arrived during it.
   const crimeInEvents = estimateCrimeFromEvents(page.events);
   const estimatedCrimeAt = crimeInEvents === "over" ? 0 : (crimeInEvents?.due ?? settings.oCrimeLastKnown);
@@ -147,7 +147,7 @@ export const fetchUserCrime: CardQuery<UserCrimeResult> = async (page, lastResul
   if (!settings.oCrimesEnabled || !page.profile?.faction?.factionId) return null;
   const isCrimeSystemKnown = lastResult?.isCrimeSystemKnown || (await settings.checkIfUserIsOnOCv2());
   if (!settings.playerInOCv2)
-    return { oldSystemStatus: await findOldSystemCrimeStatus(page, lastResult?.oldSystemStatus), isCrimeSystemKnown };
+    return { oldSystemStatus: await fetchOldSystemCrimeStatus(page, lastResult?.oldSystemStatus), isCrimeSystemKnown };
   const organizedCrime = await ApiCallsV2.getUserOC2Crime_v2();
   return organizedCrime ? { organizedCrime, isCrimeSystemKnown } : undefined;
 };

@@ -55,7 +55,7 @@ const ProfilePage = observer(() => <Dashboard key={the("UserController").playerI
 const Dashboard = observer(() => {
   const [page] = useState(() => new ProfilePageState(cardNames));
   const scrollContainerRef = useRef<HTMLDivElement>(null);
-  usePageLifecycle(page);
+  useDashboardRefreshes(page);
   const { canShowCards, hasValidData, launchBrowser } = page;
   const { hideProfileFab } = the("SettingsProvider");
   const isVisible = useIsPageVisible("profile");
@@ -82,7 +82,7 @@ const Dashboard = observer(() => {
               caption="Options"
               onTap={() =>
                 unawaited(
-                  page.openProfileOptions(page.getQueryResult(fetchStatsHistory)?.chart ?? null),
+                  page.openProfileOptions(page.getCardQueryResult(fetchStatsHistory)?.chart ?? null),
                   "profile options",
                 )
               }
@@ -99,7 +99,7 @@ const Dashboard = observer(() => {
 });
 
 /** Starts and stops the dashboard's refreshes: it requests data from the game only while it is visible. */
-function usePageLifecycle(page: ProfilePageState) {
+function useDashboardRefreshes(page: ProfilePageState) {
   const isInFront = the("DrawerPageState").currentSection === "profile";
   const wasInFront = useRef(true);
   const { hasValidData } = page;

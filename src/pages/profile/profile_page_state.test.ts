@@ -21,13 +21,13 @@ import { notificationsFeature } from "../../widgets/notifications/register.ts";
 import { cardNames } from "./cards/cards.ts";
 import { fetchUserCrime } from "./organized_crimes.ts";
 import { addMissingCards, ProfilePageState } from "./profile_page_state.ts";
-import { downloadStatsChart } from "./stats_chart_download.ts";
+import { getStatsHistory } from "./stats_chart_download.ts";
 
 let stateFolder: string;
 let localGame: SandboxInfo;
 let platform: TestPlatform;
 let page: ProfilePageState;
-let startAt: number;
+let testStartAt: number;
 let requestedUrls: string[];
 let pendingRequests: number;
 let toasts: string[];
@@ -60,8 +60,8 @@ beforeEach(async () => {
   stateFolder = mkdtempSync(join(tmpdir(), "kuvo-dashboard-"));
   localGame = await startSandbox({ stateFolder });
   platform = await createTestPlatform({ localGame });
-  startAt = Math.floor(Date.now() / 1000) * 1000;
-  clock.stopAt(startAt);
+  testStartAt = Math.floor(Date.now() / 1000) * 1000;
+  clock.stopAt(testStartAt);
   requestedUrls = [];
   pendingRequests = 0;
   mockResponse = undefined;
@@ -99,7 +99,7 @@ const controlGame = (path: string, requestBody: object) =>
   });
 
 const countRequests = (part: string) => requestedUrls.filter((url) => url.includes(part)).length;
-const profileSelections = "cooldowns,notifications";
+const profileRequestUrlPart = "cooldowns,notifications";
 
 async function openPage() {
   page.initState();
@@ -129,12 +129,12 @@ test("refreshes the profile every 20 s and the rest every 60 s, but not while an
   ]);
   expect(statusController.statusModel?.moneyOnhand).toBe(page.profile?.moneyOnhand);
   const [profileCount, eventsCount, miscCount] = [
-    countRequests(profileSelections),
+    countRequests(profileRequestUrlPart),
     countRequests("selections=events"),
     countRequests("workstats"),
   ];
   const countNewRequests = () => [
-    countRequests(profileSelections) - profileCount,
+    countRequests(profileRequestUrlPart) - profileCount,
     countRequests("selections=events") - eventsCount,
     countRequests("workstats") - miscCount,
   ];
@@ -182,12 +182,13 @@ test("refreshes immediately on a pull, unless a request is running or the slow d
   await openPage();
   await waitUntilIdle();
   const countAllRequests = () => [
-    countRequests(profileSelections),
+    countRequests(profileRequestUrlPart),
     countRequests("selections=events"),
     countRequests("workstats"),
   ];
   const requestCountsBefore = countAllRequests();
-  const countNewRequests = () => countAllRequests().map((asked, place) => asked - requestCountsBefore[place]!);
+  const countNewRequests = () =>
+    countAllRequests().map((requestCount, index) => requestCount - requestCountsBefore[index]!);
   for (let n = 0; n < 3; n++) page.refreshNow();
   await vi.waitFor(() => expect(countNewRequests()).toEqual([1, 1, 0]));
   await waitUntilIdle();
@@ -214,20 +215,20 @@ test("keeps the old data for eight failures, shows the error after the ninth, an
 test("applies changed profile options immediately", async () => {
   await openPage();
   const cardQuery = vi.fn(async () => 1);
-  page.getQueryResult(cardQuery);
+  page.getCardQueryResult(cardQuery);
   await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledOnce());
   await waitUntilIdle();
   const settings = the("SettingsProvider");
-  const profileRequestCount = countRequests(profileSelections);
+  const profileRequestCount = countRequests(profileRequestUrlPart);
   page.toggleCard("isEventsCardOpen");
   settings.expandNetworth = true;
   expect([page.isEventsCardOpen, page.isNetworthCardOpen]).toEqual([true, true]);
   settings.messagesShowNumber = 50;
   settings.changeOCrimesEnabled(false);
   await vi.waitFor(() =>
-    expect([countRequests(profileSelections), cardQuery.mock.calls.length]).toEqual([profileRequestCount + 1, 2]),
+    expect([countRequests(profileRequestUrlPart), cardQuery.mock.calls.length]).toEqual([profileRequestCount + 1, 2]),
   );
-  expect(requestedUrls.findLast((url) => url.includes(profileSelections))).toContain("limit=50");
+  expect(requestedUrls.findLast((url) => url.includes(profileRequestUrlPart))).toContain("limit=50");
 });
 
 test("offers a reminder for the ranked war as soon as its setting is switched on", async () => {
@@ -250,23 +251,23 @@ test("runs a card's query once the card is shown, and keeps the newest result", 
       respondToQuery.push((answer) => done(answer && `${lastResult} ${answer}`)),
     );
   });
-  expect([page.getQueryResult(cardQuery), page.getQueryResult(cardQuery)]).toEqual([null, null]);
+  expect([page.getCardQueryResult(cardQuery), page.getCardQueryResult(cardQuery)]).toEqual([null, null]);
   await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledTimes(1));
   respondToQuery[0]!("first");
-  await vi.waitFor(() => expect(page.getQueryResult(cardQuery)).toBe("null first"));
+  await vi.waitFor(() => expect(page.getCardQueryResult(cardQuery)).toBe("null first"));
   await waitUntilIdle();
   advanceClock(60);
   await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledTimes(2));
-  const rerun = page.runQuery(cardQuery, { ignoreLastResult: true });
+  const rerun = page.runCardQuery(cardQuery, { ignoreLastResult: true });
   respondToQuery[2]!("third");
   await rerun;
   respondToQuery[1]!("second");
   await waitUntilIdle();
-  expect(page.getQueryResult(cardQuery)).toBe("null third");
-  const failedRun = page.runQuery(cardQuery);
+  expect(page.getCardQueryResult(cardQuery)).toBe("null third");
+  const failedRun = page.runCardQuery(cardQuery);
   respondToQuery[3]!();
   await failedRun;
-  expect(page.getQueryResult(cardQuery)).toBe("null third");
+  expect(page.getCardQueryResult(cardQuery)).toBe("null third");
 });
 
 test("ignores an older response that arrives late, and any response after the page is disposed", async () => {
@@ -274,7 +275,7 @@ test("ignores an older response that arrives late, and any response after the pa
   const heldResponses: (() => void)[] = [];
   const profileBefore = page.profile;
   mockResponse = (url) => {
-    if (!url.includes(profileSelections)) return undefined;
+    if (!url.includes(profileRequestUrlPart)) return undefined;
     return new Promise((done) => heldResponses.push(() => done(createResponse('{"name":"Ghost","server_time":1}'))));
   };
   const slowFetch = page.fetchApi();
@@ -286,7 +287,7 @@ test("ignores an older response that arrives late, and any response after the pa
   expect(page.profile).toMatchObject({ name: profileBefore?.name });
 
   mockResponse = (url) =>
-    url.includes(profileSelections)
+    url.includes(profileRequestUrlPart)
       ? new Promise((done) => heldResponses.push(() => done(createResponse('{"name":"Ghost"}'))))
       : undefined;
   const lateFetch = page.fetchApi();
@@ -315,7 +316,7 @@ const getPlannedNotifications = async () =>
   (await platform.notifications.pending()).map(({ purpose, id, at, payload }) => [
     purpose,
     id,
-    (at - startAt) / 1000,
+    (at - testStartAt) / 1000,
     payload,
   ]);
 
@@ -323,9 +324,9 @@ test("sets a reminder, follows its event's time, and cancels it by tap or when t
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await openPage();
   await statusController.alerts.toggleAlert("hospital");
-  const of = (seconds: number) => [[userSetAlertPurpose, 107, seconds, "hospital"]];
+  const createHospitalNotification = (seconds: number) => [[userSetAlertPurpose, 107, seconds, "hospital"]];
   // Notifications for the hospital come 40 s before the release.
-  expect(await getPlannedNotifications()).toEqual(of(2960));
+  expect(await getPlannedNotifications()).toEqual(createHospitalNotification(2960));
   expect(statusController.alerts.isAlertSet("hospital")).toBe(true);
   await vi.waitFor(() => expect(toasts.at(-1)).toMatch(/^Hospital notification set for /));
 
@@ -334,9 +335,9 @@ test("sets a reminder, follows its event's time, and cancels it by tap or when t
     await page.fetchApi();
   };
   await setHospitalSeconds(2880);
-  expect(await getPlannedNotifications()).toEqual(of(2960));
+  expect(await getPlannedNotifications()).toEqual(createHospitalNotification(2960));
   await setHospitalSeconds(2879);
-  expect(await getPlannedNotifications()).toEqual(of(2839));
+  expect(await getPlannedNotifications()).toEqual(createHospitalNotification(2839));
   await statusController.alerts.toggleAlert("hospital");
   expect([await getPlannedNotifications(), toasts.at(-1)]).toEqual([[], "Hospital notification cancelled!"]);
 
@@ -344,7 +345,7 @@ test("sets a reminder, follows its event's time, and cancels it by tap or when t
   for (const seconds of [2879, 100]) {
     await setHospitalSeconds(seconds);
     await statusController.alerts.toggleAlert("hospital");
-    expect(await getPlannedNotifications()).toEqual(of(seconds - 40));
+    expect(await getPlannedNotifications()).toEqual(createHospitalNotification(seconds - 40));
     await setHospitalSeconds(0);
     expect(await getPlannedNotifications()).toEqual([]);
   }
@@ -370,7 +371,7 @@ test("updates reminders from status data that other parts of the app fetch while
 test("keeps reminders, name and faction when a response lacks the data", async () => {
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await openPage();
-  const { profile, misc, virus, rankedWar } = page;
+  const { profile, miscProfile, virus, rankedWar } = page;
   const { factionId } = the("UserController");
   const reminderEvents = ["hospital", "education", "virus", "rankedWar"] as const;
   for (const event of reminderEvents) await statusController.alerts.toggleAlert(event);
@@ -383,7 +384,12 @@ test("keeps reminders, name and faction when a response lacks the data", async (
     await statusController.alerts.reminders.syncWithEvents();
   }
   expect(await getPlannedNotifications()).toEqual(notificationsBefore);
-  expect([page.profile, page.misc, page.virus, page.rankedWar]).toEqual([profile, misc, virus, rankedWar]);
+  expect([page.profile, page.miscProfile, page.virus, page.rankedWar]).toEqual([
+    profile,
+    miscProfile,
+    virus,
+    rankedWar,
+  ]);
   expect(the("UserController").factionId).toBe(factionId);
 });
 
@@ -429,7 +435,7 @@ test("sets alarms and timers as reminders, but none whose time is already over",
   await statusController.alerts.toggleAlert("hospital");
   await statusController.alerts.toggleAlert("drugs");
   const getPlannedAlarms = async () =>
-    (await platform.alarms.pending()).map(({ kind, at, message }) => [kind, (at - startAt) / 1000, message]).sort();
+    (await platform.alarms.pending()).map(({ kind, at, message }) => [kind, (at - testStartAt) / 1000, message]).sort();
   const drugCooldown = page.profile?.cooldowns?.drug ?? 0;
   expect(await getPlannedAlarms()).toEqual([
     ["alarm", 2940, "ZENDRA KUVO Hospital"],
@@ -461,7 +467,7 @@ test("applies changed notification options to reminders that are already set", a
       ...(await notifications.pending()).map(({ payload, at }) => [payload, "notification", at]),
       ...(await alarms.pending()).map(({ id, kind, at }) => [id, kind, at]),
     ];
-    return reminders.map(([name, kind, at]) => `${name} ${kind} ${(Number(at) - startAt) / 1000}`).sort();
+    return reminders.map(([name, kind, at]) => `${name} ${kind} ${(Number(at) - testStartAt) / 1000}`).sort();
   };
   expect(await getAllReminders()).toEqual([
     "hospital notification 2960",
@@ -540,7 +546,9 @@ test("removes a player's data and reminders when another player signs in", async
     await vi.waitFor(() => expect([page.profile?.name, page.events.length > 0]).toEqual([name, true]));
   };
   await signInAs("PietNovice");
-  expect(page.events.filter(({ event }) => formerEvents.some((one) => one.event === event))).toEqual([]);
+  expect(page.events.filter(({ event }) => formerEvents.some((formerEvent) => formerEvent.event === event))).toEqual(
+    [],
+  );
   await vi.waitFor(async () =>
     expect([await getPlannedNotifications(), await platform.alarms.pending()]).toEqual([[], []]),
   );
@@ -548,7 +556,7 @@ test("removes a player's data and reminders when another player signs in", async
   the("SettingsProvider").playerInOCv2 = true;
   await signInAs("TobiasFenn");
   await vi.waitFor(() =>
-    expect(page.getQueryResult(fetchUserCrime)?.oldSystemStatus?.ocNamedStatusText).toContain("OC will be ready"),
+    expect(page.getCardQueryResult(fetchUserCrime)?.oldSystemStatus?.ocNamedStatusText).toContain("OC will be ready"),
   );
 });
 
@@ -561,12 +569,12 @@ test("doesn't save a late response for a different player", async () => {
   };
   const sendHeldResponses: (() => void)[] = [];
   mockResponse = (url) => {
-    const urlPart = Object.keys(responseBodies).find((one) => url.includes(one));
+    const urlPart = Object.keys(responseBodies).find((part) => url.includes(part));
     return urlPart
       ? new Promise((done) => sendHeldResponses.push(() => done(createResponse(responseBodies[urlPart]!))))
       : undefined;
   };
-  const lateRequests = [page.getEvents(), downloadStatsChart()];
+  const lateRequests = [page.getEvents(), getStatsHistory()];
   await vi.waitFor(() => expect(sendHeldResponses).toHaveLength(2));
   the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 2 });
   for (const sendResponse of sendHeldResponses) sendResponse();

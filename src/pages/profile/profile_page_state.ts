@@ -18,8 +18,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 import { fetchNewEvents, loadSavedEvents } from "./events_cache.ts";
 
-const profileIntervalSeconds = 20;
-const miscIntervalSeconds = 60;
+const profileRefreshIntervalSeconds = 20;
+const miscRefreshIntervalSeconds = 60;
 /** Number of successive failures after which the dashboard shows an error instead of the old data. */
 const maxToleratedFailures = 8;
 /** Maximum age of events and slowly changing data before they count as stale. */
@@ -58,7 +58,8 @@ export class ProfilePageState {
   eventsFetchedAt = 0;
   /** Why the events are missing or stale. */
   eventsError: ApiError | null = null;
-  misc: OwnProfileMisc | null = null;
+  /** Slowly changing profile data, e.g. money, education, job points and properties. */
+  miscProfile: OwnProfileMisc | null = null;
   isMiscLoaded = false;
   /** When `miscProfile` was last fetched, in epoch milliseconds. */
   miscFetchedAt = 0;
@@ -101,10 +102,10 @@ export class ProfilePageState {
   private _runningEventsRefresh: Promise<void> | null = null;
   private readonly _cardNames: readonly string[];
   private readonly _initialQueryPromises: Promise<void>[] = [];
-  private readonly _queryRunCounts = new Map<CardQuery<unknown>, number>();
-  private readonly _queryResults = observable.map<CardQuery<unknown>, unknown>([], { deep: false });
+  private readonly _cardQueryRunCounts = new Map<CardQuery<unknown>, number>();
+  private readonly _cardQueryResults = observable.map<CardQuery<unknown>, unknown>([], { deep: false });
   private _stopRefreshTimer: (() => void) | undefined;
-  private _stopReactions: (() => void)[] = [];
+  private _reactionDisposers: (() => void)[] = [];
 
   /** `cardNames`: names of all cards in their default order. */
   constructor(cardNames: readonly string[] = []) {
@@ -114,7 +115,7 @@ export class ProfilePageState {
       chainModel: observableRef,
       events: observableRef,
       eventsError: observableRef,
-      misc: observableRef,
+      miscProfile: observableRef,
       miscError: observableRef,
       virus: observableRef,
       rankedWar: observableRef,
@@ -134,11 +135,11 @@ export class ProfilePageState {
       _runningEventsRefresh: false,
       _cardNames: false,
       _initialQueryPromises: false,
-      _queryRunCounts: false,
-      _queryResults: false,
-      getQueryResult: false,
+      _cardQueryRunCounts: false,
+      _cardQueryResults: false,
+      getCardQueryResult: false,
       _stopRefreshTimer: false,
-      _stopReactions: false,
+      _reactionDisposers: false,
     } as const;
     makeAutoObservable<this, keyof typeof unobservedFields>(
       this,
@@ -156,7 +157,7 @@ export class ProfilePageState {
     unawaited(this._loadInitialData(), "dashboard");
     this.resetApiTimer();
     const settings = the("SettingsProvider");
-    this._stopReactions = [
+    this._reactionDisposers = [
       reaction(
         () => find("WebViewProvider")?.browserShowInForeground ?? false,
         (isBrowserInFront) => {
@@ -185,13 +186,13 @@ export class ProfilePageState {
   }
 
   private _rerunCardQueries() {
-    for (const query of this._queryRunCounts.keys())
-      unawaited(this.runQuery(query, { ignoreLastResult: true }), "dashboard");
+    for (const query of this._cardQueryRunCounts.keys())
+      unawaited(this.runCardQuery(query, { ignoreLastResult: true }), "dashboard");
   }
 
   dispose() {
     this._isPageMounted = false;
-    for (const stopReaction of this._stopReactions) stopReaction();
+    for (const stopReaction of this._reactionDisposers) stopReaction();
     this.pauseRefreshes();
   }
 
@@ -199,7 +200,7 @@ export class ProfilePageState {
   pauseRefreshes() {
     this._stopRefreshTimer?.();
     this._stopRefreshTimer = undefined;
-    setPlayerStatusUpdater("provider");
+    setPlayerStatusSource("provider");
   }
 
   private async _loadInitialData() {
@@ -217,7 +218,7 @@ export class ProfilePageState {
   refreshNow() {
     // Requests the profile unless a request is already pending, whose data will be new enough.
     if (this._pendingRequestCount === 0) this._lastProfileFetchAt = 0;
-    if (clock.getElapsedMs(this._lastMiscFetchAt) >= profileIntervalSeconds * 1000) this._lastMiscFetchAt = 0;
+    if (clock.getElapsedMs(this._lastMiscFetchAt) >= profileRefreshIntervalSeconds * 1000) this._lastMiscFetchAt = 0;
     this.resetApiTimer({ initCall: true });
   }
 
@@ -235,18 +236,18 @@ export class ProfilePageState {
   private _refreshDueData() {
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground && !browser.webViewSplitActive) {
-      setPlayerStatusUpdater("provider");
+      setPlayerStatusSource("provider");
       return;
     }
     const now = clock.now();
     const isFetchDue = (lastFetchAt: number, intervalSeconds: number) =>
       Math.abs(now - lastFetchAt) >= intervalSeconds * 1000;
-    if (isFetchDue(this._lastProfileFetchAt, profileIntervalSeconds)) {
+    if (isFetchDue(this._lastProfileFetchAt, profileRefreshIntervalSeconds)) {
       this._lastProfileFetchAt = now;
       unawaited(this.fetchApi(), "dashboard");
       unawaited(this.getEvents(), "events");
     }
-    if (isFetchDue(this._lastMiscFetchAt, miscIntervalSeconds)) {
+    if (isFetchDue(this._lastMiscFetchAt, miscRefreshIntervalSeconds)) {
       this._lastMiscFetchAt = now;
       unawaited(this._refreshMisc(), "dashboard");
     }
@@ -271,7 +272,7 @@ export class ProfilePageState {
     if (!this._isPageMounted || requestNumber < this._lastAppliedRequestNumber) return;
     this._lastAppliedRequestNumber = requestNumber;
     if (profileResponse instanceof ApiError) {
-      this._handleFailure(profileResponse);
+      this._handleProfileError(profileResponse);
       return;
     }
     this._failureCount = 0;
@@ -292,7 +293,7 @@ export class ProfilePageState {
     await providersUpdate;
   }
 
-  private _handleFailure(error: ApiError) {
+  private _handleProfileError(error: ApiError) {
     if (this.hasValidData && this._failureCount < maxToleratedFailures) {
       // Reports a failure only if the previous request failed too.
       if (++this._failureCount > 1) this._updateFields({ staleDataError: error });
@@ -339,7 +340,7 @@ export class ProfilePageState {
     userController.factionId = profile.faction?.factionId ?? 0;
     userController.companyId = profile.job?.companyId ?? 0;
     if (!this._stopRefreshTimer) return;
-    setPlayerStatusUpdater("profile");
+    setPlayerStatusSource("profile");
     const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
     const raceIcons = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
     const externalStatusModel: BarsStatusCooldownsModel = {
@@ -378,7 +379,7 @@ export class ProfilePageState {
     this._runningMiscRefresh ??= Promise.allSettled([
       this.getMiscCardInfo(),
       this.getRankedWars(),
-      ...[...this._queryRunCounts.keys()].map((query) => this.runQuery(query)),
+      ...[...this._cardQueryRunCounts.keys()].map((query) => this.runCardQuery(query)),
     ]).then((outcomes) => {
       this._runningMiscRefresh = null;
       for (const outcome of outcomes) {
@@ -393,7 +394,7 @@ export class ProfilePageState {
     if (!this._isPageMounted) return;
     const virus = this.isVirusFetched ? this.virus : undefined;
     const rankedWar = this.isRankedWarFetched ? this.rankedWar : undefined;
-    await the("OwnStatusController").setNonStatusEventData({ miscProfile: this.misc, virus, rankedWar });
+    await the("OwnStatusController").setNonStatusEventData({ miscProfile: this.miscProfile, virus, rankedWar });
   }
 
   /** Fetches the data of the Misc card, which changes slowly, and the player's virus. */
@@ -404,7 +405,12 @@ export class ProfilePageState {
     ]);
     if (!this._isPageMounted) return;
     if (!(miscResponse instanceof ApiError))
-      this._updateFields({ misc: miscResponse, isMiscLoaded: true, miscFetchedAt: clock.now(), miscError: null });
+      this._updateFields({
+        miscProfile: miscResponse,
+        isMiscLoaded: true,
+        miscFetchedAt: clock.now(),
+        miscError: null,
+      });
     else if (clock.getElapsedMs(this.miscFetchedAt) > maxFreshAgeMs) this._updateFields({ miscError: miscResponse });
     if (!(virusResponse instanceof ApiError)) this._updateFields({ virus: virusResponse, isVirusFetched: true });
   }
@@ -427,28 +433,28 @@ export class ProfilePageState {
    * Returns the last result of a card's query, or null. The first call registers the query, which then runs once a
    * minute.
    */
-  getQueryResult<T>(query: CardQuery<T>): T | null {
+  getCardQueryResult<T>(query: CardQuery<T>): T | null {
     const key = query as CardQuery<unknown>;
-    if (!this._queryRunCounts.has(key)) {
-      this._queryRunCounts.set(key, 0);
+    if (!this._cardQueryRunCounts.has(key)) {
+      this._cardQueryRunCounts.set(key, 0);
       // Starts the query after rendering, because it changes observable state.
-      const firstRun = Promise.resolve().then(() => this.runQuery(query));
+      const firstRun = Promise.resolve().then(() => this.runCardQuery(query));
       unawaited(firstRun, "dashboard");
       if (!this.canShowCards) this._initialQueryPromises.push(firstRun);
     }
-    return (this._queryResults.get(key) as T | undefined) ?? null;
+    return (this._cardQueryResults.get(key) as T | undefined) ?? null;
   }
 
   /** Runs a card's query now. `ignoreLastResult`: without passing on the last result. */
-  async runQuery<T>(query: CardQuery<T>, { ignoreLastResult = false } = {}) {
+  async runCardQuery<T>(query: CardQuery<T>, { ignoreLastResult = false } = {}) {
     if (!this._isPageMounted || !this.profile) return;
     const key = query as CardQuery<unknown>;
-    const runNumber = (this._queryRunCounts.get(key) ?? 0) + 1;
-    this._queryRunCounts.set(key, runNumber);
-    const result = await query(this, ignoreLastResult ? null : this.getQueryResult(query));
+    const runNumber = (this._cardQueryRunCounts.get(key) ?? 0) + 1;
+    this._cardQueryRunCounts.set(key, runNumber);
+    const result = await query(this, ignoreLastResult ? null : this.getCardQueryResult(query));
     // Ignores a result that arrives after that of a newer run.
-    if (result === undefined || !this._isPageMounted || this._queryRunCounts.get(key) !== runNumber) return;
-    runInAction(() => this._queryResults.set(key, result));
+    if (result === undefined || !this._isPageMounted || this._cardQueryRunCounts.get(key) !== runNumber) return;
+    runInAction(() => this._cardQueryResults.set(key, result));
   }
 
   /** Refreshes after 5 and 15 seconds, because the game reports a new flight with a delay. */
@@ -511,7 +517,7 @@ export class ProfilePageState {
  * Sets who updates the player's status: the dashboard ("profile"), or `OwnStatusController` by its own requests
  * ("provider").
  */
-function setPlayerStatusUpdater(statusSource: "provider" | "profile") {
+function setPlayerStatusSource(statusSource: "provider" | "profile") {
   the("OwnStatusController").statusSource = statusSource;
 }
 

@@ -42,7 +42,7 @@ export const isUnknownUserResponse = (status: number, text: string): boolean =>
   status === 404 && text.includes("User not found");
 
 /** Delay before retrying after a temporary server error. Shorter than the delay after a rejected key. */
-const serverErrorDelayMs = 300_000;
+const serverErrorRetryDelayMs = 300_000;
 
 /** An error response from Zendra Stats, with the time until the next attempt. */
 class ZendraStatsError extends Error {
@@ -69,7 +69,7 @@ interface StatsHistoryResult {
  * null if the chart is switched off or Zendra Stats isn't configured. `lastResult`: its error may still delay the next
  * request.
  */
-export async function downloadStatsChart(
+export async function getStatsHistory(
   lastResult: StatsHistoryResult | null = null,
 ): Promise<StatsHistoryResult | null> {
   const settings = the("SettingsProvider");
@@ -85,7 +85,7 @@ export async function downloadStatsChart(
     const text = await requestStatsHistory(key);
     if (!isSamePlayer()) return lastResult;
     const chart = parseStatsChart(text);
-    if (!chart) throw new ZendraStatsError("unreadable reply", serverErrorDelayMs);
+    if (!chart) throw new ZendraStatsError("unreadable reply", serverErrorRetryDelayMs);
     if (!chart.status || chart.data.length === 0)
       throw new ZendraStatsError(formatZendraStatsErrorMessage(chart.message), hourMs);
     await prefs.setZendraStatsChartSave(text);
@@ -105,7 +105,7 @@ export async function downloadStatsChart(
 }
 
 /** Fetches the stats history for the dashboard's cards. */
-export const fetchStatsHistory: CardQuery<StatsHistoryResult> = (_, last) => downloadStatsChart(last);
+export const fetchStatsHistory: CardQuery<StatsHistoryResult> = (_, last) => getStatsHistory(last);
 
 async function requestStatsHistory(key: string): Promise<string> {
   const path = `/api/v1/${encodeURIComponent(key)}/battlestats/graph`;
@@ -115,7 +115,7 @@ async function requestStatsHistory(key: string): Promise<string> {
   if (status !== 200)
     throw new ZendraStatsError(
       formatZendraStatsHttpError(status),
-      [401, 403].includes(status) ? hourMs : serverErrorDelayMs,
+      [401, 403].includes(status) ? hourMs : serverErrorRetryDelayMs,
     );
   return text;
 }

@@ -1,13 +1,13 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
-import { createCustomShortcut, type Shortcut, type ShortcutLook } from "../../models/shortcuts/shortcut.ts";
+import { createCustomShortcut, type EditableShortcutFields, type Shortcut } from "../../models/shortcuts/shortcut.ts";
 import { kuvoIconPath, shortcutIconOptions } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import type { SwipeSide } from "../../widgets/common/use_card_swipe.ts";
 
 const defaultShortcutColor = 0xffff9800;
 
-const newShortcutDefaults: ShortcutLook = {
+const newShortcutDefaults: EditableShortcutFields = {
   name: "",
   url: "",
   iconUrl: kuvoIconPath,
@@ -71,14 +71,14 @@ export class ShortcutsPageState {
   }
 
   /** Initial values of the fields in the open dialog. */
-  get initialDialogValues(): ShortcutLook {
+  get initialDialogValues(): EditableShortcutFields {
     if (this.openedDialog?.is !== "edit") return newShortcutDefaults;
     const { nickname, url, iconUrl, color, iconColor } = this.openedDialog.shortcut;
     const isKnownIcon = shortcutIconOptions.some(({ path }) => path === iconUrl);
     return { name: nickname, url, iconUrl: isKnownIcon ? iconUrl : kuvoIconPath, color, iconColor };
   }
 
-  saveShortcut(shortcutLook: ShortcutLook) {
+  saveShortcut(shortcutLook: EditableShortcutFields) {
     const shortcutsProvider = the("ShortcutsProvider");
     if (this.openedDialog?.is === "edit") shortcutsProvider.editShortcut(this.openedDialog.shortcut, shortcutLook);
     else shortcutsProvider.activateShortcut(createCustomShortcut(shortcutLook));

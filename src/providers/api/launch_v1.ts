@@ -1,6 +1,6 @@
 import { decodeReplyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
-import { isFailure } from "../../platform/platform_error.ts";
+import { hasErrorKind } from "../../platform/platform_error.ts";
 import { analytics } from "../../services/analytics.ts";
 import { JsonObject, type JsonValue, readJson, writeJson } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
@@ -71,7 +71,7 @@ export async function launchApiCall_v1(
     recordError(`Zendra Error Code: ${errorId}`, zendraErrorDetails);
     return new ApiError({ errorId, zendraErrorDetails });
   } catch (error) {
-    if (isFailure(error, "timeout")) {
+    if (hasErrorKind(error, "timeout")) {
       recordError("Zendra Timed Out", "Connection Timed Out");
       return new ApiError({ errorId: 100 });
     }

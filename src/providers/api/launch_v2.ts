@@ -1,4 +1,4 @@
-import { isFailure } from "../../platform/platform_error.ts";
+import { hasErrorKind } from "../../platform/platform_error.ts";
 import { analytics } from "../../services/analytics.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
@@ -54,7 +54,7 @@ function createGameError(errorId: number, gameMessage: string, status: number, r
 
 function createRequestError(error: unknown, status: number | undefined, recordError: ErrorRecorder): ApiError {
   const { text, trace } = getErrorTextAndTrace(error);
-  if (isFailure(error, "timeout")) {
+  if (hasErrorKind(error, "timeout")) {
     log(`ZENDRA API v2 TIMED OUT: ${text}, trace: ${trace}`);
     recordError(`Zendra Timed Out: ${text}`, trace);
     return new ApiError({ errorId: 100 });

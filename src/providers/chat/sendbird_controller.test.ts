@@ -76,7 +76,7 @@ beforeEach(async () => {
   chatController = the("SendbirdController");
   await chatController.register();
   const pushReceiver = new PushReceiver();
-  closePage = app.handleRequest("push", async (push) => {
+  closePage = app.setRequestHandler("push", async (push) => {
     await pushReceiver.handlePush(push);
     return true;
   });
@@ -93,7 +93,7 @@ test("shows a message only once if it arrives during a reload", async () => {
   startBackgroundWork(app.context, app, () => undefined);
   closePage();
   const pushReceiver = new PushReceiver();
-  closePage = app.handleRequest("push", async (push) => {
+  closePage = app.setRequestHandler("push", async (push) => {
     await pushReceiver.handlePush(push);
     // Simulates a page that closes before it confirms the push.
     return false;

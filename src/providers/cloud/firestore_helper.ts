@@ -4,7 +4,7 @@ import { FirebaseUserModel } from "../../models/profile/firebase_user_model.ts";
 import type { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
 import { platform } from "../../platform/platform.ts";
-import { isFailure } from "../../platform/platform_error.ts";
+import { hasErrorKind } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { PrefsDatabase } from "../../services/prefs_database.ts";
 import { onClientLeave } from "../../utils/client_leave.ts";
@@ -237,7 +237,7 @@ export class FirestoreHelper {
       () => null,
       (error) => {
         log(`Alerts: ${errorText(error)}`);
-        return isFailure(error, "notConfigured") ? "off" : "away";
+        return hasErrorKind(error, "notConfigured") ? "off" : "away";
       },
     );
     const localCopy = this._document ?? (await this.loadLocalSnapshot());
@@ -470,7 +470,7 @@ export class FirestoreHelper {
     try {
       await this._writeDocument(fields, writeMode);
     } catch (error) {
-      if (!isFailure(error, "missing") || session !== this._playerSession) throw error;
+      if (!hasErrorKind(error, "missing") || session !== this._playerSession) throw error;
       the("SettingsProvider").updateLastUsed(0);
       await this._uploadPlayer();
       if (session !== this._playerSession) throw error;
@@ -617,7 +617,7 @@ export const switchMethodByAlert = {
 } as const satisfies Partial<Record<keyof FirebaseUserModel, keyof FirestoreHelper>>;
 
 function showChangeRefusedToast(error: unknown) {
-  const text = isFailure(error, "notConfigured")
+  const text = hasErrorKind(error, "notConfigured")
     ? "This can't be changed: the cloud is switched off."
     : "This can't be changed now, please try again later!";
   showToast({ text, color: toastColors.orange, subject: "alerts" });

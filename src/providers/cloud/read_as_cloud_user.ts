@@ -1,5 +1,5 @@
 import { the } from "../../config/registry.ts";
-import { isFailure } from "../../platform/platform_error.ts";
+import { hasErrorKind } from "../../platform/platform_error.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 
 /** Maximum time to wait for the cloud user. A user who only lacks their old alerts may read data by then. */
@@ -13,7 +13,7 @@ export async function readAsCloudUser<T>(readData: () => Promise<T>): Promise<T>
   try {
     return await readData();
   } catch (error) {
-    if (!isFailure(error, "refused")) throw error;
+    if (!hasErrorKind(error, "refused")) throw error;
     await withTimeout(the("AuthRecovery").waitForCloudUser(), maxUserWaitMs, error as Error).catch(() => undefined);
     return await readData();
   }

@@ -8,7 +8,7 @@ import {
 } from "../../models/ffscouter/responses.ts";
 import { type FFScouterFilters, ffScouterTargetsFromJson } from "../../models/ffscouter/targets.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { isFailure } from "../../platform/platform_error.ts";
+import { hasErrorKind } from "../../platform/platform_error.ts";
 import { requestService } from "../../services/outside_service.ts";
 import { asObject, JsonError, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
@@ -67,7 +67,7 @@ async function sendRequest<T>(name: string, request: FFScouterRequest<T>): Promi
     const { error, code } = FFScouterErrorResponse.fromJson(readJsonObject(text));
     return createFailure(redactSecrets(error ?? "Unknown error"), code);
   } catch (error) {
-    if (isFailure(error, "timeout")) return createFailure("Request timed out, please try again");
+    if (hasErrorKind(error, "timeout")) return createFailure("Request timed out, please try again");
     const reason = redactSecrets(errorText(error));
     log(`FFScouterComm.${name} error: ${reason}`);
     logErrorToCrashlytics(`FFScouter ${name} error: ${reason}`, error);

@@ -1,6 +1,6 @@
 import { the } from "../../config/registry.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import type { KnownLogin, LoginRefusal } from "../../platform/game_login.ts";
+import type { LoginRefusal, StoredLoginSummary } from "../../platform/game_login.ts";
 import { platform } from "../../platform/platform.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { playerSettings } from "../../services/prefs_table.ts";
@@ -46,7 +46,9 @@ export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFi
     return this._logIn((playerId) => platform().gameLogin.logInWithGoogle(playerId));
   }
 
-  private async _logIn(logIn: (playerId: number) => Promise<KnownLogin | LoginRefusal>): Promise<LoginRefusal | null> {
+  private async _logIn(
+    logIn: (playerId: number) => Promise<StoredLoginSummary | LoginRefusal>,
+  ): Promise<LoginRefusal | null> {
     const isSamePlayer = createSamePlayerCheck();
     const loginResult = await logIn(the("UserController").playerId);
     // Ignores the response if the player has changed, even a refusal: the new player may have a login of their own.

@@ -1,6 +1,6 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import type { KnownLogin, LoginMethod } from "../../platform/game_login.ts";
+import type { LoginMethod, StoredLoginSummary } from "../../platform/game_login.ts";
 import { platform } from "../../platform/platform.ts";
 
 /** The current player's login to the game's website. Passwords and other secrets stay in the host. */
@@ -38,7 +38,7 @@ export class NativeUserProvider {
   }
 
   /** Takes over the login data from the host. Null: the player has no stored login. */
-  setLogin(login: KnownLogin | null) {
+  setLogin(login: StoredLoginSummary | null) {
     runInAction(() => {
       this._loginChangeCount++;
       this.playerEmail = login?.email ?? "";

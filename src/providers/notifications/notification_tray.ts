@@ -77,7 +77,7 @@ export class NotificationTray {
     // Closes device notifications that were cancelled while no client was open.
     unawaited(
       () =>
-        find("DeviceNotifications")?.closeUnwanted(
+        find("DeviceNotifications")?.closeAllExcept(
           (notification) => !this.notifications.every(createOtherNotificationFilter(notification)),
         ),
       "device notifications",
@@ -158,7 +158,7 @@ export class NotificationTray {
    * the user has chosen that setting.
    */
   async dismissSeen() {
-    unawaited(() => find("DeviceNotifications")?.closeAll(), "device notifications");
+    unawaited(() => find("DeviceNotifications")?.closeAllExceptOngoing(), "device notifications");
     // Keeps all notifications if the user came back by tapping one, which must stay until its page is open.
     if (await find("DeviceNotifications")?.hasPendingTap()) return;
     // Changes nothing while the user reads the tray or types a reply.

@@ -25,7 +25,7 @@ export class PushReceiver {
   private _lastNotificationIdBeforeLoad: Promise<number> | undefined;
 
   startReceiving() {
-    platform().handleRequest("push", async (push, expiresAt) => {
+    platform().setRequestHandler("push", async (push, expiresAt) => {
       // Ignores a message that the host has already shown because the client was asleep.
       if (clock.now() >= expiresAt) return false;
       await this.handlePush(push);

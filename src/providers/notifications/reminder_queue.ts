@@ -1,7 +1,7 @@
 import { find, the } from "../../config/registry.ts";
 import type { Alarm, ScheduledNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
-import { isFailure } from "../../platform/platform_error.ts";
+import { hasErrorKind } from "../../platform/platform_error.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { createTabValue } from "../../utils/tab_value.ts";
@@ -101,7 +101,7 @@ async function sendQueuedReminder(queuedReminder: QueuedReminder) {
     if (belongsToUser && errorReason === null) await setOrCancelReminder(queuedReminder);
   } catch (error) {
     // Keeps the reminder queued if the connection is lost again.
-    if (isFailure(error, "timeout") || isFailure(error, "gone")) return;
+    if (hasErrorKind(error, "timeout") || hasErrorKind(error, "gone")) return;
     errorReason = errorText(error);
   }
   // Removes the reminder only after the response, because the client may close before that.

@@ -16,7 +16,7 @@ import { makeAutoObservable, observableStruct } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { Alarm, Channel, Reminder, ScheduledNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
-import { isFailure, PlatformError } from "../../platform/platform_error.ts";
+import { hasErrorKind, PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
 import { getNotificationChannelsModifiers, type VibrationModifier } from "../../services/notification_channels.ts";
 import { untilClientLeaves } from "../../utils/client_leave.ts";
@@ -397,6 +397,6 @@ export class Reminders {
 const noHostResponseError = "your computer doesn't answer";
 
 function describeError(error: unknown): string {
-  if (isFailure(error, "gone")) return "the app was started anew meanwhile. Please try again";
-  return isFailure(error, "timeout") ? noHostResponseError : errorText(error);
+  if (hasErrorKind(error, "gone")) return "the app was started anew meanwhile. Please try again";
+  return hasErrorKind(error, "timeout") ? noHostResponseError : errorText(error);
 }

@@ -15,9 +15,9 @@ import { PushReceiver } from "./push_receiver.ts";
  */
 export function listenForAlerts(device: DeviceNotifications) {
   provide("DeviceNotifications", () => device);
-  device.connect(platform().webPush);
+  device.setPushService(platform().webPush);
   platform().on("notification.shown", showNewNotification);
-  platform().handleRequest("alertsShownIn", async () =>
+  platform().setRequestHandler("alertsShownIn", async () =>
     device.isClientHidden ? (device.isOn ? "notifications" : null) : "page",
   );
   platform().on("notification.gone", (notification) => unawaited(device.close(notification), "device notification"));

@@ -214,11 +214,11 @@ export class StakeoutsController {
     const profile = await ApiCallsV1.getOtherProfileBasic(id);
     if (profile instanceof ApiError) return profile;
     const { status, lastAction, name } = profile;
-    const fetchedState = { status, lastAction, lastFetch: clock.now(), question: requestNumber };
+    const fetchedState = { status, lastAction, lastFetch: clock.now(), requestNumber };
     const newStakeout = { ...Stakeout.createEmpty(), id: String(profile.playerId), name, offlineTimeLimit: 2 };
     return (oldStakeout = newStakeout) => {
       // Ignores a late response, because older data would cause a false alert with the next fetch.
-      if (oldStakeout.question > requestNumber) return oldStakeout;
+      if (oldStakeout.requestNumber > requestNumber) return oldStakeout;
       const kindStates = stakeoutKinds.map(({ lastStateField, isConditionMet }) => [
         lastStateField,
         isConditionMet(profile, oldStakeout),

@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { int, nullable, type RecordOf, record, text } from "../../models/record.ts";
 import { platform } from "../../platform/platform.ts";
-import { isFailure } from "../../platform/platform_error.ts";
+import { hasErrorKind } from "../../platform/platform_error.ts";
 import { requestService, type ServiceResponse } from "../../services/outside_service.ts";
 import { asObject, asText, type JsonObject, readJsonObject } from "../../utils/exact_json.ts";
 import { errorText, log, redactSecrets } from "../../utils/log.ts";
@@ -50,7 +50,7 @@ export async function fetchOvikEstimate(playerId: number): Promise<OvikEstimate 
     reply = await requestService("ovik", `/api/v1/bs/${playerId}/?key=${key}`, { totalMs: requestTimeoutMs });
   } catch (error) {
     log(`Ovik Stats: ${errorText(error)}`);
-    const isTimeout = isFailure(error, "timeout");
+    const isTimeout = hasErrorKind(error, "timeout");
     return { error: isTimeout ? "Error: connection timed out (OVIK is not responding on time)" : "Network Error" };
   }
   const { status, text: responseText } = reply;

@@ -12,7 +12,7 @@ import {
 import type { TradePriceProvider } from "../../models/trades/trade_price_provider.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
-import { isFailure } from "../../platform/platform_error.ts";
+import { hasErrorKind } from "../../platform/platform_error.ts";
 import type { ServiceName } from "../../platform/service_names.ts";
 import { jsonHeaders, requestService } from "../../services/outside_service.ts";
 import {
@@ -94,7 +94,7 @@ async function fetchAndParseReply<T>(
 ): Promise<T> {
   const options = { headers: jsonHeaders, body: body && writeJson(body), totalMs };
   const reply = await requestService(service, path, options).catch((error) => {
-    const reason = isFailure(error, "timeout") ? "It doesn't answer in time" : "It can't be reached";
+    const reason = hasErrorKind(error, "timeout") ? "It doesn't answer in time" : "It can't be reached";
     throw new SiteUnavailableError(reason, { cause: error });
   });
   const responseText = reply.text.trim();

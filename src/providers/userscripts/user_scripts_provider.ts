@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { isFailure } from "../../platform/platform_error.ts";
+import { hasErrorKind } from "../../platform/platform_error.ts";
 import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { saveUnreadableText } from "../../services/stored_list.ts";
@@ -272,7 +272,7 @@ export class UserScriptsProvider {
 
   private _showSaveError(error: unknown) {
     // Explains the error "refused", which occurs only if the text is too large for one message to the host.
-    const text = isFailure(error, "refused")
+    const text = hasErrorKind(error, "refused")
       ? "Together they are larger than 48 MB. Remove some, or your latest changes are lost when the app closes."
       : `${errorText(error)}. Your latest changes are lost when the app closes.`;
     const title = "Your scripts couldn't be saved\n";

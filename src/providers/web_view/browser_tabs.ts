@@ -176,7 +176,7 @@ export class BrowserTabs {
     tab.initialLoadDone = false;
     tab.webViewUnresponsive = false;
     tab.webView = the("WebViewPages").create(widget);
-    tab.webView.chatRemovalWhileFullScreen = widget.chatRemovalActive;
+    tab.webView.chatRemovalOutsideFullScreen = widget.chatRemovalActive;
   }
 
   /** Closes a tab. With `calledFromTab`, that is the visible tab, closed by its own web page. */

@@ -39,9 +39,9 @@ function connectToPlatform() {
       return requestHandler ? requestHandler(...rest) : defaultResponse;
     };
   const platformInterface = platform();
-  const handleRequest = platformInterface.handleRequest.bind(
+  const handleRequest = platformInterface.setRequestHandler.bind(
     platformInterface,
-  ) as typeof platformInterface.handleRequest;
+  ) as typeof platformInterface.setRequestHandler;
   stopListeners = [
     platformInterface.on("webView", (event) => controllersByViewId.get(event.view)?.onEvent(event)),
     handleRequest(

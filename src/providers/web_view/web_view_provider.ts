@@ -320,14 +320,14 @@ export class WebViewProvider {
   removeAllChatsFullScreen() {
     this.fullScreenChatsRemoved = true;
     for (const page of this._browserTabs.loadedPages) {
-      page.chatRemovalWhileFullScreen = page.chatRemovalActive;
+      page.chatRemovalOutsideFullScreen = page.chatRemovalActive;
       unawaited(page.runScript(hideChatsScript), "chats");
     }
   }
   showAllChatsFullScreen() {
     this.fullScreenChatsRemoved = false;
     for (const page of this._browserTabs.loadedPages) {
-      page.chatRemovalActive = page.chatRemovalWhileFullScreen;
+      page.chatRemovalActive = page.chatRemovalOutsideFullScreen;
       const staysHidden = this._browserSettings.chatRemovalEnabledGlobal && page.chatRemovalActive;
       if (!staysHidden) unawaited(page.runScript(showChatsScript), "chats");
     }

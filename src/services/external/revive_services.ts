@@ -1,6 +1,6 @@
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { isFailure, PlatformError } from "../../platform/platform_error.ts";
+import { hasErrorKind, PlatformError } from "../../platform/platform_error.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isServiceConfigured, requestService } from "../outside_service.ts";
@@ -192,7 +192,7 @@ export async function callMedic(name: ReviveServiceName, request: ReviveRequest)
   } catch (error) {
     log(`${name}: ${errorText(error)}`, "revive");
     if (name === "nuke") logErrorToCrashlytics("KUVO Crash at Nuke Revive Comm", error);
-    const mayHaveArrived = isFailure(error, "timeout") || isFailure(error, "gone") || isConnectionBroken(error);
+    const mayHaveArrived = hasErrorKind(error, "timeout") || hasErrorKind(error, "gone") || isConnectionBroken(error);
     return { isDone: false, text: mayHaveArrived ? getNoResponseText(name) : service.failureText };
   }
 }

@@ -13,7 +13,7 @@ export const OpenPageContext = createContext<OpenPageHandle<unknown>>({ id: unde
 
 /**
  * Returns the page or dialog that contains this view. Pages with a result pass their name:
- * `useOpenPage<"PageDialog">()`.
+ * `useOpenPage<"JavascriptDialog">()`.
  */
 export const useOpenPage = <N = undefined>() => useContext(OpenPageContext) as OpenPageHandle<DialogResult<N>>;
 

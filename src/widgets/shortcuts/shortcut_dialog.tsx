@@ -2,7 +2,7 @@ import { mdiContentPaste } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
-import type { ShortcutLook } from "../../models/shortcuts/shortcut.ts";
+import type { EditableShortcutFields } from "../../models/shortcuts/shortcut.ts";
 import { readClipboard } from "../../services/read_clipboard.ts";
 import { completeTypedAddress, getAddressError, secureAddress } from "../../services/secure_address.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -28,13 +28,13 @@ function getUrlError(url: string): string {
 
 interface Props {
   /** Initial values of the fields. */
-  initialValues: ShortcutLook;
+  initialValues: EditableShortcutFields;
   /** Label of the submit button. */
   submitLabel: "Add" | "Save";
   maxNameLength: number;
   /** Help text below the URL field. */
   urlHelp?: string;
-  onDone(look: ShortcutLook): void;
+  onDone(look: EditableShortcutFields): void;
   onClose(): void;
 }
 
@@ -43,7 +43,7 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
   const [look, setLook] = useState(initialValues);
   const [errors, setErrors] = useState({ name: "", url: "" });
   const formId = useId();
-  const updateLook = (part: Partial<ShortcutLook>) => {
+  const updateLook = (part: Partial<EditableShortcutFields>) => {
     setLook((now) => ({ ...now, ...part }));
     setErrors({ name: "", url: "" });
   };

@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { findCreatedInstance, provide, the } from "../../config/registry.ts";
-import type { BrowsedPage, WebViewPage, WebViewPages } from "../../models/browser/web_view_page.ts";
+import type { BrowsedPage, WebViewPage, WebViewPageFactory } from "../../models/browser/web_view_page.ts";
 import type { AttackAssistRequest } from "../../providers/cloud/firebase_functions.ts";
 import type { TabDetails } from "../../providers/web_view/tab_details.ts";
 import { type BrowserViewOptions, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
@@ -8,7 +8,7 @@ import { savedAttackSeries } from "./chaining/saved_series.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
-    WebViewPages: WebViewPages;
+    WebViewPages: WebViewPageFactory;
     WebViewProvider: WebViewProvider;
   }
 }

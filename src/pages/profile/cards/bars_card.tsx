@@ -12,8 +12,8 @@ import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
 import { useLongPress } from "../../../widgets/common/use_long_press.ts";
-import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
+import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 
 const barNames = ["energy", "nerve", "happy", "life"] as const;
 type BarName = (typeof barNames)[number];
@@ -55,7 +55,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
       )}
       <div className="p-bars">
         {barNames
-          .map((bar) => ({ bar, full: formatFullTime(page, profile[bar]) }))
+          .map((bar) => ({ bar, full: formatBarFullTime(page, profile[bar]) }))
           .map(({ bar, full }) => (
             <div key={bar} className={full ? "p-bar p-filling" : "p-bar"}>
               <span>{bar.charAt(0).toUpperCase() + bar.slice(1)}</span>
@@ -72,12 +72,12 @@ export const BarsCard = observer(({ page }: CardProps) => {
               {bar === "life" && profile.status?.state === "Hospital" && (
                 <Icon path={mdiHospitalBox} label="In hospital" className="k-red p-mark" />
               )}
-              {bar !== "happy" && <AlertButton event={bar} />}
+              {bar !== "happy" && <DashboardReminderButton event={bar} />}
             </div>
           ))}
       </div>
       {pendingTap && (
-        <MedicalItemsDialog
+        <MedicalItemsSourceDialog
           onClose={() => setPendingTap(null)}
           onChoose={(path) => page.launchBrowser({ url: gameUrl(path), ...pendingTap })}
         />
@@ -90,7 +90,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
  * Returns e.g. "Full at 14:05 LT", or "" for a full bar. Counts from the last response, so the text doesn't flicker
  * between two.
  */
-function formatFullTime(page: CardProps["page"], bar: PersonalBars | null): string {
+function formatBarFullTime(page: CardProps["page"], bar: PersonalBars | null): string {
   if (!bar?.fulltime || (bar.current ?? 0) > (bar.maximum ?? 0)) return "";
   return `Full at ${page.formatTime(toDate(page.serverTime.getTime() + bar.fulltime * 1000))}`;
 }
@@ -122,7 +122,7 @@ function BarButton({ bar, value, fullTimeText, onOpen }: BarButtonProps) {
   );
 }
 
-function MedicalItemsDialog({ onClose, onChoose }: { onClose(): void; onChoose(path: string): void }) {
+function MedicalItemsSourceDialog({ onClose, onChoose }: { onClose(): void; onChoose(path: string): void }) {
   const createChoiceHandler = (path: string) => () => {
     onClose();
     onChoose(path);

@@ -12,8 +12,8 @@ import { LabeledNumberGroup, LabeledRow } from "./labeled_rows.tsx";
 import { MiscPlaceholder } from "./misc_states.tsx";
 
 /** Lists the known details in brackets. The game leaves some of them out. */
-const BracketedDetails = ({ of }: { of: (string | null)[] }) => {
-  const knownValues = of.filter(Boolean);
+const BracketedDetails = ({ of: details }: { of: (string | null)[] }) => {
+  const knownValues = details.filter(Boolean);
   return knownValues.length > 0 && <span className="k-quiet">({HtmlParser.fix(knownValues.join(", "))})</span>;
 };
 
@@ -22,7 +22,7 @@ const formatDays = (count: number | null) => formatCount(count ?? 0, "day");
 
 /** Shows the player's name, level, faction, job, spouse and battle stats. */
 export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => {
-  const { profile, misc, isBasicInfoCardOpen } = page;
+  const { profile, miscProfile, isBasicInfoCardOpen } = page;
   if (!profile) return null;
   const { name, playerId, level, rank, age, faction, married } = profile;
   return (
@@ -32,8 +32,8 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
       </LabeledRow>
       <LabeledRow label="Level:">
         {level}
-        {!isBasicInfoCardOpen && misc?.battlestats && (
-          <span className="k-quiet">, {formatInteger(misc.battlestats.total ?? 0)} battle stats</span>
+        {!isBasicInfoCardOpen && miscProfile?.battlestats && (
+          <span className="k-quiet">, {formatInteger(miscProfile.battlestats.total ?? 0)} battle stats</span>
         )}
       </LabeledRow>
       {isBasicInfoCardOpen && (
@@ -62,7 +62,7 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
             )}
           </LabeledRow>
           <LabeledNumberGroup title="Battle stats">
-            {misc ? <BattleStatsTable stats={misc.battlestats} /> : <MiscPlaceholder page={page} />}
+            {miscProfile ? <BattleStatsTable stats={miscProfile.battlestats} /> : <MiscPlaceholder page={page} />}
           </LabeledNumberGroup>
         </>
       )}
@@ -73,7 +73,7 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
 const JobRows = observer(({ page }: { page: ProfilePageState }) => {
   const [isJobPointsDialogOpen, setIsJobPointsDialogOpen] = useState(false);
   const job = page.profile?.job;
-  const jobpoints = page.misc?.jobpoints;
+  const jobpoints = page.miscProfile?.jobpoints;
   if (!job) return null;
   const isJobless = isUnemployed(job);
   return (

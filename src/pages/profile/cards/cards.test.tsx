@@ -22,19 +22,19 @@ import { MiscCard } from "./misc_card.tsx";
 import { StatusCard } from "./status_card.tsx";
 import { TravelCard } from "./travel_card.tsx";
 
-let platform: TestApp;
+let app: TestApp;
 let page: ProfilePageState;
 const now = 1_700_000_000;
 
 beforeEach(async () => {
-  platform = await testApp();
+  app = await testApp();
   clock.stopAt(now * 1000);
   the("SettingsProvider").changeBrowser("external");
   page = new ProfilePageState();
 });
 afterEach(async () => {
   cleanup();
-  await platform.end();
+  await app.end();
   clock.reset();
   localStorage.clear();
 });
@@ -52,7 +52,7 @@ test("shows a status's details as text with one link to the player who caused th
   expect(container.querySelector("img, a")).toBeNull();
   fireEvent.click(screen.getByRole("button", { name: /^In hospital for 5 mins - Lost 3 fights to Eve/ }));
   await vi.waitFor(() =>
-    expect(platform.deviceCalls.openedUrls).toEqual([expect.stringMatching(/\/profiles\.php\?XID=42$/)]),
+    expect(app.deviceCalls.openedUrls).toEqual([expect.stringMatching(/\/profiles\.php\?XID=42$/)]),
   );
 });
 
@@ -88,7 +88,7 @@ test.each([
 
 test("doesn't report empty cooldowns or events before the game has responded", () => {
   setProfile({ cooldowns: { drug: 0, medical: 0, booster: 0 } });
-  const isChainShown = () => {
+  const renderText = () => {
     const { container, unmount } = render(
       <>
         <CooldownsCard page={page} />
@@ -100,9 +100,14 @@ test("doesn't report empty cooldowns or events before the game has responded", (
     return text;
   };
   Object.assign(page, { isAllDataLoaded: true, eventsError: new ApiError({ errorId: 9 }) });
-  expect(isChainShown()).toMatch(/so far.*Error: API disabled/);
-  Object.assign(page, { misc: { education: {} }, isVirusFetched: true, eventsError: null, areEventsFetched: true });
-  expect(isChainShown()).toMatch(/well done!.*Nothing has happened yet/);
+  expect(renderText()).toMatch(/so far.*Error: API disabled/);
+  Object.assign(page, {
+    miscProfile: { education: {} },
+    isVirusFetched: true,
+    eventsError: null,
+    areEventsFetched: true,
+  });
+  expect(renderText()).toMatch(/well done!.*Nothing has happened yet/);
 });
 
 test.each([
@@ -110,7 +115,7 @@ test.each([
   [{ city_bank: { amount: 5, time_left: 7200 } }, "until"],
   [{ city_bank: { amount: 5, time_left: 600 } }, "ready to collect"],
 ])("shows when an investment ends from a response ten minutes old: %j", (miscReply, expectedText) => {
-  page.misc = OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(miscReply)));
+  page.miscProfile = OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(miscReply)));
   Object.assign(page, { miscFetchedAt: (now - 600) * 1000, serverTime: clock.date() });
   render(<MiscCard page={page} />);
   const expectedEnd = expectedText === "until" ? ` ${page.formatTime(new Date((now + 6600) * 1000))}` : "";
@@ -120,7 +125,7 @@ test.each([
 test("shows the virus in the Misc card while its cooldown line is switched off", () => {
   the("SettingsProvider").virusBarEnabled = false;
   const virus = { item: { id: 70, name: "Polymorphic Virus" }, until: now + 60 };
-  Object.assign(page, { misc: OwnProfileMisc.fromJson(readJsonObject("{}")), virus, serverTime: clock.date() });
+  Object.assign(page, { miscProfile: OwnProfileMisc.fromJson(readJsonObject("{}")), virus, serverTime: clock.date() });
   render(<MiscCard page={page} />);
   expect(screen.getByText("Virus:").parentElement?.textContent).toContain("Polymorphic Virus until ");
   act(() => runInAction(() => Object.assign(page, { serverTime: new Date((now + 60) * 1000) })));
@@ -144,9 +149,9 @@ test("reserves space for late lines that were visible last time, until all data 
   page.isAllDataLoaded = true;
   expect(countPlaceholders()).toBe(0);
   page.isAllDataLoaded = false;
-  const lastTime = document.createElement("div");
-  lastTime.innerHTML = '<p data-line="market"></p>';
-  saveLayout(1, lastTime);
+  const savedPage = document.createElement("div");
+  savedPage.innerHTML = '<p data-line="market"></p>';
+  saveLayout(1, savedPage);
   expect(countPlaceholders()).toBe(1);
 });
 
@@ -173,12 +178,12 @@ test("ignores the release of a long press on the life bar when its dialog opens 
   const inventoryButton = screen.getByRole("button", { name: "Inventory" });
   fireEvent.pointerUp(lifeBar);
   fireEvent.click(inventoryButton);
-  expect(platform.deviceCalls.openedUrls).toEqual([]);
+  expect(app.deviceCalls.openedUrls).toEqual([]);
   vi.advanceTimersByTime(600);
   vi.useRealTimers();
   fireEvent.click(inventoryButton);
   await vi.waitFor(() =>
-    expect(platform.deviceCalls.openedUrls).toEqual([expect.stringMatching(/item\.php#medical-items$/)]),
+    expect(app.deviceCalls.openedUrls).toEqual([expect.stringMatching(/item\.php#medical-items$/)]),
   );
 });
 
@@ -200,10 +205,10 @@ test("shows each part of the dashboard only while its setting is on", async () =
   };
   const misc = { education: { complete: [], current: { id: 5, until: inOneHour } }, properties: [rentedVilla] };
   Object.assign(page, {
-    misc: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
+    miscProfile: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
     virus: { item: { id: 70, name: "Worm" }, until: inOneHour },
     serverTime: clock.date(),
-    getQueryResult: (question: unknown) => (question === fetchStatsHistory ? { chart: null, error: "No chart" } : null),
+    getCardQueryResult: (query: unknown) => (query === fetchStatsHistory ? { chart: null, error: "No chart" } : null),
   });
   await vi.waitFor(() => expect(the("ShortcutsProvider").allShortcuts.length).toBeGreaterThan(0));
   const { container } = render(
@@ -213,19 +218,19 @@ test("shows each part of the dashboard only while its setting is on", async () =
     )),
   );
   const findButton = (name: RegExp) => () => screen.queryByRole("button", { name });
-  const text = (shown: string | RegExp) => () => screen.queryByText(shown);
+  const findText = (shown: string | RegExp) => () => screen.queryByText(shown);
   const settingButtons = {
     showHeaderWallet: findButton(/^Wallet: /),
     showHeaderIcons: findButton(/^Donator/),
     shortcutsEnabledProfile: () => screen.queryByLabelText("Shortcuts"),
     showShortcutEditIcon: findButton(/shortcuts/i),
     rankedWarsInProfile: () => container.querySelector(".p-war"),
-    educationBarEnabled: text("Education"),
-    virusBarEnabled: text("Virus"),
-    joblessWarningEnabled: text("You have no job!"),
-    showAllRentedOutProperties: text("Let:"),
-    zendraStatsChartEnabled: text("No chart"),
-    dedicatedTravelCard: text("Travel"),
+    educationBarEnabled: findText("Education"),
+    virusBarEnabled: findText("Virus"),
+    joblessWarningEnabled: findText("You have no job!"),
+    showAllRentedOutProperties: findText("Let:"),
+    zendraStatsChartEnabled: findText("No chart"),
+    dedicatedTravelCard: findText("Travel"),
   };
   for (const [setting, findPart] of Object.entries(settingButtons)) {
     const visibilities = [true, false, true].map((on) => {

@@ -10,8 +10,8 @@ import { AlertColumnHeading, Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import { SteppedIcon } from "../../../widgets/profile/stepped_icon.tsx";
-import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
+import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 import { LinePlaceholder, useShouldReserveLine } from "./line_placeholder.tsx";
 
 const minuteSeconds = 60;
@@ -47,9 +47,9 @@ function addWeekday(endTime: Date, serverTime: Date, text: string, timeZone: Tim
 
 /** Shows the time left of drug, medical and booster cooldowns, of the education course and of the virus. */
 export const CooldownsCard = observer(({ page }: CardProps) => {
-  const { profile, misc, virus, serverTime } = page;
+  const { profile, miscProfile, virus, serverTime } = page;
   const { educationBarEnabled, virusBarEnabled } = the("SettingsProvider");
-  const courseEnd = (educationBarEnabled && misc?.education.current?.until) || 0;
+  const courseEnd = (educationBarEnabled && miscProfile?.education.current?.until) || 0;
   const virusEnd = (virusBarEnabled && virus?.until) || 0;
   const isCourseRunning = useClockValue((now) => Math.floor(now / 1000) < courseEnd);
   const isVirusRunning = useClockValue((now) => Math.floor(now / 1000) < virusEnd);
@@ -96,7 +96,8 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
       />,
     );
   } else if (shouldReserveVirusLine) cooldownLines.push(<LinePlaceholder key="virus" className="p-wait" />);
-  const isEverythingLoaded = (!educationBarEnabled || misc !== null) && (!virusBarEnabled || page.isVirusFetched);
+  const isEverythingLoaded =
+    (!educationBarEnabled || miscProfile !== null) && (!virusBarEnabled || page.isVirusFetched);
   const emptyText = isEverythingLoaded ? "Nothing to report, well done!" : "Nothing to report so far";
   return (
     <Card title="Cooldowns" actions={<AlertColumnHeading />}>
@@ -127,7 +128,7 @@ const CooldownLine = observer(({ page, event, name, endAt, icon }: CooldownLineP
         </small>
       </span>
       <b>{formatTimeLeft(endTime, serverTime)}</b>
-      <AlertButton event={event} />
+      <DashboardReminderButton event={event} />
     </div>
   );
 });

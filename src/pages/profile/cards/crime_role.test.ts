@@ -3,7 +3,8 @@ import { readJsonObject } from "../../../utils/exact_json.ts";
 import { findCrimeRole, getStartColorClass } from "./crime_role.ts";
 
 const hourSeconds = 3600;
-const createSlotJson = (id: number | null, more = "") => `{"position":"Lookout","user":${id && `{"id":${id}}`}${more}}`;
+const createSlotJson = (id: number | null, otherFields = "") =>
+  `{"position":"Lookout","user":${id && `{"id":${id}}`}${otherFields}}`;
 const createCrime = (...slots: string[]) => readJsonObject(`{"name":"Ladder","ready_at":1000,"slots":[${slots}]}`);
 
 test("finds the player's role; each open slot delays the start by a day", () => {

@@ -23,8 +23,8 @@ export const DashboardHeader = observer(({ page }: CardProps) => {
   );
 });
 
-/** Shows the cash on hand; hidden at $0. `header`: uses the style of the strip above the cards. */
-const CashButton = observer(({ page, header }: CardProps & { header?: boolean }) => {
+/** Shows the cash on hand; hidden at $0. `isInHeader`: uses the style of the strip above the cards. */
+const CashButton = observer(({ page, header: isInHeader }: CardProps & { header?: boolean }) => {
   const [isWalletDialogOpen, setIsWalletDialogOpen] = useState(false);
   const cashOnHand = page.profile?.moneyOnhand ?? 0;
   if (cashOnHand === 0) return null;
@@ -32,12 +32,12 @@ const CashButton = observer(({ page, header }: CardProps & { header?: boolean })
     <>
       <button
         type="button"
-        className={`k-tap k-line p-wallet ${header ? "header" : ""}`}
+        className={`k-tap k-line p-wallet ${isInHeader ? "header" : ""}`}
         aria-label={`Wallet: $${formatInteger(cashOnHand)}`}
         onClick={() => setIsWalletDialogOpen(true)}
       >
         <Icon path={mdiWallet} className="k-brown" />
-        <span className={header ? "k-green" : ""}>${formatInteger(cashOnHand)}</span>
+        <span className={isInHeader ? "k-green" : ""}>${formatInteger(cashOnHand)}</span>
       </button>
       {isWalletDialogOpen && <WalletDialog page={page} onClose={() => setIsWalletDialogOpen(false)} />}
     </>
@@ -46,11 +46,11 @@ const CashButton = observer(({ page, header }: CardProps & { header?: boolean })
 
 /** Lists where the player's money is, with a button that opens the property vault. */
 const WalletDialog = observer(({ page, onClose }: CardProps & { onClose(): void }) => {
-  const { profile, misc } = page;
+  const { profile, miscProfile } = page;
   const moneyAmounts: [string, number | null | undefined][] = [
     ["Wallet", profile?.moneyOnhand],
-    ["Property vault", misc?.money.vault],
-    ["Faction", misc?.money.faction?.money],
+    ["Property vault", miscProfile?.money.vault],
+    ["Faction", miscProfile?.money.faction?.money],
   ];
   const openVault = () => {
     onClose();

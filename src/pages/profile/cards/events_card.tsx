@@ -54,7 +54,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
               html={event}
               time={occurrenceTimeFormatted(timestamp, serverTime)}
               isUnread={rowIndex < unreadCount}
-              launch={launchBrowser}
+              launchBrowser={launchBrowser}
             />
           ))}
         </EventTimeline>
@@ -74,46 +74,46 @@ const EventRow = memo(
     html,
     time,
     isUnread,
-    launch,
+    launchBrowser,
   }: {
     html: string;
     time: string;
     isUnread: boolean;
-    launch: LaunchBrowserFunction;
+    launchBrowser: LaunchBrowserFunction;
   }) => {
     const text = processEventMessage(html);
     return (
       <TimelineRow time={time} isUnread={isUnread} icon={<EventIcons text={text} />}>
-        {buildEventMessageWidget(text, launch)}
+        {buildEventMessageWidget(text, launchBrowser)}
       </TimelineRow>
     );
   },
 );
 
 /** Renders an event's text with its links. */
-function buildEventMessageWidget(text: string, launch: LaunchBrowserFunction) {
+function buildEventMessageWidget(text: string, launchBrowser: LaunchBrowserFunction) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the links inside support the keyboard
     <p className="k-event" onClick={clickNearestLink}>
       {parseEventHtml(text).map(({ text: part, isBold, url }, runIndex) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the text runs never change their order
         <span key={runIndex} style={isBold ? { fontWeight: 700 } : undefined}>
-          {url ? <EventLink url={url} text={part} launch={launch} /> : part}
+          {url ? <EventLink url={url} text={part} launch={launchBrowser} /> : part}
         </span>
       ))}
     </p>
   );
 }
 
-function EventLink({ url, text, launch }: { url: string; text: string; launch: LaunchBrowserFunction }) {
-  const longPressHandlers = useLongPress(() => launch({ url, shortTap: false }));
+function EventLink({ url, text, launch: launchBrowser }: { url: string; text: string; launch: LaunchBrowserFunction }) {
+  const longPressHandlers = useLongPress(() => launchBrowser({ url, shortTap: false }));
   return (
     <a
       href={url}
       draggable={false}
       onClick={(event) => {
         event.preventDefault();
-        launch({ url, shortTap: true });
+        launchBrowser({ url, shortTap: true });
       }}
       {...longPressHandlers}
     >

@@ -72,8 +72,8 @@ test("renders 200 events, some with hostile HTML, as text with working links onl
   expect(window).not.toHaveProperty("hurt");
 });
 
-const createMessageJson = (id: number, read: number, more = "") =>
-  `"${id}":{"timestamp":${now - 7200},"ID":1,"type":"User message","title":"No ${id}","seen":1,"read":${read}${more}}`;
+const createMessageJson = (id: number, read: number, otherFields = "") =>
+  `"${id}":{"timestamp":${now - 7200},"ID":1,"type":"User message","title":"No ${id}","seen":1,"read":${read}${otherFields}}`;
 
 test("lists messages in the game's order, with a placeholder for an unreadable one", () => {
   const page = createPage(

@@ -44,14 +44,14 @@ interface Props {
   page: ProfilePageState;
 }
 
-const fetchItemMarket: CardQuery<UserItemMarketResponse> = async () => {
+const fetchPlayerMarketListings: CardQuery<UserItemMarketResponse> = async () => {
   const marketResponse = await ApiCallsV2.getUserMarketItemsApi_v2();
   return marketResponse === null || marketResponse instanceof ApiError ? undefined : marketResponse;
 };
 
 /** Summarizes the player's item market listings in a line of the status card. */
 export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) => {
-  const marketOffers = (page.getQueryResult(fetchItemMarket)?.itemmarket ?? []).map(
+  const marketOffers = (page.getCardQueryResult(fetchPlayerMarketListings)?.itemmarket ?? []).map(
     ({ item, amount, price, averagePrice }) => ({
       name: item.name,
       amount,
@@ -64,7 +64,7 @@ export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) 
 
 /** Summarizes the player's bazaar in a line of the status card. */
 export const BazaarStatusCard = observer(({ page }: { page: ProfilePageState }) => {
-  const bazaarOffers = (page.misc?.bazaar ?? []).flatMap(({ name, quantity, price, marketPrice }) =>
+  const bazaarOffers = (page.miscProfile?.bazaar ?? []).flatMap(({ name, quantity, price, marketPrice }) =>
     // Skips items that couldn't be parsed; all their values are null.
     name !== null && quantity !== null && price !== null
       ? { name, amount: quantity, price, averagePrice: marketPrice }

@@ -70,7 +70,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
           ))}
         </EventTimeline>
       ) : (
-        <UnreadSummary messages={messages} shown={shownMessages.length} serverTime={serverTime} />
+        <UnreadSummary messages={messages} shownCount={shownMessages.length} serverTime={serverTime} />
       )}
     </Card>
   );
@@ -83,15 +83,15 @@ interface MessageWithId {
 
 function UnreadSummary({
   messages,
-  shown,
+  shownCount,
   serverTime,
 }: {
   messages: MessageWithId[];
-  shown: number;
+  shownCount: number;
   serverTime: Date;
 }) {
   const countUnread = (list: MessageWithId[]) => list.filter(({ message }) => message.read === 0).length;
-  const recentUnreadCount = countUnread(messages.slice(0, shown));
+  const recentUnreadCount = countUnread(messages.slice(0, shownCount));
   const totalUnreadCount = countUnread(messages);
   const formatUnreadCount = (count: number) => `${count === 0 ? "No" : count} unread message${count === 1 ? "" : "s"}`;
   const oldestMessageAge = occurrenceTimeFormatted(messages.at(-1)!.message.timestamp, serverTime);

@@ -33,9 +33,9 @@ const fetchCourses: CardQuery<ZendraEducationModel> = async (_, lastResponse) =>
 export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const [isCardOpen, setIsCardOpen] = useState(false);
   const settings = the("SettingsProvider");
-  const { misc, profile } = page;
-  const companyAddiction = page.getQueryResult(fetchCompanyAddiction);
-  const statsHistory = page.getQueryResult(fetchStatsHistory);
+  const { miscProfile, profile } = page;
+  const companyAddiction = page.getCardQueryResult(fetchCompanyAddiction);
+  const statsHistory = page.getCardQueryResult(fetchStatsHistory);
   const isChartShown = settings.zendraStatsChartEnabled && (isCardOpen || settings.zendraStatsChartInCollapsedMiscCard);
   return (
     <Card title="Misc" isOpen={isCardOpen} onToggle={() => setIsCardOpen(!isCardOpen)}>
@@ -46,7 +46,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
         </p>
       )}
       <OrganizedCrimeLine page={page} />
-      {misc ? (
+      {miscProfile ? (
         <>
           <StaleMiscWarning page={page} />
           <InvestmentLine page={page} />
@@ -58,8 +58,8 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
               <span className="k-quiet">effectiveness at work</span>
             </LabeledRow>
           )}
-          <RentalLines misc={misc} playerId={profile?.playerId ?? 0} />
-          {isCardOpen && <MiscDetails misc={misc} />}
+          <RentalLines misc={miscProfile} playerId={profile?.playerId ?? 0} />
+          {isCardOpen && <MiscDetails misc={miscProfile} />}
         </>
       ) : (
         <MiscPlaceholder page={page} rows={2} />
@@ -73,7 +73,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
 const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const settings = the("SettingsProvider");
-  const { organizedCrime, oldSystemStatus } = page.getQueryResult(fetchUserCrime) ?? {};
+  const { organizedCrime, oldSystemStatus } = page.getCardQueryResult(fetchUserCrime) ?? {};
   if (!settings.oCrimesEnabled) return null;
   if (organizedCrime) {
     return <OrganizedCrimeWidget crimeResponse={organizedCrime} playerId={the("UserController").playerId} />;
@@ -97,7 +97,7 @@ const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
 });
 
 const InvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
-  const cityBankInvestment = page.misc?.money.cityBank;
+  const cityBankInvestment = page.miscProfile?.money.cityBank;
   if (!cityBankInvestment?.amount) return null;
   // Converts the seconds left, which the older API version sends instead of the end time.
   const investmentEnd = toDate(
@@ -116,14 +116,14 @@ const InvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
 });
 
 const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
-  const currentCourse = page.misc?.education.current;
+  const currentCourse = page.miscProfile?.education.current;
   const courseEnd = currentCourse && toDate(currentCourse.until * 1000);
   return (
     <LabeledRow label="Education:">
       {courseEnd && courseEnd > page.serverTime ? (
         <>
           {HtmlParser.fix(
-            page.getQueryResult(fetchCourses)?.education.get(String(currentCourse.id))?.name ?? "In progress",
+            page.getCardQueryResult(fetchCourses)?.education.get(String(currentCourse.id))?.name ?? "In progress",
           )}{" "}
           <span className="k-quiet">until {page.formatTime(courseEnd)}</span>
         </>

@@ -20,7 +20,7 @@ const networthEntryLabels: Record<string, string> = {
 const getNetworthEntryLabel = (entry: string) =>
   networthEntryLabels[entry] ?? (entry[0] ?? "").toUpperCase() + entry.slice(1).replaceAll("_", " ");
 /** API field with the time that the calculation took. Not an amount of money. */
-const calculationTimeField = "parsetime";
+const calculationDurationField = "parsetime";
 
 /** Lists the player's assets and debts, the largest first. */
 export const NetworthCard = observer(({ page }: { page: ProfilePageState }) => {
@@ -29,7 +29,7 @@ export const NetworthCard = observer(({ page }: { page: ProfilePageState }) => {
   if (!networth) return null;
   const total = networth.get("total") ?? 0;
   const networthEntries = [...networth]
-    .filter(([name, value]) => name !== "total" && name !== calculationTimeField && value !== 0)
+    .filter(([name, value]) => name !== "total" && name !== calculationDurationField && value !== 0)
     .sort(([, a], [, b]) => b - a);
   return (
     <Card title="Networth" isOpen={isNetworthCardOpen} onToggle={() => page.toggleCard("isNetworthCardOpen")}>

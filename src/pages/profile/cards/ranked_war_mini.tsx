@@ -21,11 +21,11 @@ export function getWarPhase(rankedWar: RankedWar | null, now: number): WarPhase 
   return rankedWar.war.end ? "over" : "running";
 }
 
-/** Formats a duration without leading zero units: "1d 03h 04m 05s". `totalHours`: without days, "27h 04m 05s". */
-export function formatCountdown(ms: number, totalHours: boolean): string {
+/** Formats a duration without leading zero units: "1d 03h 04m 05s". `showTotalHours`: without days, "27h 04m 05s". */
+export function formatCountdown(ms: number, showTotalHours: boolean): string {
   const seconds = Math.max(0, Math.floor(ms / 1000));
   const hours = Math.floor(seconds / 3600);
-  const days = totalHours ? 0 : Math.floor(hours / 24);
+  const days = showTotalHours ? 0 : Math.floor(hours / 24);
   const timeParts = [`${twoDigits(Math.floor(seconds / 60) % 60)}m`, `${twoDigits(seconds % 60)}s`];
   if (hours > 0) timeParts.unshift(`${twoDigits(hours - days * 24)}h`);
   if (days > 0) timeParts.unshift(`${days}d`);

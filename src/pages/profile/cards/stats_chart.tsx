@@ -27,7 +27,7 @@ const StatsPieChart = lazyView(async () => ({ default: (await loadCharts()).Stat
 /** Shows the player's battle stats over time and their latest distribution, as recorded by Zendra Stats. */
 export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const { zendraStatsChartType, zendraStatsChartShowBoth, zendraStatsChartRange } = the("SettingsProvider");
-  const { chart, fromCache = false } = page.getQueryResult(fetchStatsHistory) ?? {};
+  const { chart, fromCache = false } = page.getCardQueryResult(fetchStatsHistory) ?? {};
   const historyPoints = chart?.data ?? [];
   if (historyPoints.length === 0) return null;
   const ageWarning = getAgeWarning(historyPoints, fromCache, clock.now());
@@ -56,7 +56,7 @@ const ChartLegend = observer(({ page }: { page: ProfilePageState }) => {
     const recordingResult = await recordStats();
     if (!recordingResult) return;
     showRecordingResult(recordingResult);
-    if (recordingResult.isRecorded) await page.runQuery(fetchStatsHistory, { ignoreLastResult: true });
+    if (recordingResult.isRecorded) await page.runCardQuery(fetchStatsHistory, { ignoreLastResult: true });
   };
   return (
     <div className="k-line k-t11" style={{ justifyContent: "center", flexWrap: "wrap", gap: "0 12px" }}>

@@ -48,10 +48,10 @@ export const StatsLineChart = memo(
         xAxis={[
           {
             scaleType: "point",
-            data: data.map((_, place) => place),
+            data: data.map((_, pointIndex) => pointIndex),
             height: 56,
             tickLabelStyle: { angle: -40, textAnchor: "end", fontSize: 11 },
-            tickInterval: (_, place) => place > 0 && place % Math.ceil(data.length / 7) === 0,
+            tickInterval: (_, pointIndex) => pointIndex > 0 && pointIndex % Math.ceil(data.length / 7) === 0,
             valueFormatter: (pointIndex: number, { location }) =>
               location === "tooltip"
                 ? `${formatPointDate(data[pointIndex], true)}, total ${formatInteger(sumStats(data[pointIndex]))}`

@@ -5,10 +5,10 @@ import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { UserController } from "../../../providers/user_controller.ts";
-import { downloadStatsChart } from "../stats_chart_download.ts";
+import { getStatsHistory } from "../stats_chart_download.ts";
 import { recordStats } from "./stats_record.ts";
 
-const key = "Geheim/Key?1";
+const apiKey = "Geheim/Key?1";
 let platform: TestPlatform;
 const sendRequest = vi.fn();
 beforeEach(async () => {
@@ -18,7 +18,7 @@ beforeEach(async () => {
   provide("SettingsProvider", () => new SettingsProvider());
   provide("UserController", () => new UserController());
   the("UserController").alternativeZendraStatsKeyEnabled = true;
-  the("UserController").alternativeZendraStatsKey = key;
+  the("UserController").alternativeZendraStatsKey = apiKey;
 });
 afterEach(() => platform.end());
 
@@ -36,12 +36,7 @@ test.each([
   [200, `{"status":true}`, false, "Error updating stats: Unknown error"],
   [200, "<html>", false, "Error updating stats: Zendra Stats could not be reached"],
   [404, "User not found", false, "Error updating stats: User not found. Please make sure"],
-  [
-    404,
-    "reports the result of HTTP %d with body %s",
-    false,
-    "Error updating stats: Zendra Stats could not find this resource",
-  ],
+  [404, "", false, "Error updating stats: Zendra Stats could not find this resource"],
 ])("reports the result of HTTP %d with body %s", async (status, body, isRecorded, message) => {
   sendRequest.mockResolvedValue(createResponse(status, body));
   const recordingResult = await recordStats();
@@ -50,7 +45,7 @@ test.each([
 });
 
 test("encodes the key in the URL, keeps it out of messages, and sends one request at a time", async () => {
-  sendRequest.mockRejectedValue(new Error(`no way to http://stats/api/v2/${key}/battlestats/record`));
+  sendRequest.mockRejectedValue(new Error(`no way to http://stats/api/v2/${apiKey}/battlestats/record`));
   const [firstResult, secondResult] = await Promise.all([recordStats(), recordStats()]);
   expect(secondResult).toBeNull();
   expect(firstResult?.message).not.toContain("Geheim");
@@ -68,14 +63,14 @@ test.each([200, 500])(
       userController.removeUser();
       return createResponse(status, `{"status":true,"message":"Recorded for Mara: 492,907"}`);
     });
-    userController.setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 7, userApiKey: key });
+    userController.setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 7, userApiKey: apiKey });
     expect(await recordStats()).toBeNull();
   },
 );
 
 test("reloads the chart after recording, however fresh the saved history is", async () => {
   const createHistory = (strength: number) => `{"status":true,"data":[{"strength":${strength},"timestamp":1}]}`;
-  const getShownStrength = async () => (await downloadStatsChart())?.chart?.data[0]?.strength;
+  const getShownStrength = async () => (await getStatsHistory())?.chart?.data[0]?.strength;
   for (const body of [createHistory(1), `{"status":true,"message":"Gained 5"}`, createHistory(6)]) {
     sendRequest.mockResolvedValueOnce(createResponse(200, body));
   }

@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { the } from "../../../config/registry.ts";
-import { isFailure } from "../../../platform/platform_error.ts";
+import { hasErrorKind } from "../../../platform/platform_error.ts";
 import { createSamePlayerCheck } from "../../../providers/same_player_check.ts";
 import { requestService } from "../../../services/outside_service.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
@@ -42,7 +42,7 @@ async function sendRecordRequestSafely(): Promise<RecordingResult> {
     return await sendRecordRequest();
   } catch (error) {
     // Replaces the error's own text, which may contain the URL with the API key.
-    const message = isFailure(error, "timeout")
+    const message = hasErrorKind(error, "timeout")
       ? "Zendra Stats did not respond, it might be unavailable at this time"
       : "Zendra Stats could not be reached or sent an unreadable answer";
     return { isRecorded: false, message: recordingErrorPrefix + message };

@@ -6,10 +6,10 @@ import { HtmlParser } from "../../../utils/html_parser.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { LinkButton } from "../../../widgets/common/link_button.tsx";
 import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
-import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
+import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 import { getWarPhase, RankedWarMini } from "./ranked_war_mini.tsx";
-import { hospitalViews, statusDetailLines } from "./status_parts.ts";
+import { extraHospitalViews, extraStatusLines } from "./status_parts.ts";
 import { TravelWidget } from "./travel_widget.tsx";
 
 const statusColors: Record<string, string> = {
@@ -39,13 +39,13 @@ export const StatusCard = observer(({ page }: CardProps) => {
         <b>{state}</b>
         <StatusDot color={color} />
         <span className="k-end">
-          {isInHospitalOrJail && state === "Hospital" && <AlertButton event="hospital" />}
-          {isInHospitalOrJail && state === "Jail" && <AlertButton event="jail" />}
+          {isInHospitalOrJail && state === "Hospital" && <DashboardReminderButton event="hospital" />}
+          {isInHospitalOrJail && state === "Jail" && <DashboardReminderButton event="jail" />}
         </span>
       </div>
       <StatusDetails page={page} isEmphasized={isInHospitalOrJail} />
       {state === "Hospital" &&
-        hospitalViews.map((HospitalView, viewIndex) => (
+        extraHospitalViews.map((HospitalView, viewIndex) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
           <HospitalView key={viewIndex} page={page} />
         ))}
@@ -56,12 +56,12 @@ export const StatusCard = observer(({ page }: CardProps) => {
           Travel (repatriated)
           <StatusDot color="blue" />
           <span className="k-end">
-            <AlertButton event="travel" />
+            <DashboardReminderButton event="travel" />
           </span>
         </div>
       )}
       {!dedicatedTravelCard && <TravelWidget page={page} repatriated={isRepatriated} />}
-      {statusDetailLines.map((DetailLine, lineIndex) => (
+      {extraStatusLines.map((DetailLine, lineIndex) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <DetailLine key={lineIndex} page={page} />
       ))}
@@ -93,7 +93,7 @@ const RankedWarLink = observer(({ page }: CardProps) => {
           factionTag={profile.faction.factionTag ?? ""}
         />
       </LinkButton>
-      {warPhase === "upcoming" && <AlertButton event="rankedWar" />}
+      {warPhase === "upcoming" && <DashboardReminderButton event="rankedWar" />}
     </span>
   );
 });
@@ -107,7 +107,7 @@ const NextRaceLine = observer(({ page }: CardProps) => {
       <span className="k-key">Race:</span>
       starts @ {page.formatTime(toDate(startAt))}
       <span className="k-end">
-        <AlertButton event="raceStart" />
+        <DashboardReminderButton event="raceStart" />
       </span>
     </div>
   );

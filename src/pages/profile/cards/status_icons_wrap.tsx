@@ -12,7 +12,7 @@ import { StatusIcon } from "../../../widgets/profile/status_icon.tsx";
 import type { CardProps } from "./card_props.ts";
 
 /** Maximum time between the two taps of a double tap. */
-const doubleTapMs = 300;
+const maxDoubleTapMs = 300;
 
 /** Removes zero units from durations in the game's caption: " 0 days, 0 hours, ". */
 const formatIconCaption = (text: string): string =>
@@ -60,7 +60,7 @@ function StatusIconButton({ id, caption, onOpen }: StatusIconProps) {
   const lastTap = useRef(0);
   const longPressHandlers = useLongPress(() => onOpen(false));
   const onTap = (at: number) => {
-    const isDoubleTap = at - lastTap.current < doubleTapMs;
+    const isDoubleTap = at - lastTap.current < maxDoubleTapMs;
     lastTap.current = isDoubleTap ? 0 : at;
     if (isDoubleTap) onOpen(true);
     else showToast({ text: caption, color: toastColors.blue, seconds: 5 });

@@ -1,9 +1,9 @@
 import type { CardComponent } from "./card_props.ts";
+import { HospitalReviveButtons } from "./hospital_revive_buttons.tsx";
 import { BazaarStatusCard, MarketStatusCard } from "./market_status.tsx";
-import { ReviveHelp } from "./revive_help.tsx";
 
 /** Lines below the status in the status card. */
-export const statusDetailLines: CardComponent[] = [BazaarStatusCard, MarketStatusCard];
+export const extraStatusLines: CardComponent[] = [BazaarStatusCard, MarketStatusCard];
 
 /** Views at the end of the status card while the player is in hospital. */
-export const hospitalViews: CardComponent[] = [ReviveHelp];
+export const extraHospitalViews: CardComponent[] = [HospitalReviveButtons];

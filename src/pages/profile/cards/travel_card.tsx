@@ -13,8 +13,8 @@ import { Flag } from "../../../widgets/travel/flag.tsx";
 import { ForeignStockButton } from "../../../widgets/travel/foreign_stock_button.tsx";
 import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
 import { disregardCrime, fetchUserCrime, isCrimeDisregarded } from "../organized_crimes.ts";
-import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
+import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 import { DisregardCrimeDialog } from "./organized_crime.tsx";
 import { TravelWidget } from "./travel_widget.tsx";
 
@@ -48,7 +48,7 @@ const FlightActions = observer(({ page }: CardProps) => {
       <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
       <span className="k-line">
         {notificationTypes.map((type) => (
-          <AlertButton key={type} event="travel" type={type} />
+          <DashboardReminderButton key={type} event="travel" notificationType={type} />
         ))}
       </span>
     </div>
@@ -130,13 +130,13 @@ const AtHomeCard = observer(({ page }: CardProps) => {
 
 /** Warns players at home of an organized crime in the next ten hours, which they would miss by flying off. */
 const UpcomingCrimeWarning = observer(({ page }: CardProps) => {
-  const crimeAdvisory = page.getQueryResult(fetchUserCrime)?.oldSystemStatus;
+  const crimeStatus = page.getCardQueryResult(fetchUserCrime)?.oldSystemStatus;
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const isCrimeSoon = useClockValue(
-    (now) => crimeAdvisory !== undefined && crimeAdvisory.ocTime.getTime() - now < 10 * hourMs,
+    (now) => crimeStatus !== undefined && crimeStatus.ocTime.getTime() - now < 10 * hourMs,
   );
-  if (!isCrimeSoon || !crimeAdvisory || isCrimeDisregarded(crimeAdvisory)) return null;
-  const { ocTime, ocEventsKnown, ocEventsText, ocStatusText } = crimeAdvisory;
+  if (!isCrimeSoon || !crimeStatus || isCrimeDisregarded(crimeStatus)) return null;
+  const { ocTime, ocEventsKnown, ocEventsText, ocStatusText } = crimeStatus;
   if (!ocEventsKnown && !ocStatusText) return null;
   return (
     <div className="k-orange k-t12 k-line">

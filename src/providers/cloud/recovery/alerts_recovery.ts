@@ -2,7 +2,7 @@ import { the } from "../../../config/registry.ts";
 import { FirebaseUserModel } from "../../../models/profile/firebase_user_model.ts";
 import type { CloudFields } from "../../../platform/cloud.ts";
 import { platform } from "../../../platform/platform.ts";
-import { isFailure } from "../../../platform/platform_error.ts";
+import { hasErrorKind } from "../../../platform/platform_error.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { withTimeout } from "../../../utils/with_timeout.ts";
 import { firebaseFunctions } from "../firebase_functions.ts";
@@ -19,7 +19,7 @@ export interface AlertsRecoveryOutcome {
 
 const maxLookupMs = 6000;
 
-const isUnreachableError = (error: unknown) => isFailure(error, "network") || isFailure(error, "timeout");
+const isUnreachableError = (error: unknown) => hasErrorKind(error, "network") || hasErrorKind(error, "timeout");
 
 /**
  * Gives a new cloud user the player's alerts: from this device's copy, or otherwise from the earlier cloud user with

@@ -2,7 +2,7 @@ import { makeAutoObservable } from "mobx";
 import { find, the } from "../../../config/registry.ts";
 import type { CloudUser } from "../../../platform/cloud.ts";
 import { platform } from "../../../platform/platform.ts";
-import { isFailure } from "../../../platform/platform_error.ts";
+import { hasErrorKind } from "../../../platform/platform_error.ts";
 import { analytics } from "../../../services/analytics.ts";
 import { DialogQueue } from "../../../services/dialog_queue.ts";
 import { prefs } from "../../../services/prefs.ts";
@@ -168,7 +168,7 @@ export class AuthRecoveryWidgetState {
       trace.logStep("FIREBASE_INIT_OK");
     } catch (error) {
       trace.logStep("FIREBASE_INIT_ERROR", { error: errorText(error) });
-      if (isFailure(error, "notConfigured")) return null;
+      if (hasErrorKind(error, "notConfigured")) return null;
     }
     const user = await this._getCurrentUser(trace);
     trace.initialUserState = user ? "present" : "null";

@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { isFailure } from "../../../platform/platform_error.ts";
+import { hasErrorKind } from "../../../platform/platform_error.ts";
 import { type AttackAssistRequest, firebaseFunctions } from "../../../providers/cloud/firebase_functions.ts";
 import { createSamePlayerCheck } from "../../../providers/same_player_check.ts";
 import { errorText, log } from "../../../utils/log.ts";
@@ -33,7 +33,7 @@ async function sendAssistRequest(facts: AttackAssistRequest, isSamePlayer: () =>
 
 function describeFailure(error: unknown): [text: string, color: number] {
   log(`Faction assistance: ${errorText(error)}`);
-  const reason = isFailure(error, "notConfigured") ? "the cloud is switched off" : "please try again";
+  const reason = hasErrorKind(error, "notConfigured") ? "the cloud is switched off" : "please try again";
   return [`Your faction could not be asked for help: ${reason}!`, toastColors.red];
 }
 

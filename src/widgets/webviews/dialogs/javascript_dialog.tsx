@@ -10,7 +10,7 @@ const leavePageQuestion = "Leave this page? What you entered may be lost.";
 
 /** Shows an alert, question or text prompt of a web page, or asks before leaving the page. */
 export default function JavascriptDialog({ kind, text, initial, host }: Pages["JavascriptDialog"]) {
-  const { close } = useOpenPage<"PageDialog">();
+  const { close } = useOpenPage<"JavascriptDialog">();
   const [answer, setAnswer] = useState(initial);
   const acceptDialog = () => close({ accept: true, text: answer });
   const dialogHeading = `${host || "The page"} says`;

@@ -12,7 +12,7 @@ interface Props {
  * Time after a tap on "Back" in which taps on "Close" are ignored. The user can't have seen yet that the button has
  * changed.
  */
-const minCloseDelayMs = 500;
+const minBackToCloseMs = 500;
 
 /** The first button of a browser's bar: "Back" or "Close browser". */
 export function BackOrCloseButton({ isCloseButton, onBack, onClose }: Props) {
@@ -22,7 +22,7 @@ export function BackOrCloseButton({ isCloseButton, onBack, onClose }: Props) {
     onBack();
   };
   const closeUnlessJustChanged = () => {
-    if (performance.now() - lastBackTapAt.current > minCloseDelayMs) onClose();
+    if (performance.now() - lastBackTapAt.current > minBackToCloseMs) onClose();
   };
   return isCloseButton ? (
     <IconButton path={mdiClose} label="Close browser" onTap={closeUnlessJustChanged} />

@@ -4,7 +4,7 @@ import { type GamePageName, getGamePage } from "../../../services/game_page.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
 /** Pages of the game from which the user fetches money and items for a trade. */
-const tradeSourcePages: readonly (GamePageName | undefined)[] = [
+const tradeSupplyPages: readonly (GamePageName | undefined)[] = [
   "properties",
   "companies",
   "armoury",
@@ -12,7 +12,7 @@ const tradeSourcePages: readonly (GamePageName | undefined)[] = [
   "faction",
   "items",
 ];
-const isTradeSourceUrl = (url: string) => tradeSourcePages.includes(getGamePage(url)?.name);
+const isTradeSupplyUrl = (url: string) => tradeSupplyPages.includes(getGamePage(url)?.name);
 
 /**
  * Makes the first button of the bar return to the trade while the user fetches money or items for it. The button skips
@@ -22,17 +22,17 @@ export function backToTradeModule(page: TabPage): PageModule {
   const isFetchingForTrade = () => {
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.widget.tabUid);
-    if (!tab || !isTradeSourceUrl(page.currentUrl)) return false;
+    if (!tab || !isTradeSupplyUrl(page.currentUrl)) return false;
     // Adds the current page if needed, as the tab's history contains a new page only a moment after it has loaded.
     const isInHistory = browser.areUrlsEquivalent(tab.url, page.currentUrl);
     const previousUrls = isInHistory ? tab.historyBack : [...tab.historyBack, tab.url];
-    const urlBeforeFetching = previousUrls.findLast((url) => !isTradeSourceUrl(url));
+    const urlBeforeFetching = previousUrls.findLast((url) => !isTradeSupplyUrl(url));
     return urlBeforeFetching !== undefined && getGamePage(urlBeforeFetching)?.name === "trade";
   };
   return {
     dispose: reaction(
-      () => ({ url: page.currentUrl, leadsBack: isFetchingForTrade() }),
-      ({ leadsBack }) => {
+      () => ({ url: page.currentUrl, returnsToTrade: isFetchingForTrade() }),
+      ({ returnsToTrade: leadsBack }) => {
         // Leaves the button unchanged during a series of attacks, where it returns to the attack.
         if (leadsBack || !page.attackNavigator.series) page.setBackButtonClosesBrowser(!leadsBack);
       },

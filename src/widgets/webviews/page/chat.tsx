@@ -23,7 +23,7 @@ export function chatModule(page: TabPage): PageModule {
     () => unawaited(page.runScript(shouldHideChat() ? hideChatsScript : showChatsScript), "chat"),
   );
   return {
-    isIconShownInSeries: true,
+    isIconShownInAttackSeries: true,
     Icon: observer(() => browser.chatRemovalEnabledGlobal && <ChatButton page={page} />),
     onLoadStart: hideChatIfWanted,
     onProgress: hideChatIfWanted,

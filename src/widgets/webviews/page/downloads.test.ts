@@ -57,7 +57,7 @@ const startDownload = (event: Partial<WebViewEvent>) => {
     length: 0,
     byTap: true,
   };
-  return downloadsModule(page).onEvent?.({ ...downloadEvent, ...event } as WebViewEvent);
+  return downloadsModule(page).onEngineEvent?.({ ...downloadEvent, ...event } as WebViewEvent);
 };
 const emitProgress = (news: { received: number; total: number; state: "running" | "done" | "failed"; file?: string }) =>
   platform.context.emit("webView", { view: "v", is: "downloadProgress", id: "1", ...news });

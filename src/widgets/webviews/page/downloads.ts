@@ -22,13 +22,13 @@ let imageRequestedAt = Number.NEGATIVE_INFINITY;
 /** Handles files that a web page offers for download. Images are opened in a tab instead. */
 export function downloadsModule(page: TabPage): PageModule {
   return {
-    async onEvent(event) {
+    async onEngineEvent(event) {
       if (event.is !== "download") return;
       const { id, name, mime } = event;
       const url = secureAddress(event.url);
       const transfer = new FileDownload(name || "file");
       // Starts the download at once, so the file may be complete before the user has agreed.
-      const downloadedFileName = downloadInEngine(id, transfer);
+      const downloadedFileName = waitForEngineDownload(id, transfer);
       downloadedFileName.catch(() => undefined);
       const isRequestedByUser = event.byTap || clock.getElapsedMs(imageRequestedAt) < 5000;
       // Resets the time, as it allows only one download. The web page's next file needs a question again.
@@ -49,7 +49,7 @@ export function downloadsModule(page: TabPage): PageModule {
       unawaited(platform().webViews.cancelDownload(id), "image");
       // Compares the tab's first address if there is no current one yet, as in a new tab for an image.
       const isCurrentPage = url === (page.currentUrl || secureAddress(page.widget.url));
-      if (isCurrentPage || !the("SettingsProvider").useTabsFullBrowser) return showImage(page, url);
+      if (isCurrentPage || !the("SettingsProvider").useTabsFullBrowser) return showImageInTab(page, url);
       the("WebViewProvider").addTab({ url, inFront: true });
     },
   };
@@ -89,7 +89,7 @@ function getFileName(url: string): string {
  * Waits until the engine has downloaded the file, and returns the file's name. Closing the tab doesn't stop the
  * download.
  */
-function downloadInEngine(id: string, transfer: FileDownload): Promise<string> {
+function waitForEngineDownload(id: string, transfer: FileDownload): Promise<string> {
   transfer.signal.addEventListener("abort", () => unawaited(platform().webViews.cancelDownload(id), "cancel"));
   return new Promise((done, fail) => {
     const stopListening = platform().on("webView", (event) => {
@@ -142,15 +142,15 @@ async function runDownload(transfer: FileDownload, fetchFile: () => Promise<{ by
       Promise.race([fetchFile(), cancellation]),
       interruptedToast,
     ).finally(closeProgressToast);
-    await shareOrSave(name, bytes, mime);
+    await shareOrSaveFile(name, bytes, mime);
   } catch (error) {
     showBrowserToast({ text: `Could not complete download: ${errorText(error)}`, color: toastColors.orange });
   } finally {
-    transfer.finish();
+    transfer.markAsFinished();
   }
 }
 
-async function shareOrSave(name: string, bytes: Uint8Array, mime: string) {
+async function shareOrSaveFile(name: string, bytes: Uint8Array, mime: string) {
   const { clientDevice } = platform();
   const mimeType = mime || "application/octet-stream";
   // Saves the file instead if the browser can't share, or refuses because the tap was too long ago.
@@ -167,7 +167,7 @@ const escapeHtml = (text: string) =>
   text.replace(/&/g, "&amp;").replace(/"/g, "&quot;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
 
 /** Shows an image alone in the middle of a web page, with a background in the app's theme. */
-async function showImage(page: TabPage, url: string) {
+async function showImageInTab(page: TabPage, url: string) {
   const backgroundColor = the("ThemeProvider").currentTheme === "light" ? "#FFFFFF" : "#000000";
   await page.controller?.view.loadHtml(
     `<!DOCTYPE html>

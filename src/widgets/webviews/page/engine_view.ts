@@ -17,10 +17,10 @@ import { setTabContext } from "../page_scripts/tab_context.ts";
 
 const maxViewCreationMs = 2500;
 const maxViewRebuilds = 2;
-const [green700, green900] = [0xff388e3c, 0xff1b5e20];
+const [recoveryToastColor, recoveryToastBorderColor] = [0xff388e3c, 0xff1b5e20];
 
 /** The parts of a tab's page that its `EngineView` uses. */
-interface EngineViewPage {
+interface EngineViewOwner {
   readonly widget: WebViewFull;
   readonly isMounted: boolean;
   readonly attackNavigator: AttackNavigator;
@@ -64,11 +64,11 @@ export class EngineView {
   unavailableReason: string | null = null;
   /** Whether the view has failed too often for another automatic attempt. Reloading starts a new one. */
   hasViewFailed = false;
-  private readonly _page: EngineViewPage;
+  private readonly _page: EngineViewOwner;
   private readonly _stopSettingsReaction: () => void;
   private _creationTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(page: EngineViewPage) {
+  constructor(page: EngineViewOwner) {
     this._page = page;
     makeAutoObservable<EngineView, "_page" | "_creationTimer">(
       this,
@@ -90,7 +90,7 @@ export class EngineView {
    * Creates the view. `existingViewId`: the id of a view that was open before the app was reloaded. That view continues, with
    * everything typed into its web page.
    */
-  async start(existingViewId?: Promise<string | undefined>) {
+  async createOrResumeView(existingViewId?: Promise<string | undefined>) {
     const page = this._page;
     const { webViews } = platform();
     try {
@@ -117,7 +117,7 @@ export class EngineView {
     }
     this._setViewId(controller.id);
     try {
-      if (existingId === undefined) await this._create(controller);
+      if (existingId === undefined) await this._createView(controller);
     } catch (error) {
       clearTimeout(this._creationTimer);
       controller.dispose();
@@ -138,7 +138,7 @@ export class EngineView {
     if (existingId !== undefined) await page.adoptView(controller);
   }
 
-  private async _create(controller: WebViewController) {
+  private async _createView(controller: WebViewController) {
     const { url, windowId, tabUid } = this._page.widget;
     this._page.setPendingUrl(secureAddress(url));
     await controller.createView({
@@ -161,7 +161,12 @@ export class EngineView {
     this.controller = controller;
     const tab = this._tab;
     if (tab && tab.recoveryRebuilds > 0) {
-      logToUser(`✅ Webview recovered after ${tab.recoveryRebuilds} rebuilds`, green700, green900, 6);
+      logToUser(
+        `✅ Webview recovered after ${tab.recoveryRebuilds} rebuilds`,
+        recoveryToastColor,
+        recoveryToastBorderColor,
+        6,
+      );
       tab.recoveryRebuilds = 0;
     }
     // Deletes files that are already cached if the cache is switched off.

@@ -25,7 +25,7 @@ test("uploads files of any size in parts, and reports a failed upload", async ()
   const giveFiles = vi.fn();
   const { page } = createTestPage({ controller: { view: { giveFiles } } as never });
   const chooseFiles = () =>
-    fileChooserModule(page).onEvent?.({ view: "v", is: "chooseFiles", chooser: "7", accept: "", several: true });
+    fileChooserModule(page).onEngineEvent?.({ view: "v", is: "chooseFiles", chooser: "7", accept: "", several: true });
 
   await chooseFiles();
   expect(giveFiles).toHaveBeenCalledWith("7", [

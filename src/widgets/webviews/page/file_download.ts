@@ -36,7 +36,7 @@ export class FileDownload {
   onBytesReceived(bytes: number) {
     this.completedFraction = 0.5 + Math.min(bytes / Math.max(this._downloadedBytes, 1), 1) / 2;
   }
-  finish() {
+  markAsFinished() {
     this.isFinished = true;
   }
 }

@@ -7,7 +7,7 @@ interface PressedItem {
   image: string | null;
 }
 
-const [imageType, linkType, linkedImageType] = [5, 7, 8];
+const [imageHitType, linkHitType, linkedImageHitType] = [5, 7, 8];
 
 /**
  * Returns the link or image under the finger for which the app has a menu. Profiles and honours are left out, as the
@@ -17,12 +17,12 @@ export function getPressedItem({ type, extra, url }: HitResult, currentUrl: stri
   if (extra === null) return null;
   const isHonorImage = extra.includes("images/honors");
   const isOtherPage = extra.replaceAll("#", "") !== currentUrl;
-  const link = type === linkType ? extra : url;
-  const image = type === imageType || type === linkedImageType ? extra : null;
+  const link = type === linkHitType ? extra : url;
+  const image = type === imageHitType || type === linkedImageHitType ? extra : null;
   const hasLinkMenu =
     isOtherPage &&
-    ((type === linkType && !extra.includes(gameUrl("profiles.php?XID="))) ||
-      (type === linkedImageType && !isHonorImage && !extra.includes("awardimages")));
+    ((type === linkHitType && !extra.includes(gameUrl("profiles.php?XID="))) ||
+      (type === linkedImageHitType && !isHonorImage && !extra.includes("awardimages")));
   const hasImageMenu = image !== null && !isHonorImage;
   return (hasLinkMenu && link !== null) || hasImageMenu ? { link, image } : null;
 }

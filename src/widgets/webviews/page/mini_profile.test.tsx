@@ -1,12 +1,12 @@
 import { expect, test, vi } from "vitest";
-import { openMiniProfilesInApp } from "./mini_profile.ts";
+import { openMiniProfileLinksInNewTab } from "./mini_profile.ts";
 
 test("opens a new tab only for the honour bar of an open mini profile", () => {
   const callHandler = vi.fn();
   Reflect.set(window, "app", { callHandler });
   const siteUrl = "https://a.test/";
   const abortController = new AbortController();
-  openMiniProfilesInApp(abortController.signal, "app", `${siteUrl}profiles.php?`, `${siteUrl}images/honors`);
+  openMiniProfileLinksInNewTab(abortController.signal, "app", `${siteUrl}profiles.php?`, `${siteUrl}images/honors`);
   document.body.innerHTML = `
     <a href="${siteUrl}profiles.php?XID=7"><img id="honor" src="${siteUrl}images/honors/1.png"></a>
     <a href="${siteUrl}profiles.php?XID=7"><img id="face" src="${siteUrl}face.png"></a>

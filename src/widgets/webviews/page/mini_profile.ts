@@ -9,7 +9,7 @@ import { createScriptModule } from "./script_module.ts";
 /**
  * Runs in the game's web pages. A tap on the honour bar in a mini profile opens the profile in a new tab of the app.
  */
-export function openMiniProfilesInApp(
+export function openMiniProfileLinksInNewTab(
   signal: AbortSignal,
   bridgeName: string,
   profileUrlStart: string,
@@ -50,5 +50,5 @@ export const miniProfileModule = createScriptModule({
     if (!hitInMiniProfileOpensNewTab || !useTabsFullBrowser) return null;
     return [platform().config.bridge.object, gameUrl("profiles.php?"), gameUrl("images/honors")];
   },
-  script: openMiniProfilesInApp,
+  script: openMiniProfileLinksInNewTab,
 });

@@ -8,7 +8,7 @@ import { standIn } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { PageNavigation } from "./navigation.ts";
-import { VisitReporter } from "./visit_reporter.ts";
+import { TabHistoryReporter } from "./tab_history_reporter.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 const cityUrl = "https://a.test/city.php";
@@ -25,7 +25,7 @@ beforeEach(async () => {
   provide("Navigation", () => new Navigation());
   page = {
     widget: { tabUid: "1" },
-    visitReporter: new VisitReporter("1"),
+    visitReporter: new TabHistoryReporter("1"),
     currentUrl: "",
     hasLoadedPage: true,
     load: vi.fn(),
@@ -47,7 +47,8 @@ const navigateByPage = (url: string) =>
 test("opens the userscript dialog for a script file, with the script that is already installed from there", () => {
   const script = addScript("one", "*");
   script.url = "https://a.test/one.user.js";
-  const openDialogFor = (url: string) => navigation.openIfUserScript(url) && the("Navigation").dialogs.at(-1)?.props;
+  const openDialogFor = (url: string) =>
+    navigation.openDialogIfUserScript(url) && the("Navigation").dialogs.at(-1)?.props;
   expect(openDialogFor("https://a.test/one.user.js")).toEqual({ script, url: script.url });
   expect(openDialogFor("https://a.test/two.user.js")).toEqual({ script: undefined, url: "https://a.test/two.user.js" });
   expect(openDialogFor("https://a.test/one.js")).toBe(false);
@@ -56,7 +57,7 @@ test("opens the userscript dialog for a script file, with the script that is alr
 test("opens a userscript file after a tap, one at a time, and asks first without a tap", async () => {
   const shownToasts = recordToasts((toast) => toast);
   standIn("WebViewProvider", { getTabByUid: () => undefined });
-  page.load = vi.fn((url: string) => void navigation.openIfUserScript(url));
+  page.load = vi.fn((url: string) => void navigation.openDialogIfUserScript(url));
   const navigateToScript = (name: string, byTap: boolean) =>
     navigation.requestHandlers["webView.navigate"]!({
       url: `https://a.test/${name}.user.js`,
@@ -101,7 +102,7 @@ test("keeps a fully locked tab on its page while the tab is visible", () => {
   standIn("SettingsProvider", settings);
   standIn("WebViewProvider", browser);
   page.currentUrl = `${cityUrl}?page=1`;
-  const isRefused = (url: string) => navigation.isLockedAgainst(url);
+  const isRefused = (url: string) => navigation.refuseIfTabLocked(url);
   expect([`${cityUrl}?page=2#end`, gymUrl].map(isRefused)).toEqual([false, false]);
   expect(["https://a.test/", "https://b.test/", "https://b.test/city.php"].map(isRefused)).toEqual([true, true, true]);
   browser.isTabUidActive = () => false;
@@ -118,7 +119,7 @@ test("shows the lock warning at once and again after 3 seconds, even if the app'
   const toastCounts = [0, 2_100, 899, 1].map((wait) => {
     vi.advanceTimersByTime(wait);
     clock.step(wait === 2_100 ? 900 : -60_000);
-    navigation.isLockedAgainst(gymUrl);
+    navigation.refuseIfTabLocked(gymUrl);
     return toasts.length;
   });
   vi.useRealTimers();

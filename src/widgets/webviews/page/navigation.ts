@@ -7,16 +7,16 @@ import { log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { confirmPageRequest } from "./confirm_page_request.ts";
+import type { TabHistoryReporter } from "./tab_history_reporter.ts";
 import { userPromptHandlers } from "./user_prompt_handlers.ts";
-import type { VisitReporter } from "./visit_reporter.ts";
 
 const lockOverrideMs = 2000;
-const lockWarningIntervalMs = 3000;
-const newTabIntervalMs = 3000;
+const minLockWarningIntervalMs = 3000;
+const minNewTabIntervalMs = 3000;
 
 /** The parts of a tab's page that `PageNavigation` uses. */
-interface NavigatingPage extends Pick<WebViewPage, "widget" | "currentUrl" | "load"> {
-  readonly visitReporter: VisitReporter;
+interface PageNavigationOwner extends Pick<WebViewPage, "widget" | "currentUrl" | "load"> {
+  readonly historyReporter: TabHistoryReporter;
   /** Whether a web page has loaded in this tab. The tab's lock applies only from then on. */
   readonly hasLoadedPage: boolean;
   /** Stores the address that is being requested. Loading it may take long or fail. */
@@ -25,11 +25,11 @@ interface NavigatingPage extends Pick<WebViewPage, "widget" | "currentUrl" | "lo
 
 /** Decides which addresses a tab's web page may open. */
 export class PageNavigation {
-  private readonly _page: NavigatingPage;
+  private readonly _page: PageNavigationOwner;
   private _isLockOverridden = false;
-  private _lastNewTabAt = -newTabIntervalMs;
+  private _lastNewTabAt = -minNewTabIntervalMs;
 
-  constructor(page: NavigatingPage) {
+  constructor(page: PageNavigationOwner) {
     this._page = page;
   }
 
@@ -41,7 +41,7 @@ export class PageNavigation {
         unawaited(this._openInOtherApp(url, byTap), "open outside");
         return false;
       }
-      const isNavigationAllowed = this._isNavigationAllowed(url, byTap);
+      const isNavigationAllowed = this._handleNavigation(url, byTap);
       if (isNavigationAllowed) this._page.setPendingUrl(method === "GET" ? url : "");
       return isNavigationAllowed;
     },
@@ -49,19 +49,19 @@ export class PageNavigation {
     ...userPromptHandlers,
     "webView.dialog": async (dialog) => {
       const dialogResponse = await userPromptHandlers["webView.dialog"](dialog);
-      if (dialog.kind === "beforeunload" && !dialogResponse.accept) this._page.visitReporter.onNavigationCancelled();
+      if (dialog.kind === "beforeunload" && !dialogResponse.accept) this._page.historyReporter.onNavigationCancelled();
       return dialogResponse;
     },
   };
 
   // Decisions about navigations. They must not wait for the web page: it responds only after the decision.
 
-  private _isNavigationAllowed(target: string, byTap: boolean): boolean {
+  private _handleNavigation(target: string, byTap: boolean): boolean {
     const page = this._page;
-    if (this.isLockedAgainst(target)) return false;
-    page.visitReporter.onPageNavigation();
-    if (isScriptFile(target)) {
-      unawaited(this._offerScript(target, byTap), "offer script");
+    if (this.refuseIfTabLocked(target)) return false;
+    page.historyReporter.onPageNavigation();
+    if (isUserScriptUrl(target)) {
+      unawaited(this._offerUserScript(target, byTap), "offer script");
       return false;
     }
     const secureUrl = secureAddress(target);
@@ -100,7 +100,7 @@ export class PageNavigation {
    * Opens a userscript file if the user tapped a link to it, else asks first. Otherwise a web page could open one file
    * after another and block the app.
    */
-  private async _offerScript(target: string, byTap: boolean) {
+  private async _offerUserScript(target: string, byTap: boolean) {
     // Ignores requests while the dialog is open, as no tap can come from the web page behind it.
     if (the("Navigation").dialogs.some(({ name }) => name === "UserScriptsAddDialog")) return;
     const text = `This page wants to add a script: ${new URL(target).host}`;
@@ -108,8 +108,8 @@ export class PageNavigation {
   }
 
   /** Opens the dialog for new userscripts if the address is a userscript file. Returns false for other addresses. */
-  openIfUserScript(target: string): boolean {
-    if (!isScriptFile(target)) return false;
+  openDialogIfUserScript(target: string): boolean {
+    if (!isUserScriptUrl(target)) return false;
     const scriptsProvider = find("UserScriptsProvider");
     if (!scriptsProvider) return false;
     const existingScript = scriptsProvider.userScriptList.find((script) => script.url === target);
@@ -133,10 +133,10 @@ export class PageNavigation {
   }): boolean {
     const target = secureAddress(url ?? "");
     if (!byTap) {
-      if (target !== "") unawaited(this._offerTab(target), "offer tab");
+      if (target !== "") unawaited(this._offerNewTab(target), "offer tab");
       return false;
     }
-    if (this.openIfUserScript(target)) return false;
+    if (this.openDialogIfUserScript(target)) return false;
     if (!the("SettingsProvider").useTabsFullBrowser) {
       if (target !== "") this._page.load(target);
       return false;
@@ -145,13 +145,13 @@ export class PageNavigation {
     return true;
   }
 
-  private async _offerTab(url: string) {
+  private async _offerNewTab(url: string) {
     const isTabAccepted = await confirmPageRequest(
       this._page,
       `This page wants to open a tab: ${new URL(url).host}`,
       "Open",
     );
-    if (!isTabAccepted || this.openIfUserScript(url)) return;
+    if (!isTabAccepted || this.openDialogIfUserScript(url)) return;
     if (the("SettingsProvider").useTabsFullBrowser) the("WebViewProvider").addTab({ url, inFront: true });
     else this._page.load(url);
   }
@@ -162,7 +162,7 @@ export class PageNavigation {
    * Returns whether the tab's full lock forbids an address, and then shows a warning. A full lock keeps the visible tab
    * on its page, except for the pairs of pages that the user has allowed.
    */
-  isLockedAgainst(target: string): boolean {
+  refuseIfTabLocked(target: string): boolean {
     const page = this._page;
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.widget.tabUid);
@@ -176,12 +176,12 @@ export class PageNavigation {
     const now = performance.now();
     if (
       settings.showTabLockWarnings &&
-      now - (browser.lastLockWarningTime ?? -lockWarningIntervalMs) >= lockWarningIntervalMs
+      now - (browser.lastLockWarningTime ?? -minLockWarningIntervalMs) >= minLockWarningIntervalMs
     ) {
       browser.lastLockWarningTime = now;
       this._showLockWarning(target);
     }
-    if (settings.fullLockNavigationAttemptOpensNewTab && now - this._lastNewTabAt >= newTabIntervalMs) {
+    if (settings.fullLockNavigationAttemptOpensNewTab && now - this._lastNewTabAt >= minNewTabIntervalMs) {
       this._lastNewTabAt = now;
       browser.addTab({ url: target });
     }
@@ -205,7 +205,7 @@ export class PageNavigation {
   }
 }
 
-const isScriptFile = (url: string) => url.endsWith(".user.js");
+const isUserScriptUrl = (url: string) => url.endsWith(".user.js");
 
 /** Returns whether two addresses differ only after the path, e.g. pages of one forum or list. */
 function hasSamePath(firstUrl: string, secondUrl: string): boolean {

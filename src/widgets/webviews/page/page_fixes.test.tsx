@@ -6,7 +6,7 @@ import { standIn } from "../../../testing.ts";
 import { preventAmountFocus } from "../travel/foreign_shop.ts";
 import { ageInWordsModule } from "./age_in_words.ts";
 import { backToTradeModule } from "./back_to_trade.ts";
-import { openPageOnBarDoubleTap } from "./bars_redirect.ts";
+import { openPageOnBarDoubleTap } from "./bar_double_tap.ts";
 import { retiredAddressModule } from "./retired_address.ts";
 import { createScriptModule } from "./script_module.ts";
 import { createTestPage, runInTestDocument } from "./testing.ts";

@@ -19,7 +19,7 @@ export interface TabPage extends WebViewPage {
   readonly progress: number;
   readonly attackNavigator: AttackNavigator;
   /** Reads a value from the web page, and again after each change of the page. */
-  query<A, G = undefined>(question: PageQuery<A, G>): QueryResult<A>;
+  watchValue<A, G = undefined>(question: PageQuery<A, G>): QueryResult<A>;
   load(url: string): void;
   reload(): Promise<void>;
   setChatRemovalActive(active: boolean): void;
@@ -45,7 +45,7 @@ export interface PageModule {
   /** An icon button in the tab's bar. */
   Icon?: ComponentType;
   /** Whether the icon also stays during a series of attacks, which hides the other modules' icons. */
-  isIconShownInSeries?: boolean;
+  isIconShownInAttackSeries?: boolean;
   /** Handlers by name. Only the game's own web pages can call them. */
   handlers?: Readonly<Record<string, WebViewHandler>>;
 
@@ -61,9 +61,9 @@ export interface PageModule {
    */
   onAdoptView?(): void | Promise<void>;
   /** Called when the web page writes to its console. Common messages without a meaning are left out. */
-  onConsole?(text: string, isError: boolean): void;
+  onConsoleMessage?(text: string, isError: boolean): void;
   /** Called for the engine's other events, such as downloads and file choosers. */
-  onEvent?(event: WebViewEvent): void | Promise<void>;
+  onEngineEvent?(event: WebViewEvent): void | Promise<void>;
   /** Called when the user leaves the browser for the app. */
   onBrowserClosed?(): void | Promise<void>;
   /** Called when the browser enters full screen. */

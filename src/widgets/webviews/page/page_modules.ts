@@ -25,7 +25,7 @@ import { hideTravelPlaneModule } from "../travel/travel_plane.ts";
 import { travelWarningsModule } from "../travel/travel_warnings.tsx";
 import { ageInWordsModule } from "./age_in_words.ts";
 import { backToTradeModule } from "./back_to_trade.ts";
-import { barDoubleTapModule } from "./bars_redirect.ts";
+import { barDoubleTapModule } from "./bar_double_tap.ts";
 import { bugReportWarningModule } from "./bug_report_warning.ts";
 import { chatModule } from "./chat.tsx";
 import { chatHighlightModule } from "./chat_highlight.ts";

@@ -80,7 +80,7 @@ export class PageReader {
     ];
   }
 
-  query<A, G>(query: PageQuery<A, G>): QueryResult<A> {
+  watchValue<A, G>(query: PageQuery<A, G>): QueryResult<A> {
     const trackedQuery = new TrackedQuery(query as PageQuery<unknown, unknown>);
     runInAction(() => this._queries.push(trackedQuery));
     return trackedQuery as QueryResult<A>;
@@ -153,7 +153,7 @@ export class PageReader {
 }
 
 /** Builds the script that reads all needed values. Addresses with and without a final "#" are treated as equal. */
-const createReadScript = (due: readonly TrackedQuery[], url: string) => `(() => {
+const createReadScript = (queries: readonly TrackedQuery[], url: string) => `(() => {
   const removeHash = (address) => address.replace(/#$/, "");
   if (removeHash(location.href) !== removeHash(${JSON.stringify(url)})) return null;
   const readSafely = (read) => {
@@ -164,7 +164,7 @@ const createReadScript = (due: readonly TrackedQuery[], url: string) => `(() => 
       return {};
     }
   };
-  return [${due
+  return [${queries
     .map(
       ({ query: { readValue, getArgument: given } }) =>
         `readSafely(() => (${readValue})(${JSON.stringify(given?.()) ?? ""}))`,

@@ -1,7 +1,7 @@
 import { HtmlParser } from "../../../utils/html_parser.ts";
 
 /**
- * Reads the title data of a web page. `isMissing` is true for the browser's own error page and for a loaded page
+ * Reads the title data of a web page. `isErrorPage` is true for the browser's own error page and for a loaded page
  * without any title.
  */
 export const readTitleScript = `(() => {
@@ -21,7 +21,7 @@ const gameNameTitlePattern = /^zendra\b/i;
 interface PageTitleTexts {
   heading: string | null;
   title: string;
-  isMissing: boolean;
+  isErrorPage: boolean;
 }
 
 /**
@@ -29,12 +29,16 @@ interface PageTitleTexts {
  * for the tab's bar; error and captcha pages are shown as "Zendra". `heading`: tells the game's pages apart; empty
  * while unknown. Many pages draw their heading late, so the document's title is used until then.
  */
-export function parsePageTitle(read: unknown): { title: string; shown: string; heading: string } {
-  const { heading: gameHeading, title: documentTitle, isMissing } = (read ?? {}) as Partial<PageTitleTexts>;
+export function parsePageTitle(titleTexts: unknown): { title: string; displayedTitle: string; heading: string } {
+  const {
+    heading: gameHeading,
+    title: documentTitle,
+    isErrorPage: isMissing,
+  } = (titleTexts ?? {}) as Partial<PageTitleTexts>;
   let title = gameHeading ? HtmlParser.fix(gameHeading).trim() : "";
   if (!gameHeading) title = (documentTitle ?? "").split(" |")[0] ?? "";
   title = title.includes("https://www.") ? title.replaceAll("https://www.", "") : title.replaceAll("https://", "");
   const displayedTitle = /error|please validate/i.test(title) ? "Zendra" : title;
   const heading = isMissing ? "Error" : gameHeading || !gameNameTitlePattern.test(title) ? title : "";
-  return { title, shown: displayedTitle, heading };
+  return { title, displayedTitle, heading };
 }

@@ -9,7 +9,7 @@ import type { PagePanel } from "./page_module.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 /** The buttons in a tab's bar: the icons of the page's tools, "Reload" and the buttons for a series of attacks. */
-export const PageTools = observer(({ page }: { page: WebViewFullState }) => (
+export const PageToolButtons = observer(({ page }: { page: WebViewFullState }) => (
   <>
     {page.visibleTools.map(
       ({ moduleIndex, Icon }) =>

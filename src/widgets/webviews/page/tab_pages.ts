@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import type { WebViewFull, WebViewPages } from "../../../models/browser/web_view_page.ts";
+import type { WebViewFull, WebViewPageFactory } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { hasControllerForView } from "../../../providers/web_view/web_view_controller.ts";
 import { clock } from "../../../utils/clock.ts";
@@ -17,7 +17,7 @@ const maxUnusedMs = 86_400_000;
  * Creates the pages of tabs. After a reload of the app, the host still has the views from before. A tab continues with
  * its own view, with everything typed into it, even if it is opened much later. Views without a tab are closed.
  */
-export class TabPages implements WebViewPages {
+export class TabPages implements WebViewPageFactory {
   private readonly _leftoverViews: Promise<Set<string>>;
 
   constructor() {

@@ -25,7 +25,7 @@ export function createTestPage(start: Partial<TabPage> = {}) {
       chatRemovalActive: false,
       controller: null,
       runScript: vi.fn(async (source: string): Promise<unknown> => void executedScripts.push(source)),
-      query: <A, G>(question: PageQuery<A, G>) => reader.query(question),
+      watchValue: <A, G>(question: PageQuery<A, G>) => reader.watchValue(question),
       load: (url: string) => void loadedUrls.push(url),
       reload: async () => void loadedUrls.push("again"),
       setChatRemovalActive(active: boolean) {

@@ -24,7 +24,7 @@ import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { bottomBarHeight, tabBarHeight } from "../screen/bar_heights.ts";
 import { BackOrCloseButton } from "./back_or_close.tsx";
-import { PagePanels, PageTools } from "./page_tools.tsx";
+import { PagePanels, PageToolButtons } from "./page_tools.tsx";
 import { useSwipe } from "./use_swipe.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
@@ -67,14 +67,14 @@ export const WebViewFullView = observer(({ page, isShown }: Props) => {
 const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: boolean }) => {
   const [hasPicture, setHasPicture] = useState(false);
   const { browserRestoreWebViewFocusRemoteConfigAllowed } = the("SettingsProvider");
-  if (page.engine.unavailableReason !== null) {
+  if (page.engineView.unavailableReason !== null) {
     return (
       <EmptyMessage icon={mdiWebOff} text="The browser can't run here yet">
-        <span style={{ whiteSpace: "pre-line" }}>{page.engine.unavailableReason}</span>
+        <span style={{ whiteSpace: "pre-line" }}>{page.engineView.unavailableReason}</span>
       </EmptyMessage>
     );
   }
-  if (page.engine.hasViewFailed) {
+  if (page.engineView.hasViewFailed) {
     return (
       <EmptyMessage icon={mdiWebOff} text="The browser can't show this page">
         <TryAgainButton sendRequest={page.reloadFromOutside} requestName="reload" />
@@ -88,9 +88,9 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
           <LoadingMessage />
         </div>
       )}
-      {page.engine.id !== null && (
+      {page.engineView.id !== null && (
         <PictureView
-          id={page.engine.id}
+          id={page.engineView.id}
           isShown={shown}
           pullToRefresh={page.pullToRefresh}
           // Accepts no keys in split screen, where the keyboard may be meant for the app next to the browser.
@@ -169,7 +169,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
         />
       )}
       <TitleButton page={page} />
-      <PageTools page={page} />
+      <PageToolButtons page={page} />
     </header>
   );
 });
@@ -264,7 +264,7 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
             {isAssistAvailable ? "ASSIST" : "OPTIONS"}
           </small>
         </button>
-        <PageTools page={page} />
+        <PageToolButtons page={page} />
       </>
     );
   }

@@ -73,7 +73,7 @@ afterEach(async () => {
 });
 
 const emitLoadEvent = (is: "loadStart" | "loadStop", path: string) =>
-  platform.context.emit("webView", { view: page.engine.id!, is, url: gameUrl(path) });
+  platform.context.emit("webView", { view: page.engineView.id!, is, url: gameUrl(path) });
 const waitForEvents = () => new Promise((done) => setTimeout(done, 20));
 
 test.each(["loading", "interactive"] as const)(
@@ -165,9 +165,9 @@ test("keeps a sleeping tab's view after a reload of the app, and closes views wi
     await vi.advanceTimersByTimeAsync(120_000);
     vi.useRealTimers();
     const sleepingPage = tabPages.create({ ...tab.widget, key: "now" });
-    await expect.poll(() => sleepingPage.engine.id).not.toBeNull();
+    await expect.poll(() => sleepingPage.engineView.id).not.toBeNull();
     sleepingPage.dispose();
-    return sleepingPage.engine.id;
+    return sleepingPage.engineView.id;
   };
   expect(await getSleepingTabViewId()).toBe("late.before");
   removeTab({ position: 1 });
@@ -179,7 +179,7 @@ test("checks for the engine again when a tab is reloaded or gets another address
   for (const tryAgain of [() => page.reloadFromOutside(), () => page.load(gameUrl(gymPath))]) {
     webViews.missing.mockResolvedValueOnce("Install one");
     browser.rebuildUnresponsiveWebView(null, false);
-    await expect.poll(() => page.engine.unavailableReason).toBe("Install one");
+    await expect.poll(() => page.engineView.unavailableReason).toBe("Install one");
     void tryAgain();
     await expect.poll(() => page.controller).not.toBeNull();
   }
@@ -209,17 +209,17 @@ test("loads the last of several addresses that were requested before the view wa
 test("reloads a crashing page twice, then waits for the user", async () => {
   const crashPage = async () => {
     const crashedPage = page;
-    platform.context.emit("webView", { view: page.engine.id!, is: "rendererGone", didCrash: true });
+    platform.context.emit("webView", { view: page.engineView.id!, is: "rendererGone", didCrash: true });
     await waitForEvents();
     return page !== crashedPage;
   };
   expect([await crashPage(), await crashPage(), await crashPage()]).toEqual([true, true, false]);
-  expect(page.engine.hasViewFailed).toBe(true);
+  expect(page.engineView.hasViewFailed).toBe(true);
   // Simulates that the user returns to the tab.
   await page.resumeThisWebview();
   expect([webViews.load.mock.calls, webViews.reload.mock.calls]).toEqual([[], []]);
   await page.reloadFromOutside();
-  expect(page.engine.hasViewFailed).toBe(false);
+  expect(page.engineView.hasViewFailed).toBe(false);
 });
 
 test("replaces a failed view when the user opens its tab, or reloads the visible one", async () => {
@@ -234,7 +234,7 @@ test("replaces a failed view when the user opens its tab, or reloads the visible
 
   for (let tries = 0; tries < 3; tries++) failNextCreation();
   browser.rebuildUnresponsiveWebView(null, false);
-  await expect.poll(() => page.engine.hasViewFailed).toBe(true);
+  await expect.poll(() => page.engineView.hasViewFailed).toBe(true);
   await page.reloadFromOutside();
   await expect.poll(() => page.controller).not.toBeNull();
   browser.clearOnDispose();
@@ -243,11 +243,11 @@ test("replaces a failed view when the user opens its tab, or reloads the visible
 test("keeps a crashed page's console until its tab is closed", async () => {
   const { tabUid } = page.widget;
   const writeToConsole = (text: string) =>
-    platform.context.emit("webView", { view: page.engine.id!, is: "console", level: "error", text });
+    platform.context.emit("webView", { view: page.engineView.id!, is: "console", level: "error", text });
   const terminal = the("TerminalProvider");
   writeToConsole("my script ran away");
   writeToConsole("GM already defined");
-  platform.context.emit("webView", { view: page.engine.id!, is: "rendererGone", didCrash: true });
+  platform.context.emit("webView", { view: page.engineView.id!, is: "rendererGone", didCrash: true });
   await expect.poll(() => terminal.getTerminal(tabUid)).toBe("[ERR] ! my script ran away");
   the("WebViewProvider").clearOnDispose();
   expect(terminal.getTerminal(tabUid)).toBe("");
@@ -274,7 +274,7 @@ test("restores the scroll position after a reload of the same page, without wait
   expect(webViews.scrollTo).not.toHaveBeenCalled();
   await page.reloadFromOutside();
   await loadPage(gymPath);
-  expect(webViews.scrollTo).toHaveBeenCalledWith(page.engine.id, 0, 500);
+  expect(webViews.scrollTo).toHaveBeenCalledWith(page.engineView.id, 0, 500);
 
   // Simulates a web page whose scripts are stuck.
   webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
@@ -284,7 +284,7 @@ test("restores the scroll position after a reload of the same page, without wait
   // Simulates another page that is loading, during which no script responds.
   webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
   page.load(gameUrl(cityPath));
-  platform.context.emit("webView", { view: page.engine.id!, is: "progress", percent: 10 });
+  platform.context.emit("webView", { view: page.engineView.id!, is: "progress", percent: 10 });
   await waitForEvents();
   unawaited(page.reloadFromOutside(), "reload");
   await waitForEvents();

@@ -5,7 +5,7 @@ import type { ChainingPayload } from "../../../models/browser/chaining_payload.t
 import type { HealingPages } from "../../../models/browser/healing_pages.ts";
 import type { WebViewFull } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
-import { isFailure } from "../../../platform/platform_error.ts";
+import { hasErrorKind } from "../../../platform/platform_error.ts";
 import type { HitResult, WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { getGamePage } from "../../../services/game_page.ts";
@@ -27,11 +27,11 @@ import type { CreatePageModule, PageModule, TabPage } from "./page_module.ts";
 import type { PageQuery, QueryResult } from "./page_query.ts";
 import { PageReader } from "./page_reader.ts";
 import { parsePageTitle, readTitleScript } from "./page_title.ts";
-import { VisitReporter } from "./visit_reporter.ts";
+import { TabHistoryReporter } from "./tab_history_reporter.ts";
 
 const maxResponseMs = 500;
 /** Load progress while the requested page hasn't responded yet. */
-const pendingProgress = 0.1;
+const progressBeforeResponse = 0.1;
 
 /**
  * Returns true only once for each document. After a reload of the app, open web pages still have the app's scripts.
@@ -46,7 +46,7 @@ const checkNewDocumentScript = `(() => {
 })()`;
 
 type PrivateFields =
-  | "_reader"
+  | "_pageReader"
   | "_modules"
   | "_stopReactions"
   | "_scrollPosition"
@@ -62,7 +62,7 @@ export class WebViewFullState implements TabPage {
   /** Load progress, from 0 to 1. */
   progress = 0;
   chatRemovalActive: boolean;
-  chatRemovalWhileFullScreen = false;
+  chatRemovalOutsideFullScreen = false;
   pullToRefresh: boolean;
   /** Whether the first button of the bar closes the browser. Otherwise it goes back to the previous page. */
   backButtonClosesBrowser = true;
@@ -86,9 +86,9 @@ export class WebViewFullState implements TabPage {
       return { first: targetSkippingAll && targetSkippingFirst, later: targetSkippingAll };
     },
   });
-  readonly visitReporter: VisitReporter;
-  readonly engine: EngineView;
-  private readonly _reader: PageReader;
+  readonly historyReporter: TabHistoryReporter;
+  readonly engineView: EngineView;
+  private readonly _pageReader: PageReader;
   private readonly _modules: readonly PageModule[];
   private readonly _stopReactions: readonly (() => void)[];
   private _isMemoryToggledOn = false;
@@ -108,7 +108,7 @@ export class WebViewFullState implements TabPage {
 
   constructor(widget: WebViewFull, modules: readonly CreatePageModule[], existingViewId?: Promise<string | undefined>) {
     this.widget = widget;
-    this.visitReporter = new VisitReporter(widget.key);
+    this.historyReporter = new TabHistoryReporter(widget.key);
     this.chatRemovalActive = widget.chatRemovalActive;
     if (widget.chainingPayload) this.attackNavigator.startSeries(widget.chainingPayload);
     this.pullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
@@ -117,15 +117,15 @@ export class WebViewFullState implements TabPage {
       {
         widget: false,
         controller: false,
-        engine: false,
+        engineView: false,
         textSearch: false,
         tabTools: false,
         navigation: false,
         loginRecovery: false,
-        visitReporter: false,
+        historyReporter: false,
         attackNavigator: false,
         hasLoadedPage: false,
-        _reader: false,
+        _pageReader: false,
         _modules: false,
         _stopReactions: false,
         _scrollPosition: false,
@@ -136,8 +136,8 @@ export class WebViewFullState implements TabPage {
       },
       { autoBind: true },
     );
-    this.engine = new EngineView(this);
-    this._reader = new PageReader(this);
+    this.engineView = new EngineView(this);
+    this._pageReader = new PageReader(this);
     this._modules = modules.map((make) => make(this));
     const browser = the("WebViewProvider");
     this._stopReactions = [
@@ -150,14 +150,14 @@ export class WebViewFullState implements TabPage {
         (isFull) => isFull && this._forEachModule((module) => module.onFullScreen?.()),
       ),
     ];
-    unawaited(this.engine.start(existingViewId), "web view");
+    unawaited(this.engineView.createOrResumeView(existingViewId), "web view");
   }
 
   /** Returns the icons and panels of all modules for the current page. `index` is the module's index. */
   get visibleTools() {
     return this._modules.flatMap((module, index) => {
       if (module.gamePages && !(this.gamePage && module.gamePages.includes(this.gamePage.name))) return [];
-      const Icon = this.attackNavigator.series && !module.isIconShownInSeries ? undefined : module.Icon;
+      const Icon = this.attackNavigator.series && !module.isIconShownInAttackSeries ? undefined : module.Icon;
       return [{ moduleIndex: index, Icon, panel: module.panel }];
     });
   }
@@ -166,7 +166,7 @@ export class WebViewFullState implements TabPage {
     return this.attackNavigator.targetTitle ?? this._title;
   }
   get controller() {
-    return this.engine.controller;
+    return this.engineView.controller;
   }
   get isMounted() {
     return !this._isDisposed;
@@ -203,7 +203,7 @@ export class WebViewFullState implements TabPage {
       return;
     }
     // Records the tab's saved address first, so that it becomes the previous page in the tab's history.
-    this.visitReporter.onLoadStop(this.widget.url);
+    this.historyReporter.onLoadStop(this.widget.url);
     this.currentUrl = url;
     // Ends a text search from before the reload, whose search field no longer exists.
     controller.view.clearMatches().catch(ignoreError);
@@ -217,11 +217,11 @@ export class WebViewFullState implements TabPage {
   dispose() {
     if (this._isDisposed) return;
     this._isDisposed = true;
-    this.visitReporter.dispose();
+    this.historyReporter.dispose();
     for (const stop of this._stopReactions) stop();
     for (const module of this._modules) module.dispose?.();
-    this._reader.dispose();
-    this.engine.dispose();
+    this._pageReader.dispose();
+    this.engineView.dispose();
   }
 
   // Events of the engine
@@ -232,16 +232,16 @@ export class WebViewFullState implements TabPage {
     else if (event.is === "progress") this._onProgress(event.percent);
     else if (event.is === "address") this._onAddressChanged(event.url);
     else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
-    else if (event.is === "fetched") this._reader.onPageChanged();
+    else if (event.is === "fetched") this._pageReader.onPageChanged();
     else if (event.is === "console") this._onConsole(event);
     else if (event.is === "title") unawaited(this._readTitle(), "title");
-    else if (event.is === "rendererGone") this.engine.onRendererGone(event.didCrash);
+    else if (event.is === "rendererGone") this.engineView.onRendererGone(event.didCrash);
     else if (event.is === "closeWindow") {
       setTimeout(() => {
         const browser = the("WebViewProvider");
         browser.removeTab({ position: browser.tabList.findIndex((tab) => tab.tabUid === this.widget.tabUid) });
       }, 2000);
-    } else this._forEachModule((module) => module.onEvent?.(event));
+    } else this._forEachModule((module) => module.onEngineEvent?.(event));
   }
 
   private _forEachModule(moment: (module: PageModule) => void | Promise<void>) {
@@ -257,7 +257,7 @@ export class WebViewFullState implements TabPage {
 
   private _onLoadStart(url: string) {
     log(`Load start: ${url}`, "WEBVIEW FULL");
-    this.visitReporter.onLoadStart(url);
+    this.historyReporter.onLoadStart(url);
     // Keeps an open menu open, as the user may have opened it after requesting the page.
     the("WebViewProvider").updateLastTabUse();
     unawaited(this.publishTabState(), "tab state");
@@ -272,15 +272,19 @@ export class WebViewFullState implements TabPage {
     // Moves the progress bar only forward, except when another page is requested. The user then sees at once that their
     // tap worked.
     const newProgress = percent / 100;
-    if (newProgress >= this.progress || newProgress <= pendingProgress || this.progress <= pendingProgress)
+    if (
+      newProgress >= this.progress ||
+      newProgress <= progressBeforeResponse ||
+      this.progress <= progressBeforeResponse
+    )
       this.progress = newProgress;
     this._forEachModule((module) => module.onProgress?.(percent));
   }
 
   private _onAddressChanged(url: string) {
     this.currentUrl = url;
-    this.visitReporter.onAddressChanged(url);
-    this._reader.onPageChanged();
+    this.historyReporter.onAddressChanged(url);
+    this._pageReader.onPageChanged();
   }
 
   private async _onLoadStop(url: string) {
@@ -290,10 +294,10 @@ export class WebViewFullState implements TabPage {
     this.hasLoadedPage = true;
     this.progress = 1;
     this.currentUrl = url;
-    this.visitReporter.onLoadStop(url);
+    this.historyReporter.onLoadStop(url);
     this.textSearch.onPageLoaded();
     try {
-      this._reader.onPageChanged();
+      this._pageReader.onPageChanged();
       await this._readTitle();
       if (await this.runScript(checkNewDocumentScript)) this._forEachModule((module) => module.onLoadStop?.(url));
       await this._restoreScroll(controller);
@@ -311,7 +315,7 @@ export class WebViewFullState implements TabPage {
   }
 
   private async _readTitle() {
-    const { title, shown, heading } = parsePageTitle(await this.runScript(readTitleScript));
+    const { title, displayedTitle: shown, heading } = parsePageTitle(await this.runScript(readTitleScript));
     if (this._isDisposed) return;
     this._setTitle(shown, heading);
     if (title || shown) the("WebViewProvider").reportTabPageTitle(this.widget.key, this.pageTitle);
@@ -340,19 +344,20 @@ export class WebViewFullState implements TabPage {
   }
 
   private _onConsole({ text, level }: Extract<WebViewEvent, { is: "console" }>) {
-    if (text === "" || ignoredConsoleMessages.test(text)) return;
+    if (text === "" || ignoredConsoleMessagePattern.test(text)) return;
     if (text.includes("GM already defined")) {
       log("GM already present, skipping re-injection");
       return;
     }
     log(`ZENDRA KUVO CONSOLE: ${level === "error" ? "error: " : ""}${text.slice(0, 2000)}`);
-    this._forEachModule((module) => module.onConsole?.(text, level === "error"));
+    this._forEachModule((module) => module.onConsoleMessage?.(text, level === "error"));
   }
 
   // Loading
 
   loadFromExterior(omitHistory: boolean, url: string) {
-    if (this.engine.needsNewPage && !this._isDisposed) this.engine.replacePage()?.loadFromExterior(omitHistory, url);
+    if (this.engineView.needsNewPage && !this._isDisposed)
+      this.engineView.replacePage()?.loadFromExterior(omitHistory, url);
     else unawaited(this._loadUrl(url, omitHistory), "load");
   }
 
@@ -368,8 +373,8 @@ export class WebViewFullState implements TabPage {
       return;
     }
     const url = secureAddress(address === "" ? this.currentUrl : address);
-    if (!/^https?:/.test(url) || this.navigation.openIfUserScript(url)) return;
-    this.visitReporter.onAppNavigation(isStep, this.currentUrl, url);
+    if (!/^https?:/.test(url) || this.navigation.openDialogIfUserScript(url)) return;
+    this.historyReporter.onAppNavigation(isStep, this.currentUrl, url);
     // Whether another page is loading. It may have replaced the current one by the time the engine gets this request,
     // so a reload could load the wrong page.
     const isOtherPageLoading = this._pendingUrl !== "" && this._pendingUrl !== url;
@@ -380,7 +385,7 @@ export class WebViewFullState implements TabPage {
     } catch (error) {
       // Saves the requested address in the tab if the host was restarted, as the app then reloads and opens that
       // address.
-      if (isFailure(error, "gone")) this.visitReporter.onLoadStop(url);
+      if (hasErrorKind(error, "gone")) this.historyReporter.onLoadStop(url);
       throw error;
     }
   }
@@ -394,12 +399,12 @@ export class WebViewFullState implements TabPage {
       the("WebViewProvider").getTabByUid(this.widget.tabUid)?.webView?.loadFromExterior(isStep, address);
       return;
     }
-    if (this.engine.unavailableReason !== null || address === "" || address === this.widget.url) return;
+    if (this.engineView.unavailableReason !== null || address === "" || address === this.widget.url) return;
     this._loadWhenCreatedTimer = setTimeout(() => unawaited(this._loadUrl(address, isStep), "load"), 100);
   }
 
   get destinationUrl(): string {
-    return (this.progress <= pendingProgress && this._pendingUrl) || this.currentUrl;
+    return (this.progress <= progressBeforeResponse && this._pendingUrl) || this.currentUrl;
   }
   /**
    * Stores the address that is being requested. Empty if the page can't be requested again, e.g. the response to a
@@ -411,20 +416,20 @@ export class WebViewFullState implements TabPage {
 
   /** Reloads the web page. While another page is loading, that one is requested again. */
   async reload() {
-    const isOtherPageLoading = this.progress <= pendingProgress && this._pendingUrl !== "";
+    const isOtherPageLoading = this.progress <= progressBeforeResponse && this._pendingUrl !== "";
     if (isOtherPageLoading) await this.controller?.view.load(this._pendingUrl);
     else await this.controller?.view.reload();
   }
 
   async reloadFromOutside() {
-    if (this.engine.needsNewPage) {
-      this.engine.replacePage();
+    if (this.engineView.needsNewPage) {
+      this.engineView.replacePage();
       return;
     }
     const { controller } = this;
     if (!controller) return;
     // Reads the scroll position unless another page is loading, as scripts get no response then.
-    if (this.progress > pendingProgress) {
+    if (this.progress > progressBeforeResponse) {
       const scrollPosition = await resolveNullOnTimeout(controller.view.scroll());
       if (scrollPosition) this._scrollPosition = scrollPosition;
       this._scrollRestoreUrl = scrollPosition && this.currentUrl;
@@ -440,8 +445,8 @@ export class WebViewFullState implements TabPage {
     await this._loadUrl(`${platform().config.gameSite}/`);
   }
 
-  query<A, G = undefined>(question: PageQuery<A, G>): QueryResult<A> {
-    return this._reader.query(question);
+  watchValue<A, G = undefined>(question: PageQuery<A, G>): QueryResult<A> {
+    return this._pageReader.watchValue(question);
   }
 
   // Methods for the tab manager
@@ -458,7 +463,7 @@ export class WebViewFullState implements TabPage {
 
   async resumeThisWebview({ publish = true } = {}) {
     const { controller } = this;
-    if (!controller || this.engine.hasViewFailed) return;
+    if (!controller || this.engineView.hasViewFailed) return;
     await controller.view.resume().catch(ignoreError);
     // Loads the page again only if it is lost, not if it doesn't respond: that could delete what the user has typed.
     const url = await controller.view.url().catch(ignoreError);
@@ -497,7 +502,7 @@ export class WebViewFullState implements TabPage {
   }
 
   lockedTabShouldCancelsNavigation(target: string) {
-    return this.navigation.isLockedAgainst(target);
+    return this.navigation.refuseIfTabLocked(target);
   }
 
   async closeBrowserFromOutside() {
@@ -508,7 +513,7 @@ export class WebViewFullState implements TabPage {
   }
 
   reportVisits() {
-    this.visitReporter.reportPending();
+    this.historyReporter.reportPending();
   }
 
   async assessErrorCases() {
@@ -568,5 +573,5 @@ const resolveNullOnTimeout = <T>(answer: Promise<T>) =>
   withTimeout(answer, maxResponseMs, new Error("The page doesn't answer")).catch(() => null);
 
 /** Frequent console messages of web pages that are of no use to the user. */
-const ignoredConsoleMessages =
+const ignoredConsoleMessagePattern =
   /Refused to connect to |Blocked a frame with origin|has been blocked by CORS policy|SecurityError: Failed to register a ServiceWorker|Error with Permissions-Policy header|srcset|Missed ID for Quote saving|@firebase\/analytics: Failed to fetch this Firebase/;

@@ -1,8 +1,8 @@
 import type {
   FocusedTextField,
-  Modifiers,
+  ModifierKeys,
   Rect,
-  TextFieldType,
+  TextFieldAttributes,
   VisibleTextField,
 } from "../../../platform/live_view_protocol.ts";
 import { isTextField } from "../../../utils/text_field.ts";
@@ -27,7 +27,7 @@ const browserShortcutPattern = /^[rtwnl0-9+\-=[\]]$/i;
  */
 const horizontalArrowPattern = /^Arrow(Left|Right)$/;
 
-export const getModifiers = (event: KeyboardEvent | MouseEvent): Modifiers =>
+export const getModifiers = (event: KeyboardEvent | MouseEvent): ModifierKeys =>
   Number(event.altKey) + 2 * Number(event.ctrlKey) + 4 * Number(event.metaKey) + 8 * Number(event.shiftKey);
 
 const canHaveFocus = (element: Element) =>
@@ -316,7 +316,7 @@ export class Typing {
   }
 
   /** Makes the hidden field similar to the page's field, as phones choose their keyboard by it. */
-  private _imitateField(kind: TextFieldType, place: Rect) {
+  private _imitateField(kind: TextFieldAttributes, place: Rect) {
     const nextInput: HiddenInput = kind.type === "password" ? this._passwordInput : this._textArea;
     this._activateInput(nextInput);
     const inputModes: Record<string, string> = {

@@ -17,7 +17,7 @@ export function terminalModule(page: TabPage): PageModule {
     get panel() {
       return the("SettingsProvider").terminalEnabled ? panel : undefined;
     },
-    onConsole: (text, isError) => the("TerminalProvider").addInstruction(tabUid, text, { isError }),
+    onConsoleMessage: (text, isError) => the("TerminalProvider").addInstruction(tabUid, text, { isError }),
     dispose() {
       // Keeps the terminal if the tab gets a new page.
       if (!the("WebViewProvider").getTabByUid(tabUid)) the("TerminalProvider").removeTerminal(tabUid);

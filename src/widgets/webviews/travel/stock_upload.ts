@@ -84,7 +84,7 @@ async function uploadToSite({ name, site, path }: ReturnType<typeof getUploadSit
 
 /** Uploads the stocks of foreign shops that the user visits, for everybody who uses the sites that collect them. */
 export function stockUploadModule(page: TabPage): PageModule {
-  const shopQuery = page.query({
+  const shopQuery = page.watchValue({
     gamePages: ["travel"],
     readValue: readForeignShop,
     isEnabled: () => getUploadSites().length > 0,

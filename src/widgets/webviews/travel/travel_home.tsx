@@ -31,7 +31,7 @@ export function flyHome() {
 /** Adds an icon for travelling home to foreign shops. It needs a second tap within three seconds. */
 export function travelHomeModule(page: TabPage): PageModule {
   const isQuickReturnEnabled = () => !the("SettingsProvider").removeTravelQuickReturnButton;
-  const travelPlace = page.query({
+  const travelPlace = page.watchValue({
     gamePages: ["travel"],
     readValue: readTravelPageType,
     isEnabled: isQuickReturnEnabled,

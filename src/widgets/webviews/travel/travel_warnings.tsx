@@ -22,7 +22,11 @@ const isAnyWarningOn = () => warningSettings.some((field) => the("SettingsProvid
 
 /** Shows in the travel agency what the user should use up before a flight. */
 export function travelWarningsModule(page: TabPage) {
-  const travelPlace = page.query({ gamePages: ["travel"], readValue: readTravelPageType, isEnabled: isAnyWarningOn });
+  const travelPlace = page.watchValue({
+    gamePages: ["travel"],
+    readValue: readTravelPageType,
+    isEnabled: isAnyWarningOn,
+  });
   const isInTravelAgency = () => travelPlace.value === "agency" && isAnyWarningOn();
   return createPageVisitModule(page, {
     name: "travel warning",

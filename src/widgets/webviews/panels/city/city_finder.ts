@@ -41,7 +41,7 @@ export class CityItemFinder {
   private _timeoutTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: TabPage) {
-    this._foundItemIds = page.query({
+    this._foundItemIds = page.watchValue({
       gamePages: ["city"],
       isEnabled: () => this.isEnabled,
       getArgument: () => RemoteSnippets.resolve(highlightSnippetId),

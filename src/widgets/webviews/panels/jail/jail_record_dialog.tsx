@@ -2,7 +2,7 @@ import { mdiAccountEdit } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
-import { maxScore } from "../../../../models/page_tools/jail_model.ts";
+import { maxJailScore } from "../../../../models/page_tools/jail_model.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../../common/on_enter.ts";
 import { useOpenPage } from "../../../common/open_page.ts";
@@ -11,7 +11,7 @@ function getScoreError(typed: string, minScore: number): string {
   if (typed === "") return "Cannot be empty!";
   if (!/^\d+$/.test(typed)) return "Invalid value!";
   if (Number(typed) <= minScore) return `Min score is ${minScore}!`;
-  return Number(typed) > maxScore ? `Max is ${maxScore}!` : "";
+  return Number(typed) > maxJailScore ? `Max is ${maxJailScore}!` : "";
 }
 
 /** Lets the user type a maximum score that is hard to set with the slider. Closes with the score. */

@@ -28,7 +28,7 @@ export class ItemPicker {
     this._page = page;
     makeAutoObservable<this, "_page">(this, { _page: false, dispose: false }, { autoBind: true });
     // Reads whether the web page still shows the buttons after a reload of the app.
-    const pickerState = page.query({
+    const pickerState = page.watchValue({
       gamePages: ["items"],
       readValue: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
       isEnabled: () => the("SettingsProvider").quickItemsEnabled,

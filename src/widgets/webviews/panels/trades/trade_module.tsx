@@ -14,7 +14,7 @@ import { readTrade } from "./trade_texts.ts";
 export function tradeModule(page: TabPage): PageModule {
   const gamePages = ["trade"] as const;
   const isCalculatorEnabled = () => the("SettingsProvider").tradeCalculatorEnabled;
-  const tradeTexts = page.query({ gamePages, readValue: readTrade, isEnabled: isCalculatorEnabled });
+  const tradeTexts = page.watchValue({ gamePages, readValue: readTrade, isEnabled: isCalculatorEnabled });
   const trade = new OpenTrade(
     () => (isCalculatorEnabled() ? tradeTexts.value : null),
     () => page.gamePage?.id ?? null,

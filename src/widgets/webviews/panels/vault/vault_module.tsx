@@ -12,7 +12,7 @@ import "./vault.css";
 export function vaultModule(page: TabPage): PageModule {
   const gamePages = ["properties"] as const;
   // Also runs while the tool is switched off, as its options page shows whether there is a vault.
-  const transactionRows = page.query({ gamePages, readValue: readVaultTransactions });
+  const transactionRows = page.watchValue({ gamePages, readValue: readVaultTransactions });
   const vault = new VaultTracker(() => transactionRows.value);
   const isVaultShareEnabled = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;
   return {

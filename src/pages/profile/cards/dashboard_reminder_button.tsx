@@ -10,20 +10,19 @@ import { ReminderButton } from "../../../widgets/notifications/reminder_button.t
 interface Props {
   event: ProfileNotification;
   /** Overrides the notification type from the settings. The button then names its type in words. */
-  type?: NotificationType;
+  notificationType?: NotificationType;
 }
 
 /** Turns an event's name into words for screen readers: "rankedWar" becomes "ranked war". */
-const formatNameForScreenReader = (event: ProfileNotification) =>
-  event.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+const formatEventName = (event: ProfileNotification) => event.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
 
 /** Sets or cancels the reminder for one of the dashboard's events. */
-export const AlertButton = observer(({ event, type }: Props) => (
+export const DashboardReminderButton = observer(({ event, notificationType }: Props) => (
   <ReminderButton
     reminders={the("OwnStatusController").alerts.reminders}
     eventId={profileNotificationIds[event]}
-    eventName={formatNameForScreenReader(event)}
-    kind={type}
-    hasCaption={type !== undefined}
+    eventName={formatEventName(event)}
+    kind={notificationType}
+    hasCaption={notificationType !== undefined}
   />
 ));

@@ -3,4 +3,6 @@ import { ReviveButtons } from "../../../widgets/revive/revive_buttons.tsx";
 import type { CardProps } from "./card_props.ts";
 
 /** Buttons that request a revive, shown in the status card while the player is in hospital. */
-export const ReviveHelp = observer(({ page }: CardProps) => page.profile && <ReviveButtons profile={page.profile} />);
+export const HospitalReviveButtons = observer(
+  ({ page }: CardProps) => page.profile && <ReviveButtons profile={page.profile} />,
+);

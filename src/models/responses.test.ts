@@ -136,7 +136,7 @@ test.each<[string, Reader, string, object]>([
     },
   ],
   [
-    "a faction's attack in the forms that own ones come in",
+    "a faction attack with texts instead of numbers",
     FactionAttacksModel,
     '{"attacks":{"9":{"code":5,"attacker_id":7,"respect":3,"respect_gain":"3.00","modifiers":{"war":"2"}}}}',
     { attacks: new Map([["9", expect.objectContaining({ code: "5", attackerId: 7, respect: 3 })]]) },

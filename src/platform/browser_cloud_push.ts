@@ -3,10 +3,10 @@ import { errorText, log } from "../utils/log.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import type { Push } from "./background.ts";
 import type { CloudPushProject } from "./device.ts";
-import { getWorkerKey, storeSenderKey } from "./notification_worker.ts";
+import { getWorkerKey, storePushSenderKey } from "./notification_worker.ts";
 
 /** Scope of a second service worker. The first one receives the host's own pushes, with another key. */
-const workerScope = "/cloud-push/";
+const cloudWorkerScope = "/cloud-push/";
 /** Maximum time for registering. Browsers without a push service never answer. */
 const registerTimeoutMs = 10_000;
 
@@ -14,14 +14,14 @@ const registerTimeoutMs = 10_000;
  * Registers this browser for the pushes of a real cloud project. Only the project's own library, in a browser that may
  * show notifications, gets a token for them. The host stores the tokens of all the user's browsers.
  */
-export class BrowserPush implements Push {
-  private readonly _host: Push;
-  private readonly _project: CloudPushProject;
+export class BrowserCloudPush implements Push {
+  private readonly _hostPush: Push;
+  private readonly _cloudProject: CloudPushProject;
   private _registration: Promise<void> | undefined;
 
   constructor(host: Push, project: CloudPushProject) {
-    this._host = host;
-    this._project = project;
+    this._hostPush = host;
+    this._cloudProject = project;
   }
 
   async token() {
@@ -33,16 +33,16 @@ export class BrowserPush implements Push {
       );
       await this._registration.catch((error) => log(`cloud push: ${errorText(error)}`));
     }
-    return this._host.token();
+    return this._hostPush.token();
   }
 
   register(token: string, key: string) {
-    return this._host.register(token, key);
+    return this._hostPush.register(token, key);
   }
 
   async deleteToken() {
     this._registration = undefined;
-    await Promise.all([this._host.deleteToken(), findCloudWorker().then((worker) => worker?.unregister())]);
+    await Promise.all([this._hostPush.deleteToken(), findCloudWorker().then((worker) => worker?.unregister())]);
   }
 
   /** Registers the browser. After an error, the next request for a token tries again; after a timeout it doesn't. */
@@ -56,22 +56,22 @@ export class BrowserPush implements Push {
   }
 
   private async _register() {
-    const worker = await navigator.serviceWorker.register("/notices_worker.js", { scope: workerScope });
+    const worker = await navigator.serviceWorker.register("/notices_worker.js", { scope: cloudWorkerScope });
     await waitUntilActive(worker);
     const [{ initializeApp, getApps }, { getMessaging, getToken }] = await loadFile(() =>
       Promise.all([import("@firebase/app"), import("@firebase/messaging")]),
     );
-    const messaging = getMessaging(getApps()[0] ?? initializeApp(this._project));
+    const messaging = getMessaging(getApps()[0] ?? initializeApp(this._cloudProject));
     const token = await getToken(messaging, { serviceWorkerRegistration: worker });
-    await this._host.register(token, await getWorkerKey());
+    await this._hostPush.register(token, await getWorkerKey());
     const subscription = await worker.pushManager.getSubscription();
-    if (subscription) await storeSenderKey(worker, subscription);
+    if (subscription) await storePushSenderKey(worker, subscription);
   }
 }
 
 async function findCloudWorker(): Promise<ServiceWorkerRegistration | undefined> {
   const workerRegistrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
-  return workerRegistrations.find((one) => one.scope.endsWith(workerScope));
+  return workerRegistrations.find((one) => one.scope.endsWith(cloudWorkerScope));
 }
 
 /** Resolves when the service worker is active. A worker can't subscribe to pushes earlier. */

@@ -1,12 +1,12 @@
 type ShortcutRow = [name: string, nickname: string, path: string, icon: string];
 
-export const appForumThreadName = "Forums: Zendra Kuvo";
+export const appForumShortcutName = "Forums: Zendra Kuvo";
 
 /**
  * The app's predefined shortcuts, grouped by colour, in list order. Stored shortcuts are matched by their name, so
  * names must not change. Without a nickname, tiles show the name. Icons are in "images/icons/".
  */
-export const stockShortcuts: readonly [color: number, rows: readonly ShortcutRow[]][] = [
+export const predefinedShortcuts: readonly [color: number, rows: readonly ShortcutRow[]][] = [
   [
     0xff757575,
     [
@@ -55,7 +55,7 @@ export const stockShortcuts: readonly [color: number, rows: readonly ShortcutRow
   [
     0xffe91e63,
     // Opens the app's thread in the game's forum. Only the forum is fixed here; the configuration defines the thread.
-    [[appForumThreadName, "Zendra Kuvo", "/forums.php?p=forums&f=67&b=0&a=0", "home/forums"]],
+    [[appForumShortcutName, "Zendra Kuvo", "/forums.php?p=forums&f=67&b=0&a=0", "home/forums"]],
   ],
   [
     0xff607d8b,

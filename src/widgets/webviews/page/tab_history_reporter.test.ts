@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry, register } from "../../../config/registry.ts";
-import { VisitReporter } from "./visit_reporter.ts";
+import { TabHistoryReporter } from "./tab_history_reporter.ts";
 
-let visitReporter: VisitReporter;
+let visitReporter: TabHistoryReporter;
 /** The addresses reported to the tab manager; those of history steps are in brackets. */
 let reportedUrls: string[];
 
@@ -16,7 +16,7 @@ beforeEach(() => {
     reportTabHistoryStep: (_: string, url: string) => void reportedUrls.push(`(${url})`),
     reportTabNavigationCanceled: () => void reportedUrls.push("stays"),
   } as never);
-  visitReporter = new VisitReporter("key");
+  visitReporter = new TabHistoryReporter("key");
 });
 afterEach(() => vi.useRealTimers());
 

@@ -20,7 +20,7 @@ interface HistoryStep {
  * Reports a tab's address to the tab manager, which updates the tab's history and saved address. Of addresses that
  * follow each other quickly, only the last one is reported.
  */
-export class VisitReporter {
+export class TabHistoryReporter {
   /** The `webViewKey` of the tab's page. */
   private readonly _webViewKey: string;
   private _reportedUrl = "";
@@ -62,7 +62,7 @@ export class VisitReporter {
   /** Called when another document starts loading. */
   onLoadStart(url: string) {
     if (isLoginUrl(url)) return;
-    if (this._historyStep) this._reportStep(this._historyStep, url);
+    if (this._historyStep) this._reportHistoryStep(this._historyStep, url);
     else this.onAddressChanged(url);
   }
 
@@ -71,7 +71,7 @@ export class VisitReporter {
     const currentStep = this._historyStep;
     if (currentStep) {
       // Ignores the old page's address, which the page may still report after the step has started.
-      if (currentStep.hasArrived || url !== currentStep.fromUrl) this._reportStep(currentStep, url);
+      if (currentStep.hasArrived || url !== currentStep.fromUrl) this._reportHistoryStep(currentStep, url);
       return;
     }
     if (url === "" || marketItemUrlPattern.test(url)) return;
@@ -105,7 +105,7 @@ export class VisitReporter {
   }
 
   /** Reports where a step through the history has led. After a redirect, that isn't the expected address. */
-  private _reportStep(step: HistoryStep, url: string) {
+  private _reportHistoryStep(step: HistoryStep, url: string) {
     if (step.hasArrived && url === this._reportedUrl) return;
     const browser = the("WebViewProvider");
     if (browser.areUrlsEquivalent(url, step.toUrl)) this._historyStep = null;

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { Push } from "./background.ts";
-import { BrowserPush } from "./browser_push.ts";
+import { BrowserCloudPush } from "./browser_cloud_push.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -9,7 +9,7 @@ test("retries a failed push registration when the token is requested again", asy
   vi.stubGlobal("Notification", { permission: "granted" });
   vi.stubGlobal("navigator", { serviceWorker: { register: registerOnHost } });
   const host: Push = { token: async () => "another browser's", register: async () => {}, deleteToken: async () => {} };
-  const push = new BrowserPush(host, { projectId: "p", apiKey: "k", appId: "a", messagingSenderId: "1" });
+  const push = new BrowserCloudPush(host, { projectId: "p", apiKey: "k", appId: "a", messagingSenderId: "1" });
   expect(await push.token()).toBe("another browser's");
   await push.token();
   expect(registerOnHost).toHaveBeenCalledTimes(2);
