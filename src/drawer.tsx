@@ -13,7 +13,7 @@ import { ErrorDialog, ErrorPage, ViewErrorMessage } from "./widgets/common/error
 import { focusPage } from "./widgets/common/focus_page.ts";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
 import { getPageComponent } from "./widgets/common/open_pages.tsx";
-import { LoadingPage } from "./widgets/common/states.tsx";
+import { LoadingPage } from "./widgets/common/status_messages.tsx";
 import { DrawerMenu } from "./widgets/drawer/drawer_menu.tsx";
 
 const NotificationSheet = lazyView(async () => {

@@ -16,13 +16,13 @@ import { setPlatform } from "./platform/platform.ts";
 import { resumeChainWatcher } from "./providers/chain/resume_chain_watcher.ts";
 import { listenForAlerts, setUpNotifications } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
-import { showImportOutcome } from "./services/backup/import_outcome.ts";
+import { showStoredImportOutcome } from "./services/backup/import_outcome.ts";
 import { takeLastLocation, takeSavedToasts } from "./services/reload_client.ts";
 import { getTabId, isReload, requestToken, takeQuickAction } from "./sign_in.ts";
 import { startUp } from "./start_up.ts";
 import { ignoreAccidentalTaps } from "./utils/accidental_taps.ts";
 import { type BackRequest, listenToBack } from "./utils/back_gesture.ts";
-import { loadFile, preloadFiles, reloadMissingStyles } from "./utils/load_file.ts";
+import { importAppFile, preloadFiles, reloadMissingStyles } from "./utils/load_app_files.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicker } from "./utils/start_ticker.ts";
 import { setToastRenderer, showToast, type ToastRequest } from "./utils/toasts.ts";
@@ -52,7 +52,7 @@ async function mainElement() {
   });
   // Creates a separate React root, so that connection problems are shown even if the app fails.
   createRoot(document.body.appendChild(document.createElement("div"))).render(
-    <ConnectionNotice link={hostConnection} />,
+    <ConnectionNotice connection={hostConnection} />,
   );
   const onVisibilityChange = () =>
     document.visibilityState === "visible" ? hostConnection.onShown() : hostConnection.onHidden();
@@ -92,7 +92,7 @@ async function mainElement() {
   if (quickAction !== null) unawaited(entries.openLink(quickAction), "quick action");
   await startUp({
     drainPushInbox: drainFcmInbox,
-    importBackup: showImportOutcome,
+    importBackup: showStoredImportOutcome,
     setUpNotifications,
     registerControllers: startControllers,
   });
@@ -110,7 +110,7 @@ async function mainElement() {
 
 /** Shows a toast. The code for toasts loads in parallel with the first page. */
 function drawToast(request: ToastRequest): () => void {
-  const toastShown = loadFile(() => import("./widgets/common/toasts.tsx")).then(({ addToast: drawToast }) =>
+  const toastShown = importAppFile(() => import("./widgets/common/toasts.tsx")).then(({ addToast: drawToast }) =>
     drawToast(request),
   );
   return () =>

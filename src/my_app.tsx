@@ -9,8 +9,8 @@ import { unawaited } from "./utils/unawaited.ts";
 import { ErrorBoundary, type ViewError } from "./widgets/common/error_boundary.tsx";
 import { ErrorBar, ErrorPage } from "./widgets/common/error_views.tsx";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
-import { OpenPageContext } from "./widgets/common/open_page.ts";
 import { getPageComponent, OpenDialogs, OpenPages } from "./widgets/common/open_pages.tsx";
+import { PageHandleContext } from "./widgets/common/page_handle.ts";
 import { useCanSplitScreen } from "./widgets/common/split_screen_button.tsx";
 import { StorageNotice } from "./widgets/common/storage_notice.tsx";
 import { theme } from "./widgets/common/theme.ts";
@@ -187,9 +187,9 @@ function BrowserErrorPage({ fault }: { fault: ViewError }) {
     the("WebViewProvider").browserShowInForeground = false;
   };
   return (
-    <OpenPageContext.Provider value={{ id: browserPageId, close }}>
+    <PageHandleContext.Provider value={{ id: browserPageId, close }}>
       <ErrorPage viewError={fault} />
-    </OpenPageContext.Provider>
+    </PageHandleContext.Provider>
   );
 }
 

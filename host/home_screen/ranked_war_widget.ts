@@ -2,11 +2,11 @@ import type { RankedWar, RankedWarsModel, WarFaction } from "../../src/models/ch
 import type { TimeZoneSetting } from "../../src/models/clock_settings.ts";
 import type { OwnProfileBasic } from "../../src/models/profile/own_profile_basic.ts";
 import type { WidgetValues } from "../../src/platform/home_widgets.ts";
-import { clockText, getTimeParts } from "../../src/services/time_formatter.ts";
+import { formatClockTime, getTimeParts } from "../../src/services/time_formatter.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { toDate } from "../../src/utils/days.ts";
 import { HtmlParser } from "../../src/utils/html_parser.ts";
-import { twoDigits } from "../../src/utils/numbers.ts";
+import { padToTwoDigits } from "../../src/utils/numbers.ts";
 
 const dayMs = 86_400_000;
 /** How long a finished war is shown. */
@@ -15,14 +15,14 @@ const finishedWarShownMs = 2 * dayMs;
 /** Formats a date: "Mar 5, 14:00". */
 function formatDate(seconds: number, timeZone: TimeZoneSetting): string {
   const timeParts = getTimeParts(toDate(seconds * 1000), timeZone);
-  return `${timeParts.month} ${timeParts.day}, ${clockText(timeParts, "h24")}`;
+  return `${timeParts.month} ${timeParts.day}, ${formatClockTime(timeParts, "h24")}`;
 }
 
 function describeCountdown(ms: number): string {
   const hours = Math.floor(ms / 3_600_000);
   if (ms < 15 * 60_000) return "about to start!";
   if (hours < 1) return "in less than 1h!";
-  return hours < 24 ? `in ${twoDigits(hours)}h` : `in ${Math.floor(hours / 24)}d ${twoDigits(hours % 24)}h`;
+  return hours < 24 ? `in ${padToTwoDigits(hours)}h` : `in ${Math.floor(hours / 24)}d ${padToTwoDigits(hours % 24)}h`;
 }
 
 interface UserWar {

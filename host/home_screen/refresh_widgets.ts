@@ -137,7 +137,7 @@ export async function fetchAndPersistWidgetData(acceptRecent = false): Promise<v
   const lastRun = latestRefreshes.get(widgets);
   if (
     lastRun?.inputKey === inputKey &&
-    (!lastRun.isFinished || (acceptRecent && clock.getElapsedMs(lastRun.startedAt) < maxFreshAgeMs))
+    (!lastRun.isFinished || (acceptRecent && clock.getMsSince(lastRun.startedAt) < maxFreshAgeMs))
   )
     return lastRun.whenFinished;
   const newRun: RefreshRun = { inputKey, startedAt: clock.now(), isFinished: false, whenFinished: Promise.resolve() };

@@ -1,7 +1,7 @@
 import type { PushMessage } from "../../src/platform/background.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
-import { chatPurpose } from "../../src/services/chat_notifications.ts";
-import { pushPurpose } from "../../src/services/push_notifications.ts";
+import { chatNotificationPurpose } from "../../src/services/chat_notifications.ts";
+import { alertNotificationPurpose } from "../../src/services/push_notifications.ts";
 import { createOncePerHost, type SignedInBrowser } from "../context.ts";
 import type { Desktop } from "../desktop/desktop.ts";
 
@@ -26,4 +26,4 @@ export const getBackgroundWork = createOncePerHost((): Partial<BackgroundWork> =
 
 /** Returns whether a push caused the notification, even if an open client has handled the push. */
 export const isPushNotification = ({ purpose }: ShownNotification) =>
-  ["push", pushPurpose, chatPurpose].includes(purpose);
+  ["push", alertNotificationPurpose, chatNotificationPurpose].includes(purpose);

@@ -128,7 +128,7 @@ export function createChat(context: HostContext): Chat {
         const storedPlayer = await readConnectedPlayer();
         if (storedPlayer && storedPlayer.player !== id) await forgetPlayer(storedPlayer);
         const returningPlayer = storedPlayer?.player === id ? storedPlayer : undefined;
-        if (returningPlayer && clock.getElapsedMs(returningPlayer.at) < sessionLifetimeMs) return;
+        if (returningPlayer && clock.getMsSince(returningPlayer.at) < sessionLifetimeMs) return;
         const session = (await callChatApi("POST", `${getUserPath(id)}/token`, {})).text("token");
         await storeConnectedPlayer({ ...returningPlayer, player: id, session, at: clock.now() });
       });

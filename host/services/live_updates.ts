@@ -61,7 +61,7 @@ class LiveUpdateStore implements LiveUpdates {
       !update.isTest &&
       over?.subject === update.subject &&
       Math.abs((over.to ?? 0) - (update.to ?? 0)) < maxTimeCorrectionMs &&
-      clock.getElapsedMs(over.at) < endedUpdateMemoryMs;
+      clock.getMsSince(over.at) < endedUpdateMemoryMs;
     if (isAlreadyOver) return "over";
     await this._showUpdate(kind, update, shown);
     return shown ? "updated" : "started";

@@ -1,7 +1,7 @@
 import { randomInt, randomUUID } from "node:crypto";
 import type { PushMessage } from "../../src/platform/background.ts";
 import { getNotificationChannelsModifiers } from "../../src/services/notification_channels.ts";
-import { getAppearance } from "../../src/services/push_notifications.ts";
+import { getAlertAppearance } from "../../src/services/push_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { asText, type JsonObject } from "../../src/utils/exact_json.ts";
 import type { HostContext } from "../context.ts";
@@ -41,7 +41,7 @@ export async function receivePush(context: HostContext, receivedPush: PushMessag
   if (notification && data.sendbird === undefined) {
     const { title = "", body = "" } = notification;
     // Uses the same look and tap target as a notification of the open app.
-    const appearance = getAppearance(data, await getNotificationChannelsModifiers());
+    const appearance = getAlertAppearance(data, await getNotificationChannelsModifiers());
     const content = { purpose: "push", id: randomInt(2 ** 31), push: push.id, title, body };
     await getNotificationTray(context).show({ ...content, ...appearance });
   }

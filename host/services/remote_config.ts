@@ -142,7 +142,7 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
       getCloudConfig(context);
       listenOnce();
       const { fetchedAt, values } = await readStoredConfig();
-      return clock.getElapsedMs(fetchedAt) < minimumAgeSeconds * 1000 ? values : (await fetchOnce()).values;
+      return clock.getMsSince(fetchedAt) < minimumAgeSeconds * 1000 ? values : (await fetchOnce()).values;
     },
     async values() {
       return (await readStoredConfig()).values;

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { SettingsStore, SettingValue } from "../../src/platform/stores.ts";
-import { secretSettings } from "../../src/services/prefs_table.ts";
+import { secretSettingKeys } from "../../src/services/prefs_table.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { appendToFile, makePrivateFolder, readFileIfExists, replaceFile, rewriteFile } from "../files/atomic_files.ts";
@@ -47,7 +47,7 @@ function applyChanges(values: SettingValues, changes: Iterable<readonly [string,
   let hasOldSecret = false;
   for (const [key, value] of changes) {
     const formerValue = values.get(key);
-    const isSecret = value === undefined || (secretSettings.has(key) && value !== formerValue);
+    const isSecret = value === undefined || (secretSettingKeys.has(key) && value !== formerValue);
     hasOldSecret ||=
       isSecret && (typeof formerValue === "string" || Array.isArray(formerValue)) && formerValue.length > 0;
     if (value === undefined) values.delete(key);

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { gameUrl } from "../services/open_link.ts";
+import { getGameUrl } from "../services/open_link.ts";
 import { standIn, type TestApp, testApp } from "../testing.ts";
 import WikiPage from "./wiki_page.tsx";
 
@@ -22,5 +22,5 @@ test.each([
   render(<WikiPage />);
   fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
   fireEvent.click(screen.getByRole("button", { name }));
-  expect(openDialog).toHaveBeenCalledWith("WebPageDialog", { url: gameUrl(path) });
+  expect(openDialog).toHaveBeenCalledWith("WebPageDialog", { url: getGameUrl(path) });
 });

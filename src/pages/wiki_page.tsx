@@ -1,7 +1,7 @@
 import Button from "@mui/material/Button";
 import { type FormEvent, useState } from "react";
 import { the } from "../config/registry.ts";
-import { gameUrl } from "../services/open_link.ts";
+import { getGameUrl } from "../services/open_link.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { PageFrame } from "../widgets/common/page_frame.tsx";
 import { SearchField } from "../widgets/common/search_field.tsx";
@@ -12,7 +12,7 @@ export default function WikiPage() {
   const searchText = text.trim();
   const openSearchResult = (event: FormEvent) => {
     event.preventDefault();
-    const url = gameUrl(searchText ? `wiki?search=${encodeURIComponent(searchText)}` : "wiki");
+    const url = getGameUrl(searchText ? `wiki?search=${encodeURIComponent(searchText)}` : "wiki");
     unawaited(the("Navigation").openDialog("WebPageDialog", { url }), "wiki");
   };
   return (

@@ -1,4 +1,4 @@
-import { loadFile } from "../utils/load_file.ts";
+import { importAppFile } from "../utils/load_app_files.ts";
 import { errorText, log } from "../utils/log.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import type { Push } from "./background.ts";
@@ -58,7 +58,7 @@ export class BrowserCloudPush implements Push {
   private async _register() {
     const worker = await navigator.serviceWorker.register("/notices_worker.js", { scope: cloudWorkerScope });
     await waitUntilActive(worker);
-    const [{ initializeApp, getApps }, { getMessaging, getToken }] = await loadFile(() =>
+    const [{ initializeApp, getApps }, { getMessaging, getToken }] = await importAppFile(() =>
       Promise.all([import("@firebase/app"), import("@firebase/messaging")]),
     );
     const messaging = getMessaging(getApps()[0] ?? initializeApp(this._cloudProject));

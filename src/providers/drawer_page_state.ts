@@ -60,7 +60,7 @@ const minUsageReportIntervalMs = 43_200_000;
 
 function isUsageReportDue() {
   const { lastAppUse } = the("SettingsProvider");
-  return lastAppUse === 0 || clock.getElapsedMs(lastAppUse) >= minUsageReportIntervalMs;
+  return lastAppUse === 0 || clock.getMsSince(lastAppUse) >= minUsageReportIntervalMs;
 }
 
 /** Whether this device's push token differs from the one that the cloud knows. */

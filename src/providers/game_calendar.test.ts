@@ -87,7 +87,7 @@ test("refreshes the calendar when the player returns, if the last fetch failed o
   addFeatures([{ onResumed: coreFeature.onResumed }]);
   const gameCalendar = register("GameCalendar", new GameCalendar());
   const waitForFreshCalendar = () =>
-    vi.waitFor(async () => expect(clock.getElapsedMs(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
+    vi.waitFor(async () => expect(clock.getMsSince(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
   getGameCalendar.mockResolvedValueOnce(null);
   await gameCalendar.loadCalendar();
   expect(gameCalendar.getEventTitleAt(midnight)).toBeUndefined();

@@ -45,7 +45,7 @@ export class GameCalendar {
       log(`The stored calendar can't be read: ${errorText(error)}`);
     }
     this._setCalendar(storedCalendar, await prefs.getZendraCalendarOwnStart());
-    const isFresh = clock.getElapsedMs(await prefs.getZendraCalendarLastUpdate()) < dayMs;
+    const isFresh = clock.getMsSince(await prefs.getZendraCalendarLastUpdate()) < dayMs;
     const isComplete = this.activities.every((activity) => activity.fixedStartTime !== null);
     if (storedCalendar && isFresh && isComplete) return;
     // Waits for a valid API key, without which the game rejects requests.

@@ -4,8 +4,8 @@
  */
 import type { Pages } from "../config/pages.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
-import { getAppearance } from "../services/push_notifications.ts";
-import { secureAddress } from "../services/secure_address.ts";
+import { getAlertAppearance } from "../services/push_notifications.ts";
+import { toSecureAddress } from "../services/secure_address.ts";
 import type { SettingsProvider } from "./settings_provider.ts";
 
 export type TapDestination =
@@ -124,7 +124,7 @@ const destinationsByPayloadPattern: [
       },
     }),
   ],
-  [/^\d+##-88-##(https?:\/\/\S+)$/, ([url]) => ({ url: secureAddress(url!) })],
+  [/^\d+##-88-##(https?:\/\/\S+)$/, ([url]) => ({ url: toSecureAddress(url!) })],
 ];
 
 /** Returns the destination of a tapped notification. Null opens the app without a page. */
@@ -143,7 +143,7 @@ export function getPayloadDestination(payload: string, choices: TapDestinationSe
 export const getPushDestination = (
   data: Record<string, string>,
   choices: TapDestinationSettings,
-): TapDestination | null => getPayloadDestination(getAppearance(data, { name: "", pattern: [] }).payload, choices);
+): TapDestination | null => getPayloadDestination(getAlertAppearance(data, { name: "", pattern: [] }).payload, choices);
 
 const quickActionPaths: Record<string, string> = {
   open_zendra: "",

@@ -3,7 +3,7 @@ import { the } from "../config/registry.ts";
 import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
-import { gameUrl, openLink } from "../services/open_link.ts";
+import { getGameUrl, openLink } from "../services/open_link.ts";
 import { getTravelStage } from "../services/travel/flights.ts";
 import { clock } from "../utils/clock.ts";
 import { showToast } from "../utils/toasts.ts";
@@ -87,7 +87,7 @@ export class NotificationAndLinkRouter {
   }
 
   private _openDestination(destination: destinations.TapDestination, tap: BrowserTapType) {
-    if ("game" in destination) openLink(gameUrl(destination.game), tap);
+    if ("game" in destination) openLink(getGameUrl(destination.game), tap);
     else if ("url" in destination) openLink(destination.url, tap);
     else if ("chain" in destination) unawaited(startJointAttack(destination.chain), "chain");
     else if ("retals" in destination)
@@ -156,6 +156,6 @@ export class NotificationAndLinkRouter {
   /** Opens the foreign stocks page. A tap on a country's flag there opens the game's travel agency. */
   private async _showForeignStockPage(props: object) {
     const result = await the("Navigation").open("ForeignStockPage", props);
-    if (result?.flagPressed) openLink(gameUrl("travelagency.php"), result.shortTap ? "short" : "long");
+    if (result?.flagPressed) openLink(getGameUrl("travelagency.php"), result.shortTap ? "short" : "long");
   }
 }

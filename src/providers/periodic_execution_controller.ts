@@ -50,7 +50,7 @@ export class PeriodicExecutionController {
 
   async checkAndExecuteTasks() {
     for (const [name, task] of [...this._tasks]) {
-      if (clock.getElapsedMs(await prefs.getLastExecutionTime(name)) < task.hours * hourMs) continue;
+      if (clock.getMsSince(await prefs.getLastExecutionTime(name)) < task.hours * hourMs) continue;
       await task.callback();
       await prefs.setLastExecutionTime(name, clock.now());
     }

@@ -1,5 +1,5 @@
 import { find, the } from "../config/registry.ts";
-import { trackLaterActions } from "../utils/last_action.ts";
+import { createLastActionCheck } from "../utils/last_action.ts";
 
 /**
  * Returns a function that tells whether the player is still on the same screen and has tapped nothing since. Check it
@@ -13,6 +13,6 @@ export function createSameScreenCheck(): () => boolean {
     return [the("UserController").playerId, the("DrawerPageState").currentSection, pages, dialogs, ...browserState];
   };
   const initialScreen = getCurrentScreen();
-  const hasNoLaterAction = trackLaterActions();
+  const hasNoLaterAction = createLastActionCheck();
   return () => hasNoLaterAction() && getCurrentScreen().every((part, at) => part === initialScreen[at]);
 }

@@ -3,7 +3,7 @@ import { the } from "../config/registry.ts";
 import { appForumShortcutName, predefinedShortcuts } from "../models/shortcuts/predefined_shortcuts.ts";
 import { type EditableShortcutFields, Shortcut } from "../models/shortcuts/shortcut.ts";
 import { platform } from "../platform/platform.ts";
-import { gameUrl } from "../services/open_link.ts";
+import { getGameUrl } from "../services/open_link.ts";
 import { prefs } from "../services/prefs.ts";
 import { completeTypedAddress } from "../services/secure_address.ts";
 import { getShortcutAddress } from "../services/shortcut_address.ts";
@@ -206,7 +206,7 @@ function configureStockShortcuts(): Shortcut[] {
   const { support_thread: supportThreadUrl } = platform().config.services;
   return predefinedShortcuts.flatMap(([color, rows]) =>
     rows.map(([name, nickname, path, icon]) => {
-      const url = (name === appForumShortcutName && supportThreadUrl) || gameUrl(path);
+      const url = (name === appForumShortcutName && supportThreadUrl) || getGameUrl(path);
       const builtInValues = { name, nickname: nickname || name, url, iconUrl: `images/icons/${icon}.png`, color };
       return makeShortcutObservable({
         ...Shortcut.createEmpty(),

@@ -7,7 +7,7 @@ import { readJsonObject } from "../utils/exact_json.ts";
 import { log } from "../utils/log.ts";
 import { parseBoolean } from "../utils/parse_boolean.ts";
 import { runFlags } from "../utils/run_flags.ts";
-import { createTabValue } from "../utils/tab_value.ts";
+import { createSessionStorageValue } from "../utils/session_storage_value.ts";
 
 /** The offer to update the app, as remote configuration contains it. */
 const UpdateOffer = record({
@@ -29,7 +29,7 @@ function parseUpdateOffer(json: string): { version: number; details: string } | 
 }
 
 /** Set until the player has closed the list of changes. Kept over a reload. */
-const unreadChangelogFlag = createTabValue<true>("kuvo_unreadNews");
+const unreadChangelogFlag = createSessionStorageValue<true>("kuvo_unreadNews");
 
 /** Queues the list of changes after an update of the app. Until the player has closed it, a reload shows it again. */
 export async function enqueueChangelogAfterUpdate() {

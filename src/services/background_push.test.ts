@@ -9,24 +9,24 @@ beforeEach(async () => {
 });
 afterEach(() => testDevice.end());
 
-const createPush = (channelId: string, body?: string) =>
+const receivePush = (channelId: string, body?: string) =>
   messagingBackgroundHandler({ data: { channelId }, notification: { title: "x", body } });
 
 test("adds stock alerts that arrived while the app was closed, each once", async () => {
   await prefs.setDataStockMarket("A");
   await Promise.all([
-    createPush("Alerts stocks medium", "B"),
-    createPush("Alerts stocks", "C"),
-    createPush("Alerts energy", "no"),
+    receivePush("Alerts stocks medium", "B"),
+    receivePush("Alerts stocks", "C"),
+    receivePush("Alerts energy", "no"),
   ]);
-  await createPush("Alerts stocks", "");
+  await receivePush("Alerts stocks", "");
   await drainFcmInbox();
   await drainFcmInbox();
   expect(await prefs.getDataStockMarket()).toBe("A\nB\nC");
 });
 
 test("keeps stock alerts that arrive during the transfer or can't be stored", async () => {
-  await createPush("Alerts stocks", "B");
+  await receivePush("Alerts stocks", "B");
   const { settings, inbox } = testDevice;
   const { put } = settings;
   settings.put = () => Promise.reject(new Error("full"));
@@ -35,7 +35,7 @@ test("keeps stock alerts that arrive during the transfer or can't be stored", as
 
   settings.put = async (key, value) => {
     settings.put = put;
-    await createPush("Alerts stocks", "C");
+    await receivePush("Alerts stocks", "C");
     return put.call(settings, key, value);
   };
   await drainFcmInbox();

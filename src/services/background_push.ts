@@ -5,7 +5,7 @@ import { readChatMessage, showSendbirdNotification } from "./chat_notifications.
 import { prefs } from "./prefs.ts";
 
 /** Key of the stock alert texts that arrived while the app was closed. The app takes them over when it is opened. */
-const pendingAlertsKey = "kuvo_pending_stock_updates";
+const pendingStockAlertsKey = "kuvo_pending_stock_updates";
 
 /** Handles each push that arrives while the app is closed. Providers and controllers aren't available here. */
 export async function messagingBackgroundHandler(push: PushMessage) {
@@ -18,7 +18,7 @@ export async function messagingBackgroundHandler(push: PushMessage) {
   }
   try {
     if (!data.channelId?.includes("Alerts stocks") || !notification?.body) return;
-    await platform().inbox.append(pendingAlertsKey, notification.body);
+    await platform().inbox.append(pendingStockAlertsKey, notification.body);
   } catch (error) {
     log(`FCM stock alert error: ${errorText(error)}`);
   }
@@ -39,12 +39,12 @@ export async function sendNewPushToken(token: string) {
 export async function drainFcmInbox() {
   try {
     const { inbox } = platform();
-    const pendingAlerts = await inbox.get(pendingAlertsKey);
+    const pendingAlerts = await inbox.get(pendingStockAlertsKey);
     if (!Array.isArray(pendingAlerts) || pendingAlerts.length === 0) return;
     await addStockAlerts(pendingAlerts);
     // Empties the inbox only after the texts are stored, so that an error loses nothing. Another alert may have arrived
     // in the meantime.
-    const takenAlertTexts = await inbox.take(pendingAlertsKey);
+    const takenAlertTexts = await inbox.take(pendingStockAlertsKey);
     if (Array.isArray(takenAlertTexts) && takenAlertTexts.length > pendingAlerts.length)
       await addStockAlerts(takenAlertTexts.slice(pendingAlerts.length));
   } catch (error) {
@@ -53,7 +53,7 @@ export async function drainFcmInbox() {
 }
 
 /** Deletes waiting stock alerts, which belong to a previous player. */
-export const clearFcmInbox = () => platform().inbox.remove(pendingAlertsKey);
+export const clearFcmInbox = () => platform().inbox.remove(pendingStockAlertsKey);
 
 async function addStockAlerts(texts: string[]) {
   const storedTexts = await prefs.getDataStockMarket();

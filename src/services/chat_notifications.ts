@@ -15,8 +15,8 @@ export interface ChatMessage {
   push?: string;
 }
 
-export const chatPurpose = "chat";
-export const replyAction = "sb_reply_action";
+export const chatNotificationPurpose = "chat";
+export const replyActionId = "sb_reply_action";
 const greenColor = 0xff4caf50;
 
 /**
@@ -37,7 +37,7 @@ const chatKinds: readonly (readonly [string, label: string, isExcluded?: () => P
 ];
 
 /** Returns the notification channel for chat messages with the given vibration pattern. */
-export const getChatChannel = ({ name, pattern }: VibrationModifier): Channel => ({
+export const getChatNotificationChannel = ({ name, pattern }: VibrationModifier): Channel => ({
   id: `Zendra chat ${name} s`,
   name: `Zendra chat ${name} s`,
   description: "Zendra chat notifications",
@@ -51,10 +51,10 @@ export const getChatChannel = ({ name, pattern }: VibrationModifier): Channel =>
 });
 
 export async function createSendBirdNotificationsChannel() {
-  await platform().notifications.createChannels([getChatChannel(await getNotificationChannelsModifiers())]);
+  await platform().notifications.createChannels([getChatNotificationChannel(await getNotificationChannelsModifiers())]);
 }
 export async function removeSendBirdNotificationsChannel() {
-  await platform().notifications.deleteChannel(getChatChannel(await getNotificationChannelsModifiers()).id);
+  await platform().notifications.deleteChannel(getChatNotificationChannel(await getNotificationChannelsModifiers()).id);
 }
 
 /** Reads the chat message from a push with the text "sender: message". Returns null for other pushes. */
@@ -66,7 +66,7 @@ export function readChatMessage({ id, data: { sendbird, message } }: PushMessage
 }
 
 /** Returns the chat to which a reply to this notification is sent. */
-export const getChatUrl = (payload = "{}") => readJsonObject(payload).text("channelUrl", "");
+export const getReplyChannelUrl = (payload = "{}") => readJsonObject(payload).text("channelUrl", "");
 
 async function getUserName(): Promise<string> {
   try {
@@ -76,12 +76,12 @@ async function getUserName(): Promise<string> {
   }
 }
 
-let lastMessageAt = 0;
+let lastNotificationAt = 0;
 /** Returns a unique notification id. Two messages in the same millisecond would otherwise replace each other. */
 function createNotificationId(): number {
-  const msAhead = lastMessageAt - clock.now();
-  lastMessageAt = msAhead >= 0 && msAhead < 1000 ? lastMessageAt + 1 : clock.now();
-  return Number(`666${lastMessageAt % 100_000}`);
+  const msAhead = lastNotificationAt - clock.now();
+  lastNotificationAt = msAhead >= 0 && msAhead < 1000 ? lastNotificationAt + 1 : clock.now();
+  return Number(`666${lastNotificationAt % 100_000}`);
 }
 
 /**
@@ -97,16 +97,16 @@ export async function showSendbirdNotification({ sender, text, channelUrl, push 
     return;
   }
   await platform().notifications.show({
-    purpose: chatPurpose,
+    purpose: chatNotificationPurpose,
     id: createNotificationId(),
     push,
     title: chatLabel ? `${sender} ${chatLabel}` : sender,
     body: text,
     payload: writeJson({ channelUrl }),
-    channel: getChatChannel(await getNotificationChannelsModifiers()),
+    channel: getChatNotificationChannel(await getNotificationChannelsModifiers()),
     icon: "notification_chat",
     color: greenColor,
     priority: "default",
-    actions: [{ id: replyAction, title: "Reply", inputLabel: "Type your reply", opensApp: true }],
+    actions: [{ id: replyActionId, title: "Reply", inputLabel: "Type your reply", opensApp: true }],
   });
 }

@@ -1,7 +1,7 @@
 import { errorText, log } from "../utils/log.ts";
 
 interface DialogRequest {
-  builder: () => Promise<unknown>;
+  showDialog: () => Promise<unknown>;
   name: string;
   isMounted: () => boolean;
   priority: number;
@@ -44,11 +44,11 @@ class DialogQueueClass {
     this._authGate.open();
   }
 
-  /** Adds a dialog. `builder` shows it and resolves when it is closed. */
-  enqueue(builder: () => Promise<unknown>, name: string, priority: number, isMounted = () => true) {
+  /** Adds a dialog. `showDialog` shows it and resolves when it is closed. */
+  enqueue(showDialog: () => Promise<unknown>, name: string, priority: number, isMounted = () => true) {
     log(`DialogQueue: Enqueuing dialog '${name}' with priority ${priority}`);
     const insertionIndex = this._pendingDialogs.findIndex((queued) => queued.priority < priority);
-    const dialogRequest = { builder, name, priority, isMounted };
+    const dialogRequest = { showDialog, name, priority, isMounted };
     if (insertionIndex < 0) this._pendingDialogs.push(dialogRequest);
     else this._pendingDialogs.splice(insertionIndex, 0, dialogRequest);
     if (!this._isCollecting) this._showNextWhenReady();
@@ -104,11 +104,11 @@ class DialogQueueClass {
     callback();
   }
 
-  private async _runDialog({ name, builder }: DialogRequest) {
+  private async _runDialog({ name, showDialog }: DialogRequest) {
     this._isShowing = true;
     log(`DialogQueue: Showing dialog '${name}'`);
     try {
-      await builder();
+      await showDialog();
       log(`DialogQueue: Dialog '${name}' processed successfully`);
     } catch (error) {
       log(`DialogQueue: Error in dialog '${name}': ${errorText(error)}`);

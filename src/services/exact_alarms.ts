@@ -44,7 +44,7 @@ export interface AlarmKitProfileDescriptor {
   tag: string;
 }
 
-const profileTitles: Record<string, string> = {
+const alarmTitles: Record<string, string> = {
   travel: "Travel alarm",
   energy: "Energy alarm",
   nerve: "Nerve alarm",
@@ -57,7 +57,7 @@ const profileTitles: Record<string, string> = {
   rankedWar: "Ranked war alarm",
   raceStart: "Race start alarm",
 };
-const irregularProfileIds: Record<string, string> = { rankedWar: "ranked_war", raceStart: "race_start" };
+const irregularAlarmIds: Record<string, string> = { rankedWar: "ranked_war", raceStart: "race_start" };
 const getOwnPropertyValue = (texts: Record<string, string>, key: string) =>
   Object.hasOwn(texts, key) ? texts[key] : undefined;
 
@@ -65,8 +65,8 @@ const getOwnPropertyValue = (texts: Record<string, string>, key: string) =>
 export const AlarmKitServiceIos = {
   /** Returns the alarm's id, title and tag for an event of the dashboard. */
   profileDescriptor: (key: string): AlarmKitProfileDescriptor => ({
-    id: `profile_${getOwnPropertyValue(irregularProfileIds, key) ?? key}`,
-    title: getOwnPropertyValue(profileTitles, key) ?? "Alarm",
+    id: `profile_${getOwnPropertyValue(irregularAlarmIds, key) ?? key}`,
+    title: getOwnPropertyValue(alarmTitles, key) ?? "Alarm",
     tag: key === "travel" ? key : `profile:${key}`,
   }),
 

@@ -39,7 +39,7 @@ const headingPatterns: Partial<Record<GamePageName, RegExp>> = {
 };
 
 /** Headings of the login, error and validation pages, which can appear at any address. */
-const loginOrErrorHeading = /^(?:log ?in|error|please validate.*)$/i;
+const loginOrErrorHeadingPattern = /^(?:log ?in|error|please validate.*)$/i;
 
 export interface GamePage {
   name: GamePageName;
@@ -47,7 +47,7 @@ export interface GamePage {
   id: number | null;
 }
 
-const playerIdPattern = /[?&#/](?:XID|user2ID|userId|ID)=(\d+)/;
+const pageIdPattern = /[?&#/](?:XID|user2ID|userId|ID)=(\d+)/;
 
 /**
  * Returns the game's page that a tab shows, or null for any other page. An empty heading means that it isn't known yet.
@@ -57,8 +57,12 @@ export function getGamePage(url: string, heading = ""): GamePage | null {
   if (!url.startsWith(`${gameSite}/`)) return null;
   const path = url.slice(gameSite.length + 1);
   const name = (Object.keys(pathPatterns) as GamePageName[]).find((one) => pathPatterns[one].test(path));
-  if (!name || loginOrErrorHeading.test(heading) || (heading !== "" && headingPatterns[name]?.test(heading) === false))
+  if (
+    !name ||
+    loginOrErrorHeadingPattern.test(heading) ||
+    (heading !== "" && headingPatterns[name]?.test(heading) === false)
+  )
     return null;
-  const id = Number(playerIdPattern.exec(path)?.[1]);
+  const id = Number(pageIdPattern.exec(path)?.[1]);
   return { name, id: Number.isSafeInteger(id) && id > 0 ? id : null };
 }

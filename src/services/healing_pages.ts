@@ -1,17 +1,17 @@
 import type { HealingPages } from "../models/browser/healing_pages.ts";
-import { gameUrl } from "./open_link.ts";
+import { getGameUrl } from "./open_link.ts";
 
 export const chainingAidPopupChoices: readonly HealingPages[] = [
   {
     description: "Personal",
     get url() {
-      return gameUrl("item.php#medical-items");
+      return getGameUrl("item.php#medical-items");
     },
   },
   {
     description: "Faction",
     get url() {
-      return gameUrl("factions.php?step=your#/tab=armoury&start=0&sub=medical");
+      return getGameUrl("factions.php?step=your#/tab=armoury&start=0&sub=medical");
     },
   },
 ];

@@ -97,7 +97,7 @@ export function getChannel(subject: ChannelSubject, { name, pattern }: Vibration
  * Returns the channel for a rare kind of reminder, such as "war member" or "education". It is created with the first
  * such notification.
  */
-export function createReminderChannel(subject: string, vibration: VibrationModifier): Channel {
+export function getReminderChannel(subject: string, vibration: VibrationModifier): Channel {
   const name = `Manual ${subject} ${vibration.name}`;
   return {
     ...getChannel("Manual energy", vibration),

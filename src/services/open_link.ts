@@ -4,9 +4,10 @@ import { platform } from "../platform/platform.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 /** Returns the full address for a path of the game's website, such as "gym.php". */
-export const gameUrl = (path: string): string => `${platform().config.gameSite}/${path.replace(/^\//, "")}`;
+export const getGameUrl = (path: string): string => `${platform().config.gameSite}/${path.replace(/^\//, "")}`;
 
-export const attackUrl = (playerId: number | string): string => gameUrl(`page.php?sid=attack&user2ID=${playerId}`);
+export const getAttackUrl = (playerId: number | string): string =>
+  getGameUrl(`page.php?sid=attack&user2ID=${playerId}`);
 
 /** Opens an address in the browser that the user has chosen in the settings. */
 export function openLink(url: string, tap: BrowserTapType = "short") {

@@ -8,7 +8,7 @@ interface RequestOptions {
   body?: string;
   headers?: Record<string, string>;
   /** Timeout in milliseconds; the host's default if absent. */
-  totalMs?: number;
+  timeoutMs?: number;
   /** Id for cancelling the request with `http.cancel`. */
   id?: string;
 }
@@ -16,7 +16,7 @@ interface RequestOptions {
 export interface ServiceResponse {
   status: number;
   /** The status text, such as "Bad Request" for 400. */
-  reason: string;
+  statusText: string;
   text: string;
 }
 
@@ -33,10 +33,17 @@ export async function requestService(
   path: string,
   options: RequestOptions = {},
 ): Promise<ServiceResponse> {
-  const { body, headers = body === undefined ? undefined : jsonHeaders, totalMs, id } = options;
+  const { body, headers = body === undefined ? undefined : jsonHeaders, timeoutMs, id } = options;
   const baseUrl = platform().config.services[service];
   if (!baseUrl) throw new PlatformError("notConfigured", "the service has no address in the configuration");
   const method = body === undefined ? "GET" : "POST";
-  const httpResponse = await platform().http.request({ method, url: baseUrl + path, headers, body, totalMs, id });
-  return { status: httpResponse.status, reason: httpResponse.reason, text: decodeReplyText(httpResponse) };
+  const httpResponse = await platform().http.request({
+    method,
+    url: baseUrl + path,
+    headers,
+    body,
+    totalMs: timeoutMs,
+    id,
+  });
+  return { status: httpResponse.status, statusText: httpResponse.reason, text: decodeReplyText(httpResponse) };
 }

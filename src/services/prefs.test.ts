@@ -11,14 +11,14 @@ import { defaultSettings, type SettingKey } from "./prefs_table.ts";
 
 let platform: TestPlatform;
 let loggedTexts: string[];
-let stopLog: () => void;
+let stopListeningToLog: () => void;
 beforeEach(async () => {
   platform = await createTestPlatform();
   loggedTexts = [];
-  stopLog = onLog(({ text }) => loggedTexts.push(text));
+  stopListeningToLog = onLog(({ text }) => loggedTexts.push(text));
 });
 afterEach(async () => {
-  stopLog();
+  stopListeningToLog();
   await platform.end();
 });
 const getStoredValue = (key: string) => platform.settings.get(key);

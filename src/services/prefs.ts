@@ -156,7 +156,7 @@ export function getPlainAccessors<K extends SettingKey>(key: K) {
 }
 
 const unlimitedTravelEnergyThreshold = 110;
-const removeUnusedTabsTask = "removeUnusedTabs";
+const removeUnusedTabsTaskName = "removeUnusedTabs";
 const getPeriodicTaskKey = (task: string) => `kuvo_periodic_${task}`;
 
 /** Parses a stored JSON text. Returns undefined if the text is empty or damaged. */
@@ -334,7 +334,7 @@ const specialPrefs = {
 
   getLastExecutionTime: (task: string) => PrefsDatabase.getInt(getPeriodicTaskKey(task), 0),
   setLastExecutionTime: (task: string, time: number) => PrefsDatabase.setInt(getPeriodicTaskKey(task), time),
-  removeLastExecutionTime: () => PrefsDatabase.remove(getPeriodicTaskKey(removeUnusedTabsTask)),
+  removeLastExecutionTime: () => PrefsDatabase.remove(getPeriodicTaskKey(removeUnusedTabsTaskName)),
 
   setOwnDetails: (text: string) => saveWithBackgroundCopy("kuvo_ownDetails", plainPrefs.setOwnDetails, text),
   setDefaultTimeFormat: (text: string) =>

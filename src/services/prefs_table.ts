@@ -454,7 +454,7 @@ export const defaultSettings = {
 };
 
 /** Settings that contain keys, tokens or scripts. Their former values are deleted from the disk. */
-export const secretSettings: ReadonlySet<string> = new Set<SettingKey>([
+export const secretSettingKeys: ReadonlySet<string> = new Set<SettingKey>([
   "kuvo_alternativeFFScouterKey",
   "kuvo_alternativeOvikKey",
   "kuvo_alternativeZendraStatsKey",

@@ -1,7 +1,7 @@
 import type { PushMessage } from "../platform/background.ts";
 import type { Channel, Notification } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
-import { getChatChannel } from "./chat_notifications.ts";
+import { getChatNotificationChannel } from "./chat_notifications.ts";
 import {
   type ChannelSubject,
   getChannel,
@@ -16,10 +16,10 @@ const redColor = 0xfff44336;
 const blueColor = 0xff2196f3;
 const pinkColor = 0xffe91e63;
 const greyColor = 0xff9e9e9e;
-const orange400 = 0xffffa726;
-const orange800 = 0xffef6c00;
-const purple700 = 0xff7b1fa2;
-const green700 = 0xff388e3c;
+const lightOrangeColor = 0xffffa726;
+const darkOrangeColor = 0xffef6c00;
+const purpleColor = 0xff7b1fa2;
+const darkGreenColor = 0xff388e3c;
 
 /**
  * Icon, colour, and the payload that tells the app's router what a tap opens. The router depends on the exact payload
@@ -34,14 +34,14 @@ const alertLooks: Partial<Record<ChannelSubject, AlertLook>> = {
   "Alerts travel": ["notification_travel", blueColor, "travel"],
   "Alerts restocks": ["notification_travel", blueColor, "restocks"],
   "Alerts abroad stay": ["notification_travel", blueColor, "abroadStay"],
-  "Alerts hospital": ["notification_hospital", orange400, "hospital"],
+  "Alerts hospital": ["notification_hospital", lightOrangeColor, "hospital"],
   "Alerts drugs": ["notification_drugs", pinkColor, "drugs"],
   "Alerts medical": ["notification_medical", pinkColor, "medical"],
   "Alerts booster": ["notification_booster", pinkColor, "booster"],
-  "Alerts racing": ["notification_racing", orange800, "racing"],
-  "Alerts messages": ["notification_messages", purple700, (data) => `zendraMessageId:${data.zendraMessageId || 0}`],
-  "Alerts events": ["notification_events", purple700, "events"],
-  "Alerts trades": ["notification_trades", green700, (data) => `zendraTradeId:${data.zendraTradeId || 0}`],
+  "Alerts racing": ["notification_racing", darkOrangeColor, "racing"],
+  "Alerts messages": ["notification_messages", purpleColor, (data) => `zendraMessageId:${data.zendraMessageId || 0}`],
+  "Alerts events": ["notification_events", purpleColor, "events"],
+  "Alerts trades": ["notification_trades", darkGreenColor, (data) => `zendraTradeId:${data.zendraTradeId || 0}`],
   "Alerts refills": ["notification_refills", blueColor, "refills"],
   "Alerts stocks": ["notification_stock_market", greenColor, "stockMarket"],
   "Alerts assists": [
@@ -73,7 +73,7 @@ interface NotificationAppearance {
 }
 
 /** Returns the look of an alert and the payload for its tap, by the subject in the channel's id. */
-export function getAppearance(data: PushData, vibration: VibrationModifier): NotificationAppearance {
+export function getAlertAppearance(data: PushData, vibration: VibrationModifier): NotificationAppearance {
   const channelId = data.sendbird == null ? (data.channelId ?? "") : "sendbird";
   for (const [subject, alertLook] of Object.entries(alertLooks) as [ChannelSubject, AlertLook][]) {
     if (!channelId.includes(subject)) continue;
@@ -82,7 +82,12 @@ export function getAppearance(data: PushData, vibration: VibrationModifier): Not
     return { channel: getChannel(subject, vibration), icon, color, payload: payloadText };
   }
   if (channelId.includes("sendbird")) {
-    return { channel: getChatChannel(vibration), icon: "notification_chat", color: greenColor, payload: "sendbird" };
+    return {
+      channel: getChatNotificationChannel(vibration),
+      icon: "notification_chat",
+      color: greenColor,
+      payload: "sendbird",
+    };
   }
   const name = ` ${vibration.name}`;
   const channel = { id: name, name, description: "", sound: true, vibration: vibration.pattern };
@@ -91,19 +96,19 @@ export function getAppearance(data: PushData, vibration: VibrationModifier): Not
 
 /** Shows the notification for a push that arrived while the app was open. */
 export async function showNotificationBoth(data: PushData, id: number, push?: string) {
-  await platform().notifications.show(await createNotification(data, id, push));
+  await platform().notifications.show(await createPushNotification(data, id, push));
 }
 
-export const pushPurpose = "alert";
+export const alertNotificationPurpose = "alert";
 
-export async function createNotification(data: PushData, id: number, push?: string): Promise<Notification> {
+export async function createPushNotification(data: PushData, id: number, push?: string): Promise<Notification> {
   return {
-    purpose: pushPurpose,
+    purpose: alertNotificationPurpose,
     id,
     push,
     title: data.title ?? "",
     body: data.body ?? "",
     priority: "max",
-    ...getAppearance(data, await getNotificationChannelsModifiers()),
+    ...getAlertAppearance(data, await getNotificationChannelsModifiers()),
   };
 }

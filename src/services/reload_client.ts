@@ -1,6 +1,6 @@
 import { find } from "../config/registry.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
-import { createTabValue } from "../utils/tab_value.ts";
+import { createSessionStorageValue } from "../utils/session_storage_value.ts";
 import { getUnreadToasts, type ToastRequest } from "../utils/toasts.ts";
 
 export interface ClientLocation {
@@ -8,8 +8,8 @@ export interface ClientLocation {
   isInBrowser: boolean;
 }
 
-const storedLocation = createTabValue<ClientLocation>("kuvo_place");
-const savedToasts = createTabValue<ToastRequest[]>("kuvo_unreadToasts");
+const storedLocation = createSessionStorageValue<ClientLocation>("kuvo_place");
+const savedToasts = createSessionStorageValue<ToastRequest[]>("kuvo_unreadToasts");
 
 /** Reloads the client, and returns the user to the same page afterwards. */
 export function reloadClient() {

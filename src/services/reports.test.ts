@@ -10,17 +10,17 @@ import { MemoryInfo } from "./memory_info.ts";
 
 let platform: TestPlatform;
 let logLines: string[];
-let stopLogging: () => void;
+let stopListeningToLog: () => void;
 
 beforeEach(async () => {
   platform = await createTestPlatform();
   logLines = [];
-  stopLogging = onLog(({ text }) => logLines.push(text));
+  stopListeningToLog = onLog(({ text }) => logLines.push(text));
 });
 afterEach(async () => {
   Object.assign(runFlags, { debugMessagesEnabled: false, cloudServicesReady: false });
   await platform.end();
-  stopLogging();
+  stopListeningToLog();
 });
 
 test("logs debug messages always, and shows them only to users who enabled them", () => {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
-import { completeTypedAddress, getAddressError, secureAddress } from "./secure_address.ts";
+import { completeTypedAddress, getAddressError, toSecureAddress } from "./secure_address.ts";
 
 let platform: TestPlatform;
 beforeAll(async () => {
@@ -37,7 +37,7 @@ test("opens tabs from the local game as the same pages of the real game", () => 
   const originalConfig = { ...config };
   onTestFinished(() => void Object.assign(config, originalConfig));
   const localAddress = `${originalConfig.gameSite}/item.php#medical-items`;
-  expect(secureAddress(localAddress)).toBe(localAddress);
+  expect(toSecureAddress(localAddress)).toBe(localAddress);
   Object.assign(config, { localGame: false, gameSite: "https://www.zendra.test" });
-  expect(secureAddress(localAddress)).toBe("https://www.zendra.test/item.php#medical-items");
+  expect(toSecureAddress(localAddress)).toBe("https://www.zendra.test/item.php#medical-items");
 });

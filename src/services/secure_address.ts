@@ -1,20 +1,20 @@
 import { platform } from "../platform/platform.ts";
-import { gameUrl } from "./open_link.ts";
+import { getGameUrl } from "./open_link.ts";
 
 const webSchemePattern = /^https?:\/\//i;
 /** An address of the local game's website, on any port. */
-const localGamePattern = /^http:\/\/www\.zendra\.localhost(?::\d+)?(?=[/?#]|$)/;
+const localGameUrlPattern = /^http:\/\/www\.zendra\.localhost(?::\d+)?(?=[/?#]|$)/;
 
 /**
  * Changes http addresses to https, except for those that are http in the configuration, as for the local game. Also
  * accepts "Https:", which phone keyboards produce.
  */
-export function secureAddress(address: string): string {
+export function toSecureAddress(address: string): string {
   const text = address.replace(/^https?:/i, (scheme) => scheme.toLowerCase());
   if (!text.startsWith("http:")) return text;
   const { localGame, gameSite, gameApi, services } = platform().config;
   // Converts an address of the local game, e.g. from a saved tab, to the same page of the real game.
-  if (!localGame && localGamePattern.test(text)) return text.replace(localGamePattern, gameSite);
+  if (!localGame && localGameUrlPattern.test(text)) return text.replace(localGameUrlPattern, gameSite);
   const httpOrigins = [gameSite, gameApi, ...Object.values(services)].flatMap((serviceAddress) =>
     URL.canParse(serviceAddress) && serviceAddress.startsWith("http:") ? [new URL(serviceAddress).origin] : [],
   );
@@ -27,8 +27,8 @@ export function secureAddress(address: string): string {
 export function completeTypedAddress(typed: string): string | null {
   const text = typed.replaceAll(" ", "");
   if (text === "") return null;
-  if (/^\/?[\w-]+\.php/i.test(text)) return gameUrl(text);
-  return webSchemePattern.test(text) ? secureAddress(text) : `https://${text}`;
+  if (/^\/?[\w-]+\.php/i.test(text)) return getGameUrl(text);
+  return webSchemePattern.test(text) ? toSecureAddress(text) : `https://${text}`;
 }
 
 /** Returns an error message if the typed text isn't a web address, else "". */

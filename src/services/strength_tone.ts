@@ -12,7 +12,7 @@ export function getStatTone(value: number, userValue: number): StrengthTone {
 }
 
 /** Compares a player's total battle stats with the user's total. */
-export function getTotalTone(value: number, userValue: number): StrengthTone {
+export function getTotalStatsTone(value: number, userValue: number): StrengthTone {
   if (userValue < 1) return "orange";
   const similarityMargin = value * 0.1;
   if (value - similarityMargin > userValue) return "red";

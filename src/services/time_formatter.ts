@@ -1,6 +1,6 @@
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
 import { clock } from "../utils/clock.ts";
-import { formatCount, twoDigits } from "../utils/numbers.ts";
+import { formatCount, padToTwoDigits } from "../utils/numbers.ts";
 
 const dayMs = 86_400_000;
 const weekdays = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
@@ -24,15 +24,15 @@ export function getTimeParts(time: Date, zone: TimeZoneSetting) {
 }
 
 /** Formats a time of day: "14:05" or "02:05 PM", with seconds "14:05:09" or "02:05:09 PM". */
-export function clockText(
+export function formatClockTime(
   { hours, minutes, seconds }: { hours: number; minutes: number; seconds: number },
   format: TimeFormatSetting,
   withSeconds = false,
 ): string {
-  const minutesText = `${twoDigits(minutes)}${withSeconds ? `:${twoDigits(seconds)}` : ""}`;
+  const minutesText = `${padToTwoDigits(minutes)}${withSeconds ? `:${padToTwoDigits(seconds)}` : ""}`;
   return format === "h24"
-    ? `${twoDigits(hours)}:${minutesText}`
-    : `${twoDigits(hours % 12 || 12)}:${minutesText} ${hours < 12 ? "AM" : "PM"}`;
+    ? `${padToTwoDigits(hours)}:${minutesText}`
+    : `${padToTwoDigits(hours % 12 || 12)}:${minutesText} ${hours < 12 ? "AM" : "PM"}`;
 }
 
 /** Formats a time in the user's clock format and time zone. */
@@ -53,7 +53,7 @@ export class TimeFormatter {
 
   /** Time of day with its zone: "14:05 ZCT". */
   get formatHour(): string {
-    return `${clockText(this._parts, this._format)} ${this._zone === "zendraTime" ? "ZCT" : "LT"}`;
+    return `${formatClockTime(this._parts, this._format)} ${this._zone === "zendraTime" ? "ZCT" : "LT"}`;
   }
 
   /** Time of day and the day relative to today: "14:05 ZCT tomorrow". */
@@ -71,11 +71,11 @@ export class TimeFormatter {
   }
   /** Day and month: "07 Mar". */
   get formatDayMonth(): string {
-    return `${twoDigits(this._parts.day)} ${this._parts.month}`;
+    return `${padToTwoDigits(this._parts.day)} ${this._parts.month}`;
   }
   /** Month and day: "Mar 07". */
   get formatMonthDay(): string {
-    return `${this._parts.month} ${twoDigits(this._parts.day)}`;
+    return `${this._parts.month} ${padToTwoDigits(this._parts.day)}`;
   }
   /** Time of day and date: "14:05 ZCT, 07 Mar". */
   get formatHourAndDayMonth(): string {
@@ -101,7 +101,7 @@ export class TimeFormatter {
 /** Formats epoch seconds as an age: "3 days ago". Times within the last day are shown as a time of day in game time. */
 export function readTimestamp(seconds: number): string {
   const days = Math.floor((clock.now() - seconds * 1000) / dayMs);
-  if (days < 1) return `${clockText(getTimeParts(new Date(seconds * 1000), "zendraTime"), "h24")} ZCT`;
+  if (days < 1) return `${formatClockTime(getTimeParts(new Date(seconds * 1000), "zendraTime"), "h24")} ZCT`;
   if (days < 7) return `${formatCount(days, "day")} ago`;
   if (days < 30) return `${formatCount(Math.floor(days / 7), "week")} ago`;
   if (days < 365) return `${formatCount(Math.floor(days / 30), "month")} ago`;

@@ -1,11 +1,11 @@
-import { lastAction, markShownAfterNextFrame } from "./last_action.ts";
+import { lastUserActionTimes, markActionShownAfterNextFrame } from "./last_action.ts";
 import { layoutPartSelector } from "./layout_parts.ts";
 import { blockTapsOnMovedItems, findMovingItem } from "./moved_items.ts";
 
 /** Maximum distance in pixels between two taps that count as taps on the same place. */
-const maxTapDistance = 20;
-const maxQuickTapMs = 250;
-const maxTapMs = 1000;
+const maxSamePlaceDistance = 20;
+const maxSecondTapDelayMs = 250;
+const maxPressToClickMs = 1000;
 
 const eventsNeededForScrolling = ["touchstart", "touchmove"];
 
@@ -19,7 +19,7 @@ const getControlName = (control: Element) => control.getAttribute("aria-label") 
  * intended, e.g. "back" and then the menu. The browser's title doesn't, because it lies where the app shows the button
  * that opens the browser.
  */
-const isProbablyIntended = (one: Element, other: Element) =>
+const isSecondTapIntended = (one: Element, other: Element) =>
   one.contains(other) ||
   (one instanceof HTMLLabelElement && one.control === other) ||
   (other.closest(layoutPartSelector("titleBar")) !== null && !other.matches(layoutPartSelector("browserTitle"))) ||
@@ -45,26 +45,29 @@ export function ignoreAccidentalTaps() {
     isAccidental =
       previousTap !== undefined &&
       controlUnderFinger !== undefined &&
-      Math.hypot(x - previousTap.x, y - previousTap.y) <= maxTapDistance &&
-      at < Math.max(previousTap.at + maxQuickTapMs, lastAction.shownAt) &&
-      !isProbablyIntended(previousTap.control, controlUnderFinger);
+      Math.hypot(x - previousTap.x, y - previousTap.y) <= maxSamePlaceDistance &&
+      at < Math.max(previousTap.at + maxSecondTapDelayMs, lastUserActionTimes.shownAt) &&
+      !isSecondTapIntended(previousTap.control, controlUnderFinger);
     if (!isAccidental) previousTap = controlUnderFinger && { x, y, at, control: controlUnderFinger };
     pressedControl = controlUnderFinger && { at, control: controlUnderFinger };
   };
   /** Whether the control under the finger changed between pressing down and the click, because of the previous tap. */
   const hasControlChanged = (click: Event) => {
     const controlUnderFinger = findControl(click);
-    const isClickOfPressedControl = pressedControl !== undefined && click.timeStamp - pressedControl.at < maxTapMs;
+    const isClickOfPressedControl =
+      pressedControl !== undefined && click.timeStamp - pressedControl.at < maxPressToClickMs;
     return (
       isClickOfPressedControl &&
       controlUnderFinger !== undefined &&
-      !isProbablyIntended(pressedControl!.control, controlUnderFinger)
+      !isSecondTapIntended(pressedControl!.control, controlUnderFinger)
     );
   };
   window.addEventListener("pointerdown", onPointerDown, { capture: true });
   blockTapsOnMovedItems();
   for (const type of ["pointerup", "keydown"]) {
-    window.addEventListener(type, ({ timeStamp }) => Object.assign(lastAction, { at: timeStamp }), { capture: true });
+    window.addEventListener(type, ({ timeStamp }) => Object.assign(lastUserActionTimes, { at: timeStamp }), {
+      capture: true,
+    });
   }
 
   const blockAccidentalEvent = (event: Event) => {
@@ -74,7 +77,7 @@ export function ignoreAccidentalTaps() {
     if (!isByPointer || !(isAccidental || (isClick && hasControlChanged(event)))) {
       // Marks changes after a click as expected, and also after `mousedown`, because some lists open before the finger
       // lifts.
-      if (isClick || event.type === "mousedown") markShownAfterNextFrame();
+      if (isClick || event.type === "mousedown") markActionShownAfterNextFrame();
       return;
     }
     event.stopPropagation();
@@ -82,7 +85,8 @@ export function ignoreAccidentalTaps() {
     if (event.cancelable && !eventsNeededForScrolling.includes(event.type)) event.preventDefault();
   };
   // Marks changes after a key press or a phone's "back" button as expected, too.
-  for (const type of ["keydown", "popstate"]) window.addEventListener(type, markShownAfterNextFrame, { capture: true });
+  for (const type of ["keydown", "popstate"])
+    window.addEventListener(type, markActionShownAfterNextFrame, { capture: true });
   for (const type of ["pointerdown", "touchend", "mousedown", "click", ...eventsNeededForScrolling]) {
     window.addEventListener(type, blockAccidentalEvent, {
       capture: true,

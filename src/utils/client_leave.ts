@@ -7,31 +7,31 @@ export function onClientLeave(run: () => void) {
   globalThis.document?.addEventListener("visibilitychange", () => document.visibilityState === "hidden" && run());
 }
 
-const waitingCallbacks = new Set<() => void>();
+const stopWaitingCallbacks = new Set<() => void>();
 let isLeaving = false;
 
 /**
- * Ends all waits of `untilClientLeaves`, and for a moment also new ones. If the client continues to run, later calls wait
- * normally.
+ * Ends all running waits of `waitUnlessClientLeaves`, and those that start within the same moment. If the client
+ * continues to run, later calls wait normally.
  */
-export function endLeaveWaits() {
+export function stopWaitingForResponses() {
   isLeaving = true;
   setTimeout(() => {
     isLeaving = false;
   });
-  for (const endWait of waitingCallbacks) endWait();
+  for (const endWait of stopWaitingCallbacks) endWait();
 }
-onClientLeave(endLeaveWaits);
+onClientLeave(stopWaitingForResponses);
 
 /**
  * Waits for a response, or returns undefined if the client may end now. The caller must then send its changes without
  * the response.
  */
-export function untilClientLeaves<T>(response: Promise<T>): Promise<T | undefined> {
+export function waitUnlessClientLeaves<T>(response: Promise<T>): Promise<T | undefined> {
   return new Promise((done, fail) => {
     const endWait = () => done(undefined);
     if (isLeaving) endWait();
-    else waitingCallbacks.add(endWait);
-    response.then(done, fail).finally(() => waitingCallbacks.delete(endWait));
+    else stopWaitingCallbacks.add(endWait);
+    response.then(done, fail).finally(() => stopWaitingCallbacks.delete(endWait));
   });
 }

@@ -23,7 +23,7 @@ class Clock {
    * Returns the milliseconds that have passed since `moment`, in epoch milliseconds. Returns infinity for a moment in
    * the future: the clock was set back since, so data from that moment must not count as fresh.
    */
-  getElapsedMs(moment: number): number {
+  getMsSince(moment: number): number {
     const elapsedMs = this.now() - moment;
     return elapsedMs >= 0 ? elapsedMs : Number.POSITIVE_INFINITY;
   }

@@ -1,4 +1,4 @@
-import { twoDigits } from "./numbers.ts";
+import { padToTwoDigits } from "./numbers.ts";
 
 const maxDateMs = 8.64e15;
 
@@ -11,7 +11,7 @@ export const toDate = (ms: number): Date => new Date(Math.min(ms, maxDateMs));
 /** Formats epoch milliseconds as a day such as "2031-05-17", in the user's time zone. */
 export function formatDay(ms: number): string {
   const date = new Date(ms);
-  return `${String(date.getFullYear()).padStart(4, "0")}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+  return `${String(date.getFullYear()).padStart(4, "0")}-${padToTwoDigits(date.getMonth() + 1)}-${padToTwoDigits(date.getDate())}`;
 }
 
 /** Returns the last second of a day such as "2031-05-17", in epoch milliseconds. */

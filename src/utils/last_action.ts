@@ -2,42 +2,42 @@
  * When the user last tapped or pressed a key, and when the screen showed the result. Both times are by
  * `performance.now()`.
  */
-export const lastAction = { at: Number.NEGATIVE_INFINITY, shownAt: 0 };
+export const lastUserActionTimes = { at: Number.NEGATIVE_INFINITY, shownAt: 0 };
 
 /** Events within this time after the call still belong to the same tap. */
 const maxSameTapMs = 300;
 
-/** Returns a function that says whether the user has done nothing else since this call. */
-export function trackLaterActions(): () => boolean {
+/** Returns a function that returns true until the user taps or presses a key again. */
+export function createLastActionCheck(): () => boolean {
   const endOfCurrentTap = performance.now() + maxSameTapMs;
-  return () => lastAction.at < endOfCurrentTap;
+  return () => lastUserActionTimes.at < endOfCurrentTap;
 }
 
 /** Whether a change on the screen at this moment is the result of the user's last action. */
-export const isResultOfUserAction = () => performance.now() < lastAction.shownAt;
+export const isResultOfUserAction = () => performance.now() < lastUserActionTimes.shownAt;
 
-let frameRequests = 0;
+let frameRequestCount = 0;
 /**
  * Sets `shownAt` after the next frame has been drawn. Until then, all changes on the screen count as results of the
  * user's last action.
  */
-export function markShownAfterNextFrame() {
-  lastAction.shownAt = Number.POSITIVE_INFINITY;
-  const requestNumber = ++frameRequests;
+export function markActionShownAfterNextFrame() {
+  lastUserActionTimes.shownAt = Number.POSITIVE_INFINITY;
+  const requestNumber = ++frameRequestCount;
   const setShownAt = () => {
-    if (requestNumber === frameRequests) lastAction.shownAt = performance.now();
+    if (requestNumber === frameRequestCount) lastUserActionTimes.shownAt = performance.now();
   };
   requestAnimationFrame(() => setTimeout(setShownAt));
 }
 
 /**
- * Keeps a change that first has to load linked to the user's current action. Call the returned function right before
- * showing the change.
+ * For a change that has to load before it can be shown: returns a function to call right before showing the change, so
+ * that the change still counts as the result of the user's current action.
  */
-export function continueUserAction(): () => void {
+export function linkDelayedChangeToAction(): () => void {
   const isUserAction = isResultOfUserAction();
-  const isStillLastAction = trackLaterActions();
+  const isStillLastAction = createLastActionCheck();
   return () => {
-    if (isUserAction && isStillLastAction()) markShownAfterNextFrame();
+    if (isUserAction && isStillLastAction()) markActionShownAfterNextFrame();
   };
 }

@@ -3,14 +3,14 @@
  * `bigint` and bytes. Existing libraries are ten times larger and would delay the start of the client.
  */
 
-const encoder = new TextEncoder();
-const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+const textEncoder = new TextEncoder();
+const textDecoder = new TextDecoder("utf-8", { ignoreBOM: true });
 
 /**
  * Up to this length, encoding a string character by character is faster than the browser's `TextEncoder`. MessagePack
  * also stores the length of such strings in a single byte.
  */
-const maxShortLength = 31;
+const maxShortStringLength = 31;
 const initialBufferSize = 64 * 1024;
 /** Maximum size of a buffer that is reused. A larger buffer is released after its message. */
 const maxKeptBufferSize = 1024 * 1024;
@@ -38,7 +38,7 @@ function writeTypeAndValue(type: number, value: number) {
 
 function writeString(text: string) {
   const { length } = text;
-  if (length <= maxShortLength) {
+  if (length <= maxShortStringLength) {
     ensureCapacity(length + 1);
     let i = 0;
     for (; i < length; i++) {
@@ -53,7 +53,7 @@ function writeString(text: string) {
     }
   }
   ensureCapacity(length * 3 + 5);
-  const { written } = encoder.encodeInto(text, outputBuffer.subarray(outputPosition + 5));
+  const { written } = textEncoder.encodeInto(text, outputBuffer.subarray(outputPosition + 5));
   writeTypeAndValue(0xdb, written);
   outputPosition += written;
 }
@@ -255,12 +255,12 @@ class MessageReader {
   }
 
   private _readString(length: number): string {
-    if (length > maxShortLength) return decoder.decode(this._takeBytes(length));
+    if (length > maxShortStringLength) return textDecoder.decode(this._takeBytes(length));
     const end = this._position + length;
     let text = "";
     for (let i = this._position; i < end; i++) {
       const charCode = this._bytes[i]!;
-      if (charCode > 0x7f) return decoder.decode(this._takeBytes(length));
+      if (charCode > 0x7f) return textDecoder.decode(this._takeBytes(length));
       text += String.fromCharCode(charCode);
     }
     this._position = end;

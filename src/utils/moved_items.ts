@@ -3,7 +3,7 @@ import { layoutPartSelector } from "./layout_parts.ts";
 
 /** Elements that may appear or move while the user looks: cards of lists and of the dashboard, dialogs and messages. */
 const movingItemSelector = `${layoutPartSelector("movingItems")} > *, ${layoutPartSelector("movingItem")}, .MuiModal-root`;
-const listSelector = layoutPartSelector("scroller");
+const scrollerSelector = layoutPartSelector("scroller");
 /** Returns the card, dialog or message that contains this element. */
 export const findMovingItem = (part: Element) => part.closest(movingItemSelector);
 
@@ -64,7 +64,7 @@ export function blockTapsOnMovedItems() {
 
   const blockTapsOnItem = (item: HTMLElement) => {
     const listBlockMs = item.getAnimations().length > 0 ? cardAnimationMs + movedCardTapBlockMs : movedCardTapBlockMs;
-    const ms = item.closest(listSelector) ? listBlockMs : newDialogTapBlockMs;
+    const ms = item.closest(scrollerSelector) ? listBlockMs : newDialogTapBlockMs;
     blockedUntil.set(item, performance.now() + ms);
     item.dataset.new = "";
     const unblock = () => performance.now() >= blockedUntil.get(item)! && delete item.dataset.new;
@@ -77,13 +77,13 @@ export function blockTapsOnMovedItems() {
     const positionCache = new Map<Element, Position>();
     const movedItems: HTMLElement[] = [];
     const scrollDistances = new Map<Element, number>();
-    for (const list of document.querySelectorAll(listSelector)) {
+    for (const list of document.querySelectorAll(scrollerSelector)) {
       scrollDistances.set(list, list.scrollTop - (scrollPositions.get(list) ?? 0));
       scrollPositions.set(list, list.scrollTop);
     }
     const hasAppearedOrMoved = (item: HTMLElement, { x, y }: Position) => {
       const oldPosition = previousPositions.get(item);
-      const containingList = item.closest(listSelector);
+      const containingList = item.closest(scrollerSelector);
       if (containingList && touchedLists.has(containingList)) return false;
       if (!oldPosition) return isOnScreen(item);
       if (!containingList) return false;

@@ -5,7 +5,7 @@ const oneDecimalFormat = new Intl.NumberFormat("en-US", { minimumFractionDigits:
 export const formatInteger = (value: number): string => integerFormat.format(value);
 
 /** Formats the integer part with two digits: "07" for 7 and for 7.9. */
-export const twoDigits = (value: number): string => String(Math.floor(value)).padStart(2, "0");
+export const padToTwoDigits = (value: number): string => String(Math.floor(value)).padStart(2, "0");
 
 /** Formats a count with its unit: "1 day", "1,234 days". */
 export const formatCount = (count: number, unit: string): string =>

@@ -25,4 +25,4 @@ export function pause(seconds: number, signal?: AbortSignal): Promise<void> {
  * Waits until the user has noticed that a button now does the opposite, e.g. "remove" instead of "add". The button
  * ignores taps until then, because the user may be tapping twice.
  */
-export const pauseUntilNoticed = () => pause(0.5);
+export const pauseAfterButtonChange = () => pause(0.5);

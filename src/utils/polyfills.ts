@@ -2,11 +2,12 @@
  * Adds a standard function that older browsers lack, e.g. on iPhones without updates. The app wouldn't start without
  * these functions.
  */
-function add(to: object, name: string, make: (...parameters: never[]) => unknown) {
-  if (!(name in to)) Object.defineProperty(to, name, { value: make, configurable: true, writable: true });
+function addMissingFunction(target: object, name: string, implementation: (...parameters: never[]) => unknown) {
+  if (!(name in target))
+    Object.defineProperty(target, name, { value: implementation, configurable: true, writable: true });
 }
 
-add(Promise, "withResolvers", () => {
+addMissingFunction(Promise, "withResolvers", () => {
   let resolve: unknown;
   let reject: unknown;
   const newPromise = new Promise((done, fail) => {
@@ -16,16 +17,18 @@ add(Promise, "withResolvers", () => {
   return { promise: newPromise, resolve, reject };
 });
 
-add(URL, "canParse", (text: string, base?: string) => {
+addMissingFunction(URL, "canParse", (text: string, base?: string) => {
   try {
     return new URL(text, base) !== null;
   } catch {
     return false;
   }
 });
-add(URL, "parse", (text: string, base?: string) => (URL.canParse(text, base) ? new URL(text, base) : null));
+addMissingFunction(URL, "parse", (text: string, base?: string) =>
+  URL.canParse(text, base) ? new URL(text, base) : null,
+);
 
-add(Map, "groupBy", <K, T>(items: Iterable<T>, keyOf: (item: T) => K) => {
+addMissingFunction(Map, "groupBy", <K, T>(items: Iterable<T>, keyOf: (item: T) => K) => {
   const itemsByKey = new Map<K, T[]>();
   for (const item of items) {
     const key = keyOf(item);
@@ -33,11 +36,11 @@ add(Map, "groupBy", <K, T>(items: Iterable<T>, keyOf: (item: T) => K) => {
   }
   return itemsByKey;
 });
-add(Set.prototype, "symmetricDifference", function <T>(this: Set<T>, others: Set<T>) {
+addMissingFunction(Set.prototype, "symmetricDifference", function <T>(this: Set<T>, others: Set<T>) {
   return new Set([...this, ...others].filter((one) => !this.has(one) || !others.has(one)));
 });
 
-add(AbortSignal, "any", (signals: readonly AbortSignal[]) => {
+addMissingFunction(AbortSignal, "any", (signals: readonly AbortSignal[]) => {
   const controller = new AbortController();
   for (const signal of signals) {
     const abortAny = () => controller.abort(signal.reason);
@@ -47,7 +50,11 @@ add(AbortSignal, "any", (signals: readonly AbortSignal[]) => {
   return controller.signal;
 });
 
-add(Element.prototype, "checkVisibility", function (this: Element, options: CheckVisibilityOptions = {}) {
-  if (this.getClientRects().length === 0) return false;
-  return !options.visibilityProperty || getComputedStyle(this).visibility === "visible";
-});
+addMissingFunction(
+  Element.prototype,
+  "checkVisibility",
+  function (this: Element, options: CheckVisibilityOptions = {}) {
+    if (this.getClientRects().length === 0) return false;
+    return !options.visibilityProperty || getComputedStyle(this).visibility === "visible";
+  },
+);

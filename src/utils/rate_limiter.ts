@@ -3,7 +3,7 @@ export class RateLimiter {
   private readonly _maxBurst: number;
   private readonly _intervalMs: number;
   /** When the whole burst is available again, by `performance.now()`. */
-  private _fullAt = 0;
+  private _fullBurstAvailableAt = 0;
 
   constructor(maxBurst: number, intervalMs: number) {
     this._maxBurst = maxBurst;
@@ -12,9 +12,9 @@ export class RateLimiter {
 
   tryAcquire(): boolean {
     const now = performance.now();
-    const nextFullAt = Math.max(this._fullAt, now) + this._intervalMs;
+    const nextFullAt = Math.max(this._fullBurstAvailableAt, now) + this._intervalMs;
     if (nextFullAt - now > this._maxBurst * this._intervalMs) return false;
-    this._fullAt = nextFullAt;
+    this._fullBurstAvailableAt = nextFullAt;
     return true;
   }
 }

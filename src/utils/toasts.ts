@@ -42,17 +42,17 @@ export interface ToastRequest {
 
 let renderToast: ((request: ToastRequest) => () => void) | undefined;
 
-/** Toasts that have been shown for a shorter time count as unread. */
-const maxUnreadMs = 2000;
+/** Minimum time for reading a toast. Toasts that were shown for a shorter time count as unread. */
+const minReadingMs = 2000;
 let recentToasts: { request: ToastRequest; at: number }[] = [];
 
-const findUnreadToasts = () => recentToasts.filter(({ at }) => performance.now() - at < maxUnreadMs);
+const findUnreadToastsWithTimes = () => recentToasts.filter(({ at }) => performance.now() - at < minReadingMs);
 /** Returns the toasts that appeared less than two seconds ago, to be shown again after a reload. */
-export const getUnreadToasts = (): ToastRequest[] => findUnreadToasts().map(({ request }) => request);
+export const getUnreadToasts = (): ToastRequest[] => findUnreadToastsWithTimes().map(({ request }) => request);
 
 /** Whether the later toast replaces the earlier one because both have the same subject. */
-export const isReplacedBy = (laterToast: ToastRequest, { subject: about }: ToastRequest) =>
-  about !== undefined && about === laterToast.subject;
+export const isReplacedBy = (laterToast: ToastRequest, { subject: earlierSubject }: ToastRequest) =>
+  earlierSubject !== undefined && earlierSubject === laterToast.subject;
 
 /** Sets the function that draws toasts. Without one, as in background work, toasts are only logged. */
 export function setToastRenderer(renderer: typeof renderToast) {
@@ -62,7 +62,7 @@ export function setToastRenderer(renderer: typeof renderToast) {
 /** Shows a short message that a tap closes. Returns a function that closes the toast. */
 export function showToast(request: ToastRequest): () => void {
   recentToasts = [
-    ...findUnreadToasts().filter((one) => !isReplacedBy(request, one.request)),
+    ...findUnreadToastsWithTimes().filter((one) => !isReplacedBy(request, one.request)),
     { request, at: performance.now() },
   ];
   if (renderToast) return renderToast(request);

@@ -53,7 +53,7 @@ export function AlertRow({
             {onInfo && (
               <IconButton
                 isSmall
-                path={mdiInformationOutline}
+                icon={mdiInformationOutline}
                 label={`About: ${title}`}
                 className={infoColorClass ?? "k-quiet"}
                 onTap={onInfo}

@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 
 const eventKinds = [
   ["crimes", "Organized crimes"],
@@ -38,7 +38,7 @@ interface Props {
 }
 
 function ChoicesDialog({ title, text, options, selectedKinds, isExclusionList, onChange }: Props) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   return (
     <KuvoDialog title={title} onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
       <div style={{ maxHeight: "60vh", overflowY: "auto" }}>

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { ExplanationDialog } from "../../widgets/common/explanation_dialog.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 
 export const AlertsInfoDialog = () => (
   <ExplanationDialog
@@ -18,7 +18,7 @@ export const AlertsInfoDialog = () => (
 );
 
 function ScrollableExplanation({ title, children }: { title: string; children: ReactNode }) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   return (
     <KuvoDialog title={title} onClose={() => close()} actions={<Button onClick={() => close()}>Understood</Button>}>
       <div style={{ maxHeight: "60vh", overflowY: "auto", display: "grid", gap: 12, paddingBottom: 10 }}>

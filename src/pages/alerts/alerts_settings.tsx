@@ -38,7 +38,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
@@ -70,13 +70,13 @@ const AlertsSettings = observer(() => {
       actions={
         <>
           <IconButton
-            path={mdiWrench}
+            icon={mdiWrench}
             label="Troubleshooting"
             caption
             onTap={() => unawaited(the("Navigation").open("AlertsTroubleshootingPage", {}), "troubleshooting")}
           />
           <IconButton
-            path={mdiInformationOutline}
+            icon={mdiInformationOutline}
             label="About alerts"
             caption="About"
             onTap={() => openDialog("AlertsInfoDialog", {})}
@@ -468,7 +468,7 @@ const EventAlerts = observer(() => {
               </small>
             </span>
             <IconButton
-              path={mdiArrowRight}
+              icon={mdiArrowRight}
               label="Stock market gain/loss"
               onTap={() => unawaited(the("Navigation").open("StockMarketAlertsPage", {}), "stock market")}
             />

@@ -1,7 +1,7 @@
 import Button from "@mui/material/Button";
 import { npcNames } from "../../config/npc_names.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import "./alerts.css";
 
 /** Examples of discreet notifications: kind, title and body. Without a body, the notification has only a title. */
@@ -35,7 +35,7 @@ const discreetNotificationExamples: readonly (readonly [kind: string, title: str
 
 /** Shows examples of discreet notifications, which don't reveal the game. */
 export default function DiscreetInfo() {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   return (
     <KuvoDialog
       title="Discreet notifications"

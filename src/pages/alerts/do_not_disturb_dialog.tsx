@@ -5,8 +5,8 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { CardErrorMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
+import { CardErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 
 interface QuietHours {
   isOn: boolean;
@@ -16,7 +16,7 @@ interface QuietHours {
 
 /** Sets the hours without chat notifications. The chat service applies them to all of the player's devices. */
 export default function SendbirdDoNotDisturbDialog() {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const chat = the("SendbirdController");
   const [quietHours, setQuietHours] = useState<QuietHours | "loading" | "unknown">("loading");
   const [isSaving, setIsSaving] = useState(false);

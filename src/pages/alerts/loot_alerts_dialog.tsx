@@ -6,15 +6,15 @@ import { the } from "../../config/registry.ts";
 import { switchAlert } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { CardErrorMessage, LoadingMessage, TryAgainButton } from "../../widgets/common/states.tsx";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
+import { CardErrorMessage, LoadingMessage, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { getNpcAlerts, type NpcAlertModel } from "./npc_alerts.ts";
 
 const lootLevels = [4, 5];
 
 /** Selects the NPCs and levels for loot alerts. */
 export default function LootAlertsDialog() {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const [npcs, setNpcs] = useState<NpcAlertModel[] | null>(null);
   const loadNpcs = async () => setNpcs(await getNpcAlerts());
   // biome-ignore lint/correctness/useExhaustiveDependencies: loads only when the dialog opens

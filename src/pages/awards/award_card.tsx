@@ -24,7 +24,7 @@ export function AwardCard({ award }: { award: Award }) {
         <h3 className={isMedal ? "k-cut" : "aw-honor k-cut"}>{name}</h3>
         <span className="k-grow" />
         {meritIcon && meritText && (
-          <IconButton path={meritIcon} label={`${meritText} ${name}`} onTap={() => showInfoToast(meritText)} />
+          <IconButton icon={meritIcon} label={`${meritText} ${name}`} onTap={() => showInfoToast(meritText)} />
         )}
         {achieve < 1 && <PinButton award={award} />}
       </div>
@@ -38,7 +38,7 @@ export function AwardCard({ award }: { award: Award }) {
           Circulation: <b>{formatInteger(circulation)}</b>
           <IconButton
             isSmall
-            path={mdiInformationOutline}
+            icon={mdiInformationOutline}
             label={`Rarity of ${name}`}
             onTap={() => showInfoToast(rarityText)}
           />

@@ -13,7 +13,7 @@ export const showInfoToast = (text: string) => showToast({ text, seconds: 6 });
 /** Info button about Ovik, the site that provides the awards. */
 export const OvikInfoButton = () => (
   <IconButton
-    path={mdiAlphaOCircleOutline}
+    icon={mdiAlphaOCircleOutline}
     label="About Ovik"
     caption="About"
     onTap={() =>
@@ -47,7 +47,7 @@ export function AwardProgress({ award }: { award: Award }) {
         {noteText && (
           <IconButton
             isSmall
-            path={mdiInformationOutline}
+            icon={mdiInformationOutline}
             label={`Note on ${name}`}
             onTap={() => showInfoToast(noteText)}
           />

@@ -41,7 +41,7 @@ import {
   LoadingMessage,
   StaleNotice,
   TryAgainButton,
-} from "../../widgets/common/states.tsx";
+} from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
@@ -166,14 +166,14 @@ const AwardsActions = observer(({ state }: Props) => {
     <>
       {graphBars.length > 0 && (
         <IconButton
-          path={mdiChartBar}
+          icon={mdiChartBar}
           label="Graph of the awards' rarity"
           caption="Graph"
           onTap={() => unawaited(the("Navigation").open("AwardsGraphs", { entries: state.graphBars }), "awards graph")}
         />
       )}
       <MenuButton
-        path={mdiSortVariant}
+        icon={mdiSortVariant}
         label="Sort awards"
         caption="Sort"
         actions={awardsSortTypes.map((type) => ({
@@ -222,7 +222,7 @@ const RarityScore = observer(({ state }: Props) => {
       Your rarity score: <b>{state.rarityScore.toFixed(2).replace(/0$/, "")}</b>
       <IconButton
         isSmall
-        path={mdiInformationOutline}
+        icon={mdiInformationOutline}
         label="What you have achieved"
         onTap={() => showInfoToast(`Achieved ${all} awards\n\nMedals ${medals}\nHonors ${honors}`)}
       />
@@ -243,7 +243,7 @@ const PinnedAwards = observer(() => {
               {award.name}
               <IconButton
                 isSmall
-                path={mdiInformationOutline}
+                icon={mdiInformationOutline}
                 label={`About ${award.name}`}
                 onTap={() => showInfoToast(award.description)}
               />

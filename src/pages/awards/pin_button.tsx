@@ -42,7 +42,7 @@ export const PinButton = observer(({ award }: { award: Award }) => {
   };
   return (
     <IconButton
-      path={isPinned ? mdiPin : mdiPinOutline}
+      icon={isPinned ? mdiPin : mdiPinOutline}
       label={isChangingPin ? `Waiting for Ovik: ${award.name}` : `${isPinned ? "Unpin" : "Pin"} ${award.name}`}
       className={isChangingPin ? "aw-busy" : isPinned ? "aw-pinned k-green" : "k-quiet"}
       onTap={togglePinIfIdle}

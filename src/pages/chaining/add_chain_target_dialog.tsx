@@ -11,7 +11,7 @@ import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { ListDialog } from "../../widgets/common/list_dialog.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
@@ -19,7 +19,7 @@ import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
 
 /** Edits and sorts the list of players that panic mode attacks. */
 const AddChainTargetDialog = observer(() => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const { panicTargets, reorderPanicTarget } = the("ChainStatusController").watcherSettings;
   const [id, setId] = useState("");
   const [error, setError] = useState("");
@@ -84,7 +84,7 @@ function PanicTargetRow({ target }: { target: PanicTargetModel }) {
         </span>
       </p>
       <IconButton
-        path={mdiDeleteForeverOutline}
+        icon={mdiDeleteForeverOutline}
         label={`Remove ${name}`}
         className="k-red"
         onTap={() => the("ChainStatusController").removePanicTargetById(id)}

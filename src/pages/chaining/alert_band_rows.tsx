@@ -6,7 +6,7 @@ import { the } from "../../config/registry.ts";
 import { type AlertBandName, alertBandNames, maxSecondsLeft } from "../../providers/chain/alert_bands.ts";
 import { showChainNotification } from "../../providers/chain/chain_alarms.ts";
 import { alertLevelStyles } from "../../providers/chain/watch_levels.ts";
-import { twoDigits } from "../../utils/numbers.ts";
+import { padToTwoDigits } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -23,7 +23,7 @@ const alertBandLabelsAndColors: Record<AlertBandName, [label: string, alarm: str
 
 /** Formats seconds as "02:30". */
 export const formatMinutesAndSeconds = (seconds: number) =>
-  `${twoDigits((seconds / 60) % 60)}:${twoDigits(seconds % 60)}`;
+  `${padToTwoDigits((seconds / 60) % 60)}:${padToTwoDigits(seconds % 60)}`;
 
 /** Settings of the chain watcher's alert levels: a switch and a time range for each. */
 export const AlertBandRows = observer(() => alertBandNames.map((name) => <AlertBandRow key={name} name={name} />));
@@ -79,7 +79,7 @@ const AlarmSampleButtons = observer(({ name, label }: { name: AlertBandName; lab
       <IconButton
         isSmall
         size="s"
-        path={mdiMessageText}
+        icon={mdiMessageText}
         label={`Show a notification of ${label}`}
         className={enabled && choices.notifications ? "c-lit" : ""}
         onTap={() => unawaited(showSampleNotification, "chain notification")}
@@ -87,7 +87,7 @@ const AlarmSampleButtons = observer(({ name, label }: { name: AlertBandName; lab
       <IconButton
         isSmall
         size="s"
-        path={mdiVolumeHigh}
+        icon={mdiVolumeHigh}
         label={`Play the alarm of ${label}`}
         className={enabled && choices.sound ? "c-lit" : ""}
         onTap={() => the("AudioController").play(alertLevelStyles[name].alarm!.sound)}

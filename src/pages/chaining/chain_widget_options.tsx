@@ -25,7 +25,7 @@ const ChainWidgetOptions = observer(() => {
   return (
     <PageDialog
       title="Chain Watcher"
-      actions={<IconButton path={mdiRestore} label="Reset the alert levels" onTap={() => setIsResetDialogOpen(true)} />}
+      actions={<IconButton icon={mdiRestore} label="Reset the alert levels" onTap={() => setIsResetDialogOpen(true)} />}
     >
       <div className="k-form">
         <FormSection title="GENERAL SETTINGS">
@@ -49,7 +49,7 @@ const ChainWidgetOptions = observer(() => {
       {isResetDialogOpen && (
         <KuvoDialog
           title="Reset"
-          badge={{ path: mdiRestore }}
+          badge={{ icon: mdiRestore }}
           onClose={closeResetDialog}
           actions={
             <>
@@ -113,7 +113,7 @@ const PanicModeSection = observer(() => {
             isRowTappable
           >
             <IconButton
-              path={mdiArrowRight}
+              icon={mdiArrowRight}
               label="Panic mode targets"
               onTap={() => unawaited(the("Navigation").openDialog("AddChainTargetDialog", {}), "panic targets")}
             />
@@ -123,7 +123,7 @@ const PanicModeSection = observer(() => {
       {isInfoOpen && (
         <KuvoDialog
           title="Panic Mode"
-          badge={{ path: mdiAlphaPCircle }}
+          badge={{ icon: mdiAlphaPCircle }}
           onClose={closeInfoDialog}
           actions={<Button onClick={closeInfoDialog}>Panic!</Button>}
         >
@@ -167,7 +167,7 @@ const ApiFailureSection = observer(() => {
           <IconButton
             isSmall
             size="s"
-            path={mdiVolumeHigh}
+            icon={mdiVolumeHigh}
             label="Play the API failure alarm"
             className={apiFailureAlert && sound ? "c-lit" : ""}
             onTap={() => the("AudioController").play(alertLevelStyles.apiFail.alarm!.sound)}

@@ -10,7 +10,7 @@ import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
 import { ErrorBoundary } from "../../widgets/common/error_boundary.tsx";
 import { ErrorPage } from "../../widgets/common/error_views.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { LoadingMessage } from "../../widgets/common/states.tsx";
+import { LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { type ChainingTab, chainingTabs } from "./chaining_tabs.ts";
 
 interface RequestedTabProps {

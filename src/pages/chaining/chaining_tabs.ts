@@ -3,7 +3,7 @@ import { type ComponentType, createElement } from "react";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { lazyView } from "../../widgets/common/lazy_view.tsx";
-import { LoadingPage } from "../../widgets/common/states.tsx";
+import { LoadingPage } from "../../widgets/common/status_messages.tsx";
 
 export interface ChainingTab {
   /** Fixed id of the tab, stored to remember the last open tab. */

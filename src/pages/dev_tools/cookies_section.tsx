@@ -8,7 +8,7 @@ import type { Cookie } from "../../platform/web_views.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { LoadingMessage } from "../../widgets/common/states.tsx";
+import { LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { SortHeader } from "./sort_header.tsx";
 import {
   CollapsibleSection,
@@ -56,7 +56,7 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
             </span>
           ) : (
             <IconButton
-              path={mdiDeleteOutline}
+              icon={mdiDeleteOutline}
               color="var(--red)"
               label={`Delete ${cookie.name}`}
               onTap={() => unawaited(deleteCookie(cookie), "delete cookie")}

@@ -10,8 +10,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import type { TabPage } from "../../widgets/webviews/page/page_module.ts";
 import { NetworkTab } from "./network_tab.tsx";
 import { ScriptsTab } from "./scripts_tab.tsx";
@@ -27,7 +27,7 @@ const toolTabs = [
 
 /** Developer tools for the web page in a browser tab. */
 const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPage"]) => {
-  const { close } = useOpenPage<"DevToolsMainPage">();
+  const { close } = usePageHandle<"DevToolsMainPage">();
   const [tab, setTab] = useState(initialTab);
   const [isHidden, setIsHidden] = useState(false);
   const isUnmounted = useRef(false);
@@ -62,7 +62,7 @@ const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPa
       isHidden={isHidden}
       actions={
         <MenuButton
-          path={mdiTimerOutline}
+          icon={mdiTimerOutline}
           label="Interact with WebView"
           actions={[5, 15, 30, 60].map((seconds) => ({
             label: `Show browser for ${seconds} seconds`,

@@ -6,7 +6,7 @@ import type { SiteLogin } from "../../platform/web_views.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { LoadingMessage } from "../../widgets/common/states.tsx";
+import { LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { SortHeader } from "./sort_header.tsx";
 import { CollapsibleSection, StorageEntryRow } from "./storage_parts.tsx";
 import type { StorageState } from "./storage_state.ts";
@@ -34,7 +34,7 @@ export const LoginsSection = observer(({ state }: { state: StorageState }) => {
           {state.loginTableSort.sortRows(siteLogins).map((login) => (
             <StorageEntryRow key={login.realm} cells={[login.user, "••••••••"]} onOpen={() => setOpened(login)}>
               <IconButton
-                path={mdiDeleteOutline}
+                icon={mdiDeleteOutline}
                 color="var(--red)"
                 label={`Delete ${login.user}`}
                 onTap={() => unawaited(state.deleteLogins([login]), "forget login")}

@@ -15,7 +15,7 @@ import { useEffect, useRef, useState } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { shortenText } from "./expandable_text.tsx";
 import { LoadedImage } from "./loaded_image.tsx";
 import { NetworkChart } from "./network_chart.tsx";

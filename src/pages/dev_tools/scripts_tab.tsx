@@ -20,7 +20,7 @@ import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { ExpandableText } from "./expandable_text.tsx";
 import { compareScripts, findMatchingUrlPattern, type ScriptChanges } from "./script_changes.ts";
 import type { ToolTabProps } from "./tool_tab_props.ts";
@@ -72,7 +72,7 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
             <Icon path={mdiCheck} size="s" />
             {scripts.length} running
           </span>
-          <IconButton path={mdiCog} label="Manage Scripts" onTap={() => unawaited(openScriptManager, "scripts")} />
+          <IconButton icon={mdiCog} label="Manage Scripts" onTap={() => unawaited(openScriptManager, "scripts")} />
         </div>
       </header>
       {scripts.length === 0 && <EmptyMessage icon={mdiLanguageJavascript} text="No active scripts for this page" />}
@@ -170,9 +170,9 @@ const ScriptCard = observer(({ script, url, openDialog }: ScriptCardProps) => {
           <b className="dt-name">{name}</b>
           <span className="k-t12 k-quiet">v{version}</span>
         </span>
-        <IconButton path={mdiCodeTags} label="View Source" onTap={() => openDialog("source")} />
+        <IconButton icon={mdiCodeTags} label="View Source" onTap={() => openDialog("source")} />
         <IconButton
-          path={mdiDeleteOutline}
+          icon={mdiDeleteOutline}
           color="var(--red)"
           label="Disable & Remove"
           onTap={() => openDialog("disable")}

@@ -4,7 +4,7 @@ import { useState } from "react";
 import type { StorageItem } from "../../platform/web_views.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { LoadingMessage } from "../../widgets/common/states.tsx";
+import { LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { formatBytes } from "./resources.ts";
 import { SortHeader } from "./sort_header.tsx";
 import {
@@ -54,7 +54,7 @@ export const StorageItemsSection = observer(({ state, kind, name }: Props) => {
               onOpen={() => setOpened({ item, isEdited: false })}
             >
               <IconButton
-                path={mdiDeleteOutline}
+                icon={mdiDeleteOutline}
                 color="var(--red)"
                 label={`Delete ${item.key}`}
                 onTap={() => unawaited(state.removeItem(kind, item.key), "delete item")}

@@ -83,9 +83,9 @@ export function StorageEntryDialog({ title, value, expiresMs, onEdit, onDelete, 
       onClose={onClose}
       actions={
         <>
-          <IconButton path={mdiPencil} label="Edit" disabled={isTooLongToEdit} onTap={onEdit} />
+          <IconButton icon={mdiPencil} label="Edit" disabled={isTooLongToEdit} onTap={onEdit} />
           <IconButton
-            path={mdiContentCopy}
+            icon={mdiContentCopy}
             label="Copy"
             onTap={() => {
               onClose();
@@ -94,7 +94,7 @@ export function StorageEntryDialog({ title, value, expiresMs, onEdit, onDelete, 
           />
           {onDelete && (
             <IconButton
-              path={mdiDeleteOutline}
+              icon={mdiDeleteOutline}
               color="var(--red)"
               label="Delete"
               onTap={() => unawaited(onDelete().then(onClose), "delete entry")}
@@ -255,7 +255,7 @@ export const ExpiryField = ({ label, value, onChange }: ExpiryFieldProps) => (
       />
     </label>
     {value !== undefined && (
-      <IconButton path={mdiClose} label="Ends with the session" onTap={() => onChange(undefined)} />
+      <IconButton icon={mdiClose} label="Ends with the session" onTap={() => onChange(undefined)} />
     )}
   </div>
 );

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { CookiesSection } from "./cookies_section.tsx";
 import { LoginsSection } from "./logins_section.tsx";
 import { StorageItemsSection } from "./storage_items_section.tsx";
@@ -44,7 +44,7 @@ const DiskUsageSection = observer(({ state }: { state: StorageState }) => (
         <p className="dt-disk">
           Usage <b>{state.diskUsage?.usage ?? "Loading..."}</b>
           <IconButton
-            path={mdiClose}
+            icon={mdiClose}
             label="Clear what this site has stored"
             onTap={() => unawaited(state.clearSiteData, "clear storage")}
           />

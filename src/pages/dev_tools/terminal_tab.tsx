@@ -55,13 +55,13 @@ export const TerminalTab = observer(({ page }: ToolTabProps) => {
           }}
         />
         <IconButton
-          path={mdiArrowUp}
+          icon={mdiArrowUp}
           label="Previous command"
           onTap={() => showRecalledCommand(history.recallPrevious())}
         />
-        <IconButton path={mdiArrowDown} label="Next command" onTap={() => showRecalledCommand(history.recallNext())} />
-        <IconButton path={mdiDeleteSweepOutline} label="Clear terminal" onTap={() => terminal.clearTerminal(tabUid)} />
-        <IconButton path={mdiSend} label="Execute" onTap={runTypedCode} />
+        <IconButton icon={mdiArrowDown} label="Next command" onTap={() => showRecalledCommand(history.recallNext())} />
+        <IconButton icon={mdiDeleteSweepOutline} label="Clear terminal" onTap={() => terminal.clearTerminal(tabUid)} />
+        <IconButton icon={mdiSend} label="Execute" onTap={runTypedCode} />
       </div>
     </div>
   );

@@ -1,11 +1,11 @@
 import Dialog from "@mui/material/Dialog";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import FFScouterInfoPage from "./ffscouter_info_page.tsx";
 import type { FFScouterInfoPageProps } from "./ffscouter_info_page_state.ts";
 
 /** Shows the FFScouter info page as a full-screen dialog, for use above other open dialogs. */
 export default function FFScouterInfoDialog(props: FFScouterInfoPageProps) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   return (
     <Dialog
       fullScreen

@@ -5,8 +5,8 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import "./ffscouter.css";
 import { type FFScouterInfoPageProps, FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
 import { FFScouterLink, KeySetup } from "./key_setup.tsx";
@@ -36,7 +36,7 @@ const scrollToKeySetupDelayMs = 300;
  * for it.
  */
 const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: FFScouterInfoPageProps) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const [state] = useState(() => new FFScouterInfoPageState({ openKeySetup, isUnregistered, close: () => close() }));
   const contentRef = useRef<HTMLDivElement>(null);
   useEffect(() => state.dispose, [state]);

@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
-import { pauseUntilNoticed } from "../../utils/pause.ts";
+import { pauseAfterButtonChange } from "../../utils/pause.ts";
 import FFScouterPage from "./ffscouter_page.tsx";
 
 let app: TestApp;
@@ -26,7 +26,7 @@ test("keeps refreshing all targets when the player taps the refresh button twice
   const stopButton = await screen.findByRole("button", { name: "Stop refreshing" });
   await act(async () => void fireEvent.click(stopButton));
   expect(stopButton.isConnected).toBe(true);
-  await act(pauseUntilNoticed);
+  await act(pauseAfterButtonChange);
   await act(async () => void fireEvent.click(stopButton));
   expect(stopButton.isConnected).toBe(false);
 });

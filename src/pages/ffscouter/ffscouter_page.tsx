@@ -18,7 +18,7 @@ import { useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage, ErrorMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { EmptyMessage, ErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useCanCancel } from "../../widgets/common/use_can_cancel.ts";
 import "./ffscouter.css";
 import { layoutPart } from "../../utils/layout_parts.ts";
@@ -41,7 +41,7 @@ const FFScouterPage = observer(() => {
 export default FFScouterPage;
 
 const InfoButton = ({ open = openInfoPage }: { open?(): void }) => (
-  <IconButton path={mdiInformationOutline} label="About FFScouter" caption="About" onTap={open} />
+  <IconButton icon={mdiInformationOutline} label="About FFScouter" caption="About" onTap={open} />
 );
 
 const DeactivatedMessage = () => (
@@ -102,7 +102,7 @@ const RefreshAllButton = observer(({ state }: Props) => {
   if (!refreshRun) {
     return (
       <IconButton
-        path={mdiSync}
+        icon={mdiSync}
         label="Refresh all statuses"
         caption="Refresh"
         onTap={() => unawaited(state.refreshAllTargets(), "found targets")}
@@ -111,7 +111,7 @@ const RefreshAllButton = observer(({ state }: Props) => {
   }
   return (
     <span className="k-counted">
-      <IconButton path={mdiStop} label="Stop refreshing" caption="Stop" onTap={() => canStop && refreshRun.stop()} />
+      <IconButton icon={mdiStop} label="Stop refreshing" caption="Stop" onTap={() => canStop && refreshRun.stop()} />
       <span className="k-counter">
         {refreshRun.doneCount}/{refreshRun.totalCount}
       </span>

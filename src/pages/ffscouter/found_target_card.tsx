@@ -128,7 +128,7 @@ function NoteButton({ note, playerId, name }: { note: PlayerNote | undefined; pl
   const noteColor = getNoteColor(note?.color ?? "")?.text;
   return (
     <IconButton
-      path={note ? mdiNoteText : mdiNoteOutline}
+      icon={note ? mdiNoteText : mdiNoteOutline}
       label={`Notes on ${name || playerId}`}
       color={noteColor ?? (note ? "var(--text)" : undefined)}
       onTap={() => unawaited(the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName: name }), "note")}

@@ -17,7 +17,7 @@ import Checkbox from "@mui/material/Checkbox";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, type ReactNode, useId } from "react";
-import { gameUrl } from "../../services/open_link.ts";
+import { getGameUrl } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -108,7 +108,7 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
       <Button
         variant="outlined"
         startIcon={<Icon path={mdiOpenInNew} />}
-        onClick={() => openWebPageDialog("Create API Key", gameUrl(newApiKeyPagePath))}
+        onClick={() => openWebPageDialog("Create API Key", getGameUrl(newApiKeyPagePath))}
       >
         Create FFScouter Key on Zendra
       </Button>
@@ -126,7 +126,7 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
             ...noAutoCorrectProps,
             style: { fontFamily: "monospace" },
           },
-          input: { endAdornment: key && <IconButton path={mdiClose} label="Clear" onTap={() => state.editKey("")} /> },
+          input: { endAdornment: key && <IconButton icon={mdiClose} label="Clear" onTap={() => state.editKey("")} /> },
         }}
       />
       {isSameAsMainKey && (

@@ -26,8 +26,8 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import {
   EmptyMessage,
@@ -35,7 +35,7 @@ import {
   LoadingMessage,
   StaleNotice,
   TryAgainButton,
-} from "../../widgets/common/states.tsx";
+} from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
@@ -86,7 +86,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
   const [state] = useState(() => new ForeignStockPageState(destinationCountry));
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [openedDialog, setOpenedDialog] = useState<"" | "hidden" | "options">("");
-  const { close } = useOpenPage<"ForeignStockPage">();
+  const { close } = usePageHandle<"ForeignStockPage">();
   const stockChoices = the("ForeignStockChoices");
   useEffect(() => {
     analytics.screen("foreign_stock");
@@ -107,7 +107,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
         <>
           <KuvoBrowserIcon />
           <MenuButton
-            path={mdiSortVariant}
+            icon={mdiSortVariant}
             label="Sort stocks"
             caption="Sort"
             actions={stockSorts.map(([sort, label]) => ({
@@ -117,13 +117,13 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
             }))}
           />
           <IconButton
-            path={mdiEye}
+            icon={mdiEye}
             label="Hidden stocks"
             caption="Hidden"
             disabled={!hasHiddenStocks}
             onTap={() => setOpenedDialog("hidden")}
           />
-          <IconButton path={mdiCog} label="Options" caption onTap={() => setOpenedDialog("options")} />
+          <IconButton icon={mdiCog} label="Options" caption onTap={() => setOpenedDialog("options")} />
         </>
       }
       fixedContent={
@@ -184,7 +184,7 @@ const DataSourceLine = observer(({ state: { stockData, load, isLoading } }: Prop
       <IconButton
         isSmall
         size="s"
-        path={mdiRefresh}
+        icon={mdiRefresh}
         label={isLoading ? "Refreshing" : "Refresh"}
         className={isLoading ? "fs-busy" : ""}
         onTap={() => unawaited(load, "foreign stocks")}
@@ -227,7 +227,7 @@ const StockBanners = observer(({ state }: Props) => {
             Showing only {destination.name} stocks {destination.filterReason}
           </p>
           <IconButton
-            path={mdiFilterOff}
+            icon={mdiFilterOff}
             label="Remove this filter for the current session"
             className="k-orange"
             onTap={state.dismissDestination}

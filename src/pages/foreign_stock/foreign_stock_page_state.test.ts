@@ -206,8 +206,8 @@ test.each([
 
 test.each<[number, Partial<StockHistory>, string, string]>([
   // Recommends waiting for a restock that comes after the earliest possible landing.
-  [0, { averageSoldOutSeconds: 5 * 3600, lastEmpty: startMs / 1000 }, "Travel at ", ""],
-  [0, { averageSoldOutSeconds: 3600, lastEmpty: startMs / 1000 }, "Travel NOW", ""],
+  [0, { averageSoldOutSeconds: 5 * 3600, lastSoldOutAt: startMs / 1000 }, "Travel at ", ""],
+  [0, { averageSoldOutSeconds: 3600, lastSoldOutAt: startMs / 1000 }, "Travel NOW", ""],
   [0, {}, "", ""],
   [20, {}, "Travel NOW", ""],
   [20, { samples: createSales(20, 3600) }, "Caution, depletes at ", ""],

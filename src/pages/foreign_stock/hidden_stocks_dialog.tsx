@@ -29,7 +29,7 @@ export const HiddenStocksDialog = observer(({ itemsById, onClose }: Props) => {
        * Includes the country in the label. Otherwise a double tap would also restore the next row with the same item,
        * because accidental taps are recognized by the button's label.
        */}
-      <IconButton path={mdiUndo} label={`Show ${country ? `${name}, ${country}` : name} again`} onTap={undo} />
+      <IconButton icon={mdiUndo} label={`Show ${country ? `${name}, ${country}` : name} again`} onTap={undo} />
       <span className="k-grow">{name}</span>
       {country && (
         <span className="fs-from">

@@ -28,7 +28,7 @@ export function getJourney(country: CountryName, flight: Flight, now: number): J
   const isHomeward = CountryHelper.fromName(flight.destination) === "ZENDRA";
   return {
     ...trip,
-    playerPosition: trip.isAtDestination ? "here" : isHomeward ? "home" : "elsewhere",
+    playerPosition: trip.isCurrentDestination ? "here" : isHomeward ? "home" : "elsewhere",
     isFlying: getLandingTime(flight) > now,
     oneWayFlightMs: TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: country }) * 60_000,
   };

@@ -51,9 +51,9 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
   const loadCost = getLoadCost(state, stock);
   const cardTitle = `${name}, ${countryFullName}`;
   const hideActions = [
-    { path: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => stockChoices.hideStock(stock) },
+    { icon: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => stockChoices.hideStock(stock) },
     {
-      path: mdiPlaylistRemove,
+      icon: mdiPlaylistRemove,
       label: "Blacklist",
       color: "#C62828",
       run: () => stockChoices.setItemHidden(stock.id, true),
@@ -91,7 +91,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
                       <IconButton
                         isSmall
                         size="s"
-                        path={mdiInformationOutline}
+                        icon={mdiInformationOutline}
                         label="Why so late?"
                         className="k-orange"
                         onTap={() => showTravelTimesToast(stock, flight)}
@@ -219,7 +219,7 @@ function CashButton({ state, cash: loadCost }: { state: ForeignStockPageState; c
   if (!missingMoney) {
     const text = `You have the ${formatDollars(totalCost)} necessary to buy ${loadDescription}`;
     const showInfo = () => showToast({ text, color: toastColors.green, seconds: 4 });
-    return <IconButton path={mdiCashCheck} label={text} className="k-green fs-cash" onTap={showInfo} />;
+    return <IconButton icon={mdiCashCheck} label={text} className="k-green fs-cash" onTap={showInfo} />;
   }
   const openVaultDialog = async () => {
     if (await the("Navigation").openDialog("TravelMoneyDialog", { missingMoney, totalCost }))
@@ -236,7 +236,7 @@ You need ${formatDollars(missingMoney)} more (a total of ${formatDollars(totalCo
     showToast({ text, color: toastColors.orange, seconds: 6, action: openVaultAction, subject: "money for a journey" });
   };
   const label = `You need ${formatDollars(missingMoney)} more to buy ${loadDescription}`;
-  return <IconButton path={mdiCashRemove} label={label} className="k-orange fs-cash" onTap={showInfo} />;
+  return <IconButton icon={mdiCashRemove} label={label} className="k-orange fs-cash" onTap={showInfo} />;
 }
 
 const formatSignedAmount = (value: number) =>

@@ -2,7 +2,7 @@ import { ChartsReferenceLine } from "@mui/x-charts/ChartsReferenceLine";
 import { useDrawingArea } from "@mui/x-charts/hooks";
 import { LineChart } from "@mui/x-charts/LineChart";
 import { memo } from "react";
-import { findRestocks, getRecentSamples, type StockSample } from "../../services/travel/restocks.ts";
+import { findRestocks, getChartSamples, type StockSample } from "../../services/travel/restocks.ts";
 import { formatInteger } from "../../utils/numbers.ts";
 import { formatHour } from "./time_texts.ts";
 
@@ -38,7 +38,7 @@ function TimeAxisLabels({ from, to }: { from: number; to: number }) {
 
 /** Chart of a stock's quantity over time. Sold-out periods are red; dashed lines mark restocks. */
 const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) => {
-  const { samples, isCut } = getRecentSamples(all);
+  const { samples, isCut } = getChartSamples(all);
   if (samples.length === 0) return null;
   const maxQuantity = Math.max(1, ...samples.map(({ quantity }) => quantity));
   const isSoldOutAt = (index: number) => samples[index]?.quantity === 0;

@@ -17,7 +17,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { AlertToggle } from "../../widgets/common/alert_toggle.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { lazyView } from "../../widgets/common/lazy_view.tsx";
-import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import {

@@ -6,10 +6,10 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
-import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 
 /** Travel tickets with the names that the game uses now, which differ from the stored values. */
 const ticketOptions: readonly (readonly [TravelTicket, string])[] = [
@@ -29,7 +29,7 @@ export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) =
   const settings = the("SettingsProvider");
   return (
     <KuvoDialog
-      badge={{ path: mdiCog }}
+      badge={{ icon: mdiCog }}
       title="Options"
       dismissible={false}
       onClose={onClose}
@@ -42,9 +42,9 @@ export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) =
         disabled
         onChange={() => undefined}
       />
-      <AppSwitch field="showArrivalTime" label="Show arrival time" />
-      <AppSwitch field="showBarsCooldownAnalysis" label="Bars/cooldown analysis" />
-      <AppSwitch
+      <SettingSwitchRow field="showArrivalTime" label="Show arrival time" />
+      <SettingSwitchRow field="showBarsCooldownAnalysis" label="Bars/cooldown analysis" />
+      <SettingSwitchRow
         field="stockAutoFilterOnTravel"
         label="Auto-filter by destination"
         help="While traveling to or staying in a foreign country, show only that country's stocks automatically"
@@ -81,13 +81,13 @@ const CapacitySetting = observer(() => {
     <>
       <FormRow label={`Capacity: ${capacity}`}>
         <IconButton
-          path={mdiMinus}
+          icon={mdiMinus}
           label="One less"
           disabled={capacity <= 1}
           onTap={() => changeCapacity(capacity - 1)}
         />
         <IconButton
-          path={mdiPlus}
+          icon={mdiPlus}
           label="One more"
           disabled={capacity >= maxTravelCapacity}
           onTap={() => changeCapacity(capacity + 1)}

@@ -8,7 +8,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 
 const vaultLinks = [
   [mdiSafeSquareOutline, "Personal vault", "properties.php#/p=options&tab=vault"],
@@ -23,14 +23,14 @@ interface Props {
 
 /** Links to the player's vaults and copies the amount of money that a trip needs. */
 export default function TravelMoneyDialog({ missingMoney, totalCost }: Props) {
-  const { close } = useOpenPage<"TravelMoneyDialog">();
+  const { close } = usePageHandle<"TravelMoneyDialog">();
   const openVault = (link: TappedLink) => {
     close(true);
     openTappedLink(link);
   };
   return (
     <KuvoDialog
-      badge={{ path: mdiCash100, color: "var(--green)" }}
+      badge={{ icon: mdiCash100, color: "var(--green)" }}
       title="Take money along"
       dismissible={false}
       onClose={close}

@@ -34,7 +34,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
   };
   return (
     <KuvoDialog
-      badge={{ path: mdiAccountMultiplePlus }}
+      badge={{ icon: mdiAccountMultiplePlus }}
       title={runningImport ? "Importing friends" : "Add to Friends"}
       dismissible={false}
       onClose={cancelImportAndClose}
@@ -65,7 +65,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
               onSubmit={startImport}
             />
             <IconButton
-              path={usesMemberId ? mdiAccountGroup : mdiAccount}
+              icon={usesMemberId ? mdiAccountGroup : mdiAccount}
               label={usesMemberId ? "Insert a faction's ID instead" : "Insert a member's ID instead"}
               onTap={() => setUsesMemberId(!usesMemberId)}
             />

@@ -3,7 +3,7 @@ import { mdiDelete, mdiEmailOutline, mdiEyeOutline, mdiInformationOutline, mdiSw
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { FriendModel } from "../../models/friends/friend_model.ts";
-import { gameUrl, openLink } from "../../services/open_link.ts";
+import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -25,8 +25,8 @@ import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 
 /** Returns handlers that open a page of the game, with separate browser settings for a tap and a long press. */
 const createTapHandlersForLink = (path: string) => ({
-  onTap: () => openLink(gameUrl(path)),
-  onLongPress: () => openLink(gameUrl(path), "long"),
+  onTap: () => openLink(getGameUrl(path)),
+  onLongPress: () => openLink(getGameUrl(path), "long"),
 });
 
 export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
@@ -35,7 +35,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
   const name = friend.name ?? `[${playerId}]`;
   const { hasFaction, faction } = friend;
   const refreshResult = list.pacedRefresh.getStatus(playerId);
-  const removeAction = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => removePlayer(list, friend) };
+  const removeAction = { icon: mdiDelete, label: "Remove", color: "#C62828", run: () => removePlayer(list, friend) };
   const refreshFriend = async () => {
     if (!(await list.updatePlayer(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
@@ -49,17 +49,17 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
           </LinkButton>
           <span className="pc-end pc-tight">
             <IconButton
-              path={mdiInformationOutline}
+              icon={mdiInformationOutline}
               label={`Details of ${name}`}
               onTap={() => unawaited(the("Navigation").open("FriendDetailsPage", { playerId }), "friend")}
             />
             <IconButton
-              path={mdiSwapHorizontal}
+              icon={mdiSwapHorizontal}
               label={`Trade with ${name}`}
               {...createTapHandlersForLink(`trade.php#step=start&userID=${playerId}`)}
             />
             <IconButton
-              path={mdiEmailOutline}
+              icon={mdiEmailOutline}
               label={`Write to ${name}`}
               {...createTapHandlersForLink(`messages.php#/p=compose&XID=${playerId}`)}
             />

@@ -2,7 +2,7 @@ import { mdiAccountMultiple } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage } from "../../widgets/common/states.tsx";
+import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { PlayerDetails } from "../../widgets/player_card/player_details.tsx";
 
 /** Shows all stored data of a friend, as of the last refresh. */

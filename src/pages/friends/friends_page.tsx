@@ -11,7 +11,7 @@ import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { ListActions } from "../../widgets/kept_players/list_actions.tsx";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
 import { cancelFriendsImport } from "../../widgets/player_lists/add_id_to_list.ts";
@@ -42,7 +42,7 @@ const FriendsPage = observer(() => {
         <>
           {nameSearch.button}
           <MenuButton
-            path={mdiSortVariant}
+            icon={mdiSortVariant}
             label="Sort"
             caption
             actions={friendSorts.map(([sort, label]) => ({
@@ -51,9 +51,9 @@ const FriendsPage = observer(() => {
               run: () => unawaited(sortTargets(sort), "sort friends"),
             }))}
           />
-          <IconButton path={mdiDeleteOutline} label="Wipe" caption onTap={() => setOpenedDialog("wipe")} />
+          <IconButton icon={mdiDeleteOutline} label="Wipe" caption onTap={() => setOpenedDialog("wipe")} />
           <IconButton
-            path={mdiContentSaveOutline}
+            icon={mdiContentSaveOutline}
             label="Backup"
             caption
             onTap={() => unawaited(the("Navigation").open("FriendsBackupPage", {}), "friends backup")}

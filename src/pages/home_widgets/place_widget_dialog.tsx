@@ -9,7 +9,7 @@ import { copyText } from "../../services/copy_text.ts";
 import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 
 const widgetWindowHeights = { "/widgets": 360, "/widgets/short": 130, "/widgets/war": 100 };
 type WidgetPath = keyof typeof widgetWindowHeights;
@@ -38,7 +38,7 @@ function QrCode({ text }: { text: string }) {
 
 /** Opens a widget on this device, or shows a QR code and a link for another device. */
 export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const isWarWidget = widget === "HomeWidgetRankedWar";
   const [path, setPath] = useState<WidgetPath>(isWarWidget ? "/widgets/war" : "/widgets");
   const [signInUrl, setSignInUrl] = useState<URL | null>();

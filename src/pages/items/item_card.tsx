@@ -1,6 +1,6 @@
 import { mdiBasketOutline, mdiPin, mdiPinOff } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { gameUrl, openLink } from "../../services/open_link.ts";
+import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { formatBigNumbers, formatDollars } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
@@ -21,8 +21,8 @@ interface Props {
 export const ItemCard = observer(({ state, searchableItem, isPinned }: Props) => {
   const { id, name } = searchableItem;
   const pinAction = isPinned
-    ? { path: mdiPinOff, label: "Unpin", color: "#2E7D32", run: () => state.unpinItem(id) }
-    : { path: mdiPin, label: "Pin", color: "#1565C0", run: () => state.pinItem(id) };
+    ? { icon: mdiPinOff, label: "Unpin", color: "#2E7D32", run: () => state.unpinItem(id) }
+    : { icon: mdiPin, label: "Pin", color: "#1565C0", run: () => state.pinItem(id) };
   return (
     <SwipeCard name={name} endActions={[pinAction]}>
       <ExpandableCard
@@ -80,10 +80,10 @@ function RarityMark({ circulation }: { circulation: number }) {
 }
 
 function MarketButton({ searchableItem: { id, name, item } }: { searchableItem: SearchableItem }) {
-  const marketUrl = gameUrl(`page.php?sid=ItemMarket#/market/view=search&itemID=${id}`);
+  const marketUrl = getGameUrl(`page.php?sid=ItemMarket#/market/view=search&itemID=${id}`);
   return (
     <IconButton
-      path={mdiBasketOutline}
+      icon={mdiBasketOutline}
       label={`Item market: ${name}`}
       className={item.circulation === 0 ? "k-red" : ""}
       onTap={() => openLink(marketUrl)}

@@ -5,7 +5,7 @@ import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatDollars, formatInteger } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import type { ItemOffers } from "./item_offers.ts";
 import type { ItemsState, SearchableItem } from "./items_state.ts";

@@ -42,7 +42,7 @@ export class ItemOffers {
    * Refreshes the offers if they are outdated or the last request failed. Called when the player looks at them again.
    */
   async refreshIfStale() {
-    if (this.error || clock.getElapsedMs(this._requestedAt) >= minRefreshIntervalMs) await this.refresh();
+    if (this.error || clock.getMsSince(this._requestedAt) >= minRefreshIntervalMs) await this.refresh();
   }
 
   /** Loads the offers. Calls during a request share its result, e.g. when a card is closed and reopened. */

@@ -16,7 +16,7 @@ import {
   LoadingMessage,
   StaleNotice,
   TryAgainButton,
-} from "../../widgets/common/states.tsx";
+} from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
@@ -71,7 +71,7 @@ interface Props {
 
 const SortMenu = observer(({ state: { sort, sortBy } }: Props) => (
   <MenuButton
-    path={mdiSortVariant}
+    icon={mdiSortVariant}
     label="Sort items"
     caption="Sort"
     actions={itemsSortTypes.map((type) => ({

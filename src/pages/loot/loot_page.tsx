@@ -10,7 +10,7 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
@@ -79,14 +79,14 @@ const LootActions = observer(({ state }: Props) => {
   return (
     <>
       <IconButton
-        path={mdiFilterVariant}
+        icon={mdiFilterVariant}
         label="Filter out NPCs"
         caption="Filter"
         color={areBossesHidden ? "var(--mui-fill-caution)" : undefined}
         onTap={() => setIsFiltering(true)}
       />
       <IconButton
-        path={mdiClockOutline}
+        icon={mdiClockOutline}
         label={showsCountdowns ? "Show clock times" : "Show countdowns"}
         caption={showsCountdowns ? "Times" : "Countdowns"}
         onTap={() => {
@@ -94,7 +94,7 @@ const LootActions = observer(({ state }: Props) => {
         }}
       />
       <IconButton
-        path={mdiAlarm}
+        icon={mdiAlarm}
         label="Loot alerts"
         caption="Alerts"
         onTap={() => {

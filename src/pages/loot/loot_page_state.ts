@@ -105,7 +105,7 @@ export class LootPageState {
   /** Loads the reminders, and the bosses unless they were loaded recently. Called when the player opens the page. */
   async loadIfStale() {
     unawaited(this.reminders.loadReminders(), "loot reminders");
-    if (clock.getElapsedMs(this._bossesLoadedAt) >= minReloadIntervalMs) await this.load();
+    if (clock.getMsSince(this._bossesLoadedAt) >= minReloadIntervalMs) await this.load();
   }
 
   async load() {
@@ -123,7 +123,7 @@ export class LootPageState {
     if (
       !this._areLootRangersActive ||
       isAttackAhead ||
-      clock.getElapsedMs(this._scheduleRequestedAt) < scheduleRefreshIntervalMs
+      clock.getMsSince(this._scheduleRequestedAt) < scheduleRefreshIntervalMs
     )
       return;
     await this._loadSchedule();
@@ -194,7 +194,7 @@ export class LootPageState {
     if (!isServiceConfigured("loot")) return;
     let schedule: LootSchedule | null = null;
     try {
-      const { status, text } = await requestService("loot", "/loot", { totalMs: scheduleTimeoutMs });
+      const { status, text } = await requestService("loot", "/loot", { timeoutMs: scheduleTimeoutMs });
       if (status !== 200) return;
       schedule = parseSchedule(text);
     } catch (error) {

@@ -43,7 +43,7 @@ export const LootRangersCard = observer(({ schedule, state }: Props) => {
       stateColor={isAttackRunning ? "var(--mui-fill-danger)" : undefined}
       actions={
         <IconButton
-          path={mdiInformationOutline}
+          icon={mdiInformationOutline}
           label="Who are the Loot Rangers?"
           onTap={() => unawaited(the("Navigation").open("LootRangersExplanationDialog", {}), "loot rangers")}
         />

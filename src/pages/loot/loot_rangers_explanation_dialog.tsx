@@ -1,11 +1,11 @@
 import Button from "@mui/material/Button";
 import { platform } from "../../platform/platform.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 
 /** Explains the Loot Rangers, a group of players who attack bosses together. */
 export default function LootRangersExplanationDialog() {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const { clientDevice, config } = platform();
   const invitationUrl = config.services.loot_rangers_chat;
   const joinText = "join the Loot Rangers";

@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
-import { twoDigits } from "../../utils/numbers.ts";
+import { padToTwoDigits } from "../../utils/numbers.ts";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 
 /** Formats a time as "14:05 LT". */
@@ -13,7 +13,7 @@ export function formatClockTime(moment: number): string {
 /** Formats the time until `moment` as "01:05:09" or "100:00:00"; never below zero. */
 function formatCountdown(moment: number, now: number): string {
   const seconds = Math.max(0, Math.floor((moment - now) / 1000));
-  return [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(twoDigits).join(":");
+  return [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(padToTwoDigits).join(":");
 }
 
 const areCountdownsShown = () => the("SettingsProvider").lootTimerType === "timer";

@@ -6,7 +6,7 @@ import { platform } from "../../platform/platform.ts";
 import type { WebViewEvent } from "../../platform/web_views.ts";
 import { hideChatsScript, showChatsScript } from "../../providers/web_view/chat_scripts.ts";
 import { type GamePage, getGamePage } from "../../services/game_page.ts";
-import { attackUrl } from "../../services/open_link.ts";
+import { getAttackUrl } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ProfileCheck } from "../../widgets/profile_check/profile_check.ts";
@@ -32,7 +32,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
   private readonly _chatHighlight = chatHighlightModule(this);
 
   constructor(series: ChainingPayload) {
-    this.webPageState = new WebPageState(attackUrl(series.attackIdList[0]!), {
+    this.webPageState = new WebPageState(getAttackUrl(series.attackIdList[0]!), {
       onEvent: (event) => this._onEvent(event),
     });
     makeAutoObservable<PanicBrowserState, "_chatHighlight">(

@@ -6,9 +6,9 @@ import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage } from "../../widgets/common/states.tsx";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
+import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { ProfileCheckCard } from "../../widgets/profile_check/profile_check_card.tsx";
 import { AttackSeriesTools } from "../../widgets/webviews/chaining/series_tools.tsx";
 import { BackOrCloseButton } from "../../widgets/webviews/page/back_or_close.tsx";
@@ -20,7 +20,7 @@ import { PanicBrowserState } from "./panic_browser_state.ts";
 
 /** Browser for a quick series of attacks that saves a chain, without other tools. Only its close button closes it. */
 const WebViewPanic = observer((series: ChainingPayload) => {
-  const { id } = useOpenPage();
+  const { id } = usePageHandle();
   const [browserState] = useState(() => new PanicBrowserState(series));
   useEffect(() => browserState.dispose, [browserState]);
   const browser = the("WebViewProvider");
@@ -62,7 +62,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
 export default WebViewPanic;
 
 const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const swipes = useSwipe((direction) => (direction === -1 ? page.goForward() : page.goBack()), undefined);
   const { hidesChat } = page;
   return (
@@ -81,13 +81,13 @@ const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
       </div>
       {the("WebViewProvider").chatRemovalEnabledGlobal && (
         <IconButton
-          path={hidesChat ? mdiChatRemove : mdiChat}
+          icon={hidesChat ? mdiChatRemove : mdiChat}
           color={hidesChat ? "#ffa726" : undefined}
           label={hidesChat ? "Show the chat" : "Hide the chat"}
           onTap={page.toggleChat}
         />
       )}
-      <IconButton path={mdiRefresh} label="Reload" onTap={page.reload} />
+      <IconButton icon={mdiRefresh} label="Reload" onTap={page.reload} />
       <AttackSeriesTools attackNavigator={page.attackNavigator} />
     </>
   );

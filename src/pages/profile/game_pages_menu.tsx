@@ -10,7 +10,7 @@ import {
 import Menu from "@mui/material/Menu";
 import MenuItem from "@mui/material/MenuItem";
 import { useState } from "react";
-import { gameUrl } from "../../services/open_link.ts";
+import { getGameUrl } from "../../services/open_link.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
@@ -32,7 +32,7 @@ export function GamePagesMenu({ launch: launchBrowser }: { launch: ProfilePageSt
   return (
     <>
       <IconButton
-        path={mdiNavigationVariantOutline}
+        icon={mdiNavigationVariantOutline}
         label="Pages of the game"
         caption="Pages"
         onTap={(event) => setMenuAnchor(event.currentTarget)}
@@ -50,7 +50,7 @@ export function GamePagesMenu({ launch: launchBrowser }: { launch: ProfilePageSt
             icon={icon}
             onOpen={(shortTap) => {
               closeMenu();
-              launchBrowser({ url: gameUrl(path), shortTap });
+              launchBrowser({ url: getGameUrl(path), shortTap });
             }}
           />
         ))}

@@ -13,7 +13,7 @@ import { startGuidedTour, type TourStep } from "../../widgets/common/guided_tour
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { ErrorMessage, LoadingSkeleton, TryAgainButton } from "../../widgets/common/states.tsx";
+import { ErrorMessage, LoadingSkeleton, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { ZctClock } from "../../widgets/common/zct_clock.tsx";
 import { distributeCards, getColumnCount } from "./card_columns.ts";
@@ -77,7 +77,7 @@ const Dashboard = observer(() => {
             {!hideProfileFab && <GamePagesMenu launch={launchBrowser} />}
             <ZctClock />
             <IconButton
-              path={mdiCog}
+              icon={mdiCog}
               label="Profile options"
               caption="Options"
               onTap={() =>

@@ -218,7 +218,7 @@ export class ProfilePageState {
   refreshNow() {
     // Requests the profile unless a request is already pending, whose data will be new enough.
     if (this._pendingRequestCount === 0) this._lastProfileFetchAt = 0;
-    if (clock.getElapsedMs(this._lastMiscFetchAt) >= profileRefreshIntervalSeconds * 1000) this._lastMiscFetchAt = 0;
+    if (clock.getMsSince(this._lastMiscFetchAt) >= profileRefreshIntervalSeconds * 1000) this._lastMiscFetchAt = 0;
     this.resetApiTimer({ initCall: true });
   }
 
@@ -332,7 +332,7 @@ export class ProfilePageState {
   /** Returns the last known chain until its timeout, and then an empty chain: further hits are unknown. */
   private _getLastKnownChain(): ChainModel {
     const { model, at } = this._lastKnownChain;
-    return clock.getElapsedMs(at) <= (model.chain.timeout ?? 0) * 1000 ? model : inactiveChain;
+    return clock.getMsSince(at) <= (model.chain.timeout ?? 0) * 1000 ? model : inactiveChain;
   }
 
   private async _passProfileToProviders(profile: OwnProfileExtended) {
@@ -370,7 +370,7 @@ export class ProfilePageState {
         eventsFetchedAt: clock.now(),
         eventsError: null,
       });
-    else if (clock.getElapsedMs(this.eventsFetchedAt) > maxFreshAgeMs)
+    else if (clock.getMsSince(this.eventsFetchedAt) > maxFreshAgeMs)
       this._updateFields({ eventsError: eventsResponse });
   }
 
@@ -411,7 +411,7 @@ export class ProfilePageState {
         miscFetchedAt: clock.now(),
         miscError: null,
       });
-    else if (clock.getElapsedMs(this.miscFetchedAt) > maxFreshAgeMs) this._updateFields({ miscError: miscResponse });
+    else if (clock.getMsSince(this.miscFetchedAt) > maxFreshAgeMs) this._updateFields({ miscError: miscResponse });
     if (!(virusResponse instanceof ApiError)) this._updateFields({ virus: virusResponse, isVirusFetched: true });
   }
 

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { formatCount } from "../../utils/numbers.ts";
 import { useIsConnectionLost } from "../../widgets/common/connection_notice.tsx";
-import { StaleNotice } from "../../widgets/common/states.tsx";
+import { StaleNotice } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import type { CardProps } from "./cards/card_props.ts";
 

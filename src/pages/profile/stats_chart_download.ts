@@ -75,10 +75,10 @@ export async function getStatsHistory(
   const settings = the("SettingsProvider");
   if (!settings.zendraStatsChartEnabled || !isServiceConfigured("zendrastats")) return null;
   const key = the("UserController").alternativeZendraStatsKey;
-  if (lastResult?.rejection?.key === key && clock.getElapsedMs(lastResult.rejection.at) < lastResult.rejection.waitMs)
+  if (lastResult?.rejection?.key === key && clock.getMsSince(lastResult.rejection.at) < lastResult.rejection.waitMs)
     return lastResult;
   const savedChart = parseStatsChart(await prefs.getZendraStatsChartSave());
-  if (savedChart && clock.getElapsedMs(settings.zendraStatsChartDateTime) < statsHistoryLifetimeMs)
+  if (savedChart && clock.getMsSince(settings.zendraStatsChartDateTime) < statsHistoryLifetimeMs)
     return { chart: savedChart, fromCache: true, error: null };
   const isSamePlayer = createSamePlayerCheck();
   try {
@@ -109,7 +109,7 @@ export const fetchStatsHistory: CardQuery<StatsHistoryResult> = (_, last) => get
 
 async function requestStatsHistory(key: string): Promise<string> {
   const path = `/api/v1/${encodeURIComponent(key)}/battlestats/graph`;
-  const { status, text } = await requestService("zendrastats", path, { totalMs: 5000 });
+  const { status, text } = await requestService("zendrastats", path, { timeoutMs: 5000 });
   if (isUnknownUserResponse(status, text))
     throw new ZendraStatsError(formatZendraStatsErrorMessage("User not found."), hourMs);
   if (status !== 200)

@@ -29,7 +29,7 @@ export function EnergyNerveTriggerDialog({ onSet, onClose, currentValue, maxValu
   return (
     <KuvoDialog
       title="Set new trigger"
-      badge={{ path: mdiPencilOutline }}
+      badge={{ icon: mdiPencilOutline }}
       onClose={onClose}
       actions={
         <>

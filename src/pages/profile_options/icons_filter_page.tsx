@@ -48,7 +48,7 @@ const StatusIconRow = observer(({ id }: { id: IconKey }) => {
         <span id={nameId}>{name}</span>
       </span>
       {url && (
-        <IconButton path={mdiOpenInNew} label={`${name} has a link`} className="k-quiet" onTap={showLinkExplanation} />
+        <IconButton icon={mdiOpenInNew} label={`${name} has a link`} className="k-quiet" onTap={showLinkExplanation} />
       )}
       <Switch
         checked={!hiddenIconIds.includes(id)}

@@ -129,7 +129,7 @@ const TriggerLevelRow = observer(({ bar, max }: { bar: BarWithTriggerLevel; max:
         onChangeCommitted={(_, value) => saveLevel(value as number)}
       />
       <IconButton
-        path={mdiPencilOutline}
+        icon={mdiPencilOutline}
         label={`Type the ${bar} trigger`}
         disabled={isSliderDisabled}
         onTap={() => setIsDialogOpen(true)}

@@ -4,9 +4,9 @@ import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { analytics } from "../../services/analytics.ts";
-import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { FormSection, NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import {
   type ChartRange,
@@ -71,8 +71,8 @@ const DashboardHeaderSection = observer(() => {
   const settings = the("SettingsProvider");
   return (
     <FormSection title="HEADER">
-      <AppSwitch field="showHeaderWallet" label="Show wallet" help="Show your current wallet cash at the top" />
-      <AppSwitch
+      <SettingSwitchRow field="showHeaderWallet" label="Show wallet" help="Show your current wallet cash at the top" />
+      <SettingSwitchRow
         field="showHeaderIcons"
         label="Show main icons"
         help="Show main game icons at the top. Bear in mind not all of them are represented and some information will already be shown in other tabs in the Profile section"
@@ -92,12 +92,12 @@ const CardSections = observer(() => {
   return (
     <>
       <FormSection title="COOLDOWNS">
-        <AppSwitch field="educationBarEnabled" label="Show education" help={cooldownLineHelp} />
-        <AppSwitch field="virusBarEnabled" label="Show virus coding" help={cooldownLineHelp} />
+        <SettingSwitchRow field="educationBarEnabled" label="Show education" help={cooldownLineHelp} />
+        <SettingSwitchRow field="virusBarEnabled" label="Show virus coding" help={cooldownLineHelp} />
       </FormSection>
       <hr />
       <FormSection title="STATUS CARD">
-        <AppSwitch
+        <SettingSwitchRow
           field="colorCodedStatusCard"
           label="Colored status card"
           help="If active, you'll see a colored shadow under the status card depending on the actual player status color in Zendra"
@@ -105,7 +105,7 @@ const CardSections = observer(() => {
       </FormSection>
       <hr />
       <FormSection title="TRAVEL">
-        <AppSwitch
+        <SettingSwitchRow
           field="dedicatedTravelCard"
           label="Dedicated Travel card"
           help="If active, you'll get an extra card for travel information, access to foreign stocks and notifications (reduced version of the Travel section). If inactive, you'll still have basic travel information in the Status card"
@@ -113,13 +113,13 @@ const CardSections = observer(() => {
       </FormSection>
       <hr />
       <FormSection title="RANKED WAR WIDGET">
-        <AppSwitch
+        <SettingSwitchRow
           field="rankedWarsInProfile"
           label="Show next Ranked War"
           help="Show a mini widget in the Status card with information regarding the approaching Ranked War, including notifications. When the Ranked War is active, a scoreboard is shown. It can be clicked to access the war in Zendra."
         />
         {settings.rankedWarsInProfile && (
-          <AppSwitch
+          <SettingSwitchRow
             field="rankedWarsInProfileShowTotalHours"
             isIndented
             label="Show total hours (hide days)"
@@ -152,7 +152,7 @@ const CardSections = observer(() => {
       </FormSection>
       <hr />
       <FormSection title="PROPERTIES RENTAL">
-        <AppSwitch
+        <SettingSwitchRow
           field="showAllRentedOutProperties"
           label="Show also rented out properties"
           help="If active, you will see all the properties you rent out to other players in the Rented Properties section in the Miscellaneous card. If inactive, you will only see the properties you rent (the ones you pay rent for)"
@@ -191,9 +191,9 @@ const StatsChartSection = observer(({ chart }: { chart: Props["statsChart"] }) =
             ]}
             onChange={(type) => settings.setZendraStatsChartType(type)}
           />
-          <AppSwitch field="zendraStatsChartShowBoth" isIndented label="Show both charts" />
+          <SettingSwitchRow field="zendraStatsChartShowBoth" isIndented label="Show both charts" />
           <ChartRangeRow {...getAvailableChartRanges(chart)} />
-          <AppSwitch
+          <SettingSwitchRow
             field="zendraStatsChartInCollapsedMiscCard"
             isIndented
             label="Show with card collapsed"
@@ -242,21 +242,21 @@ const ExpandablePanelsAndMiscSections = observer(() => {
           Choose whether you want to automatically expand or collapse certain sections. You can always toggle manually
           by tapping
         </HelpText>
-        <AppSwitch field="expandEvents" label="Expand events" />
+        <SettingSwitchRow field="expandEvents" label="Expand events" />
         {renderCountRow("Events to show", "eventsShowNumber")}
-        <AppSwitch field="expandMessages" label="Expand messages" />
+        <SettingSwitchRow field="expandMessages" label="Expand messages" />
         {renderCountRow("Messages to show", "messagesShowNumber")}
-        <AppSwitch field="expandBasicInfo" label="Expand basic info" />
-        <AppSwitch field="expandNetworth" label="Expand networth" />
+        <SettingSwitchRow field="expandBasicInfo" label="Expand basic info" />
+        <SettingSwitchRow field="expandNetworth" label="Expand networth" />
       </FormSection>
       <hr />
       <FormSection title="MISC">
-        <AppSwitch
+        <SettingSwitchRow
           field="joblessWarningEnabled"
           label="Show jobless warning"
           help="If active, a warning will be shown in the Misc card if you don't have a job"
         />
-        <AppSwitch
+        <SettingSwitchRow
           field="hideProfileFab"
           label="Hide navigation button"
           help="Hides the button in the Profile page's bar that provides quick navigation to City, Trades, Items, Crimes, Gym and Home"

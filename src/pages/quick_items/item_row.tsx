@@ -66,8 +66,8 @@ export function ActiveItemRow({ item, onRemove, onRename }: ActiveItemRowProps) 
   return (
     <div {...row}>
       <ItemRow item={item} name={name}>
-        {item.isLoadout && <IconButton path={mdiPencil} label={`Name ${name}`} onTap={onRename} />}
-        <IconButton path={mdiMinusCircleOutline} label={`Remove ${name}`} className="k-red" onTap={onRemove} />
+        {item.isLoadout && <IconButton icon={mdiPencil} label={`Name ${name}`} onTap={onRename} />}
+        <IconButton icon={mdiMinusCircleOutline} label={`Remove ${name}`} className="k-red" onTap={onRemove} />
         {handle}
       </ItemRow>
     </div>

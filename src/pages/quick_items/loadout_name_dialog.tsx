@@ -21,7 +21,7 @@ export function LoadoutNameDialog({ loadout, onSave, onClose }: Props) {
   return (
     <KuvoDialog
       name="Loadout"
-      badge={{ path: mdiBagPersonal }}
+      badge={{ icon: mdiBagPersonal }}
       dismissible={false}
       onClose={onClose}
       actions={

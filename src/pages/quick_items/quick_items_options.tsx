@@ -8,14 +8,14 @@ import { getQuickItemKey, type QuickItemOwner } from "../../providers/quick_item
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AddButton } from "../../widgets/common/add_button.tsx";
-import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
+import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import { SortableList } from "../../widgets/common/sortable_list.tsx";
-import { CardErrorMessage, EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { ActiveItemRow, ItemRow } from "./item_row.tsx";
 import { LoadoutNameDialog } from "./loadout_name_dialog.tsx";
 import { LongPressModeDialog } from "./long_press_mode_dialog.tsx";
@@ -38,11 +38,11 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
       title={owner === "own" ? "Quick items" : "Quick faction items"}
       actions={
         areQuickItemsEnabled &&
-        isLoaded && <IconButton path={mdiDelete} label="Remove all quick items" onTap={state.openRemoveAllDialog} />
+        isLoaded && <IconButton icon={mdiDelete} label="Remove all quick items" onTap={state.openRemoveAllDialog} />
       }
     >
       <div className="k-form">
-        <AppSwitch field={settingKeyByItemOwner[owner]} label="Enable quick items" />
+        <SettingSwitchRow field={settingKeyByItemOwner[owner]} label="Enable quick items" />
         {areQuickItemsEnabled && !isLoaded && <LoadingMessage />}
         {areQuickItemsEnabled && isLoaded && (
           <>
@@ -66,7 +66,7 @@ const PersonalItemOptions = observer(({ state }: Props) => {
   return (
     <>
       {settings.quickItemsInventoryCheckEnabled && (
-        <AppSwitch
+        <SettingSwitchRow
           field="quickItemsHideCount"
           label="Hide inventory count"
           help="Hide item quantities from the quick items chips."

@@ -5,12 +5,12 @@ import { the } from "../../config/registry.ts";
 import type { WarFaction } from "../../models/chaining/ranked_wars_model.ts";
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { getWarProgress, type WarStatus, type WarWithId } from "../../providers/war/ranked_wars_state.ts";
-import { gameUrl, openLink } from "../../services/open_link.ts";
+import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
 import { toDate } from "../../utils/days.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatInteger } from "../../utils/numbers.ts";
-import { pauseUntilNoticed } from "../../utils/pause.ts";
+import { pauseAfterButtonChange } from "../../utils/pause.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
@@ -101,7 +101,7 @@ interface FactionSideProps {
 
 const FactionSide = observer(({ id, faction, scoreLead, isLeft }: FactionSideProps) => {
   const name = HtmlParser.fix(faction.name ?? "");
-  const openFactionPage = (tap: "short" | "long") => openLink(gameUrl(`factions.php?step=profile&ID=${id}`), tap);
+  const openFactionPage = (tap: "short" | "long") => openLink(getGameUrl(`factions.php?step=profile&ID=${id}`), tap);
   const longPressHandlers = useLongPress(() => openFactionPage("long"));
   const leadColorClass = scoreLead > 0 ? "k-green" : scoreLead < 0 ? "k-red" : "";
   const rosterButton = <WarRosterButton id={id} name={name} />;
@@ -127,14 +127,14 @@ const WarRosterButton = observer(({ id, name }: { id: string; name: string }) =>
     setIsAddingFaction(true);
     try {
       showToast(await addIdToList("war", id));
-      await pauseUntilNoticed();
+      await pauseAfterButtonChange();
     } finally {
       setIsAddingFaction(false);
     }
   };
   return (
     <IconButton
-      path={rosterFaction ? mdiMinusCircleOutline : mdiPlusCircleOutline}
+      icon={rosterFaction ? mdiMinusCircleOutline : mdiPlusCircleOutline}
       label={rosterFaction ? `Remove ${name} from War page` : `Add ${name} to War page`}
       className={`${rosterFaction ? "k-red" : "k-green"} ${isAddingFaction ? "pc-busy" : ""}`}
       disabled={isAddingFaction}

@@ -25,7 +25,7 @@ import {
   LoadingMessage,
   StaleNotice,
   TryAgainButton,
-} from "../../widgets/common/states.tsx";
+} from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
@@ -49,7 +49,7 @@ const RankedWarsPage = observer(() => {
   const isVisible = useIsPageVisible("rankedWars");
   useEffect(() => {
     if (!isVisible) return;
-    if (clock.getElapsedMs(state.fetchedAt) > refreshIntervalSeconds * 1000) unawaited(state.fetchWars, "ranked wars");
+    if (clock.getMsSince(state.fetchedAt) > refreshIntervalSeconds * 1000) unawaited(state.fetchWars, "ranked wars");
     return ticker.every(refreshIntervalSeconds, state.fetchWars);
   }, [isVisible, state]);
   const { wars, lastError, searchText, setSearch } = state;
@@ -65,7 +65,7 @@ const RankedWarsPage = observer(() => {
         hasWars && (
           <>
             <IconButton
-              path={searchText === null ? mdiMagnify : mdiClose}
+              icon={searchText === null ? mdiMagnify : mdiClose}
               label={searchText === null ? "Search" : "Close the search field"}
               caption={searchText === null ? "Search" : "Close"}
               onTap={() => setSearch(searchText === null ? "" : null)}
@@ -119,11 +119,11 @@ const sortIcons: Record<RankedWarSort, string> = {
 
 const SortMenu = observer(({ state: { selectedStatus, sortsByStatus, setSort } }: Props) => (
   <MenuButton
-    path={mdiSortVariant}
+    icon={mdiSortVariant}
     label="Sort wars"
     caption="Sort"
     actions={getAvailableSorts(selectedStatus).map((sort) => ({
-      path: sortIcons[sort],
+      icon: sortIcons[sort],
       label: rankedWarSorts[sort],
       isChosen: sort === sortsByStatus[selectedStatus],
       run: () => setSort(sort),

@@ -8,7 +8,7 @@ import type { Retal } from "../../providers/retals/retals_controller.ts";
 import { getFairFight } from "../../providers/strength/strength.ts";
 import { getReleaseTime } from "../../providers/war/release_reminders.ts";
 import { clock } from "../../utils/clock.ts";
-import { twoDigits } from "../../utils/numbers.ts";
+import { padToTwoDigits } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
@@ -83,7 +83,7 @@ function ExpiryCountdown({ at }: { at: number }) {
   return (
     <p className={`r-expiry ${secondsLeft < 60 ? "k-orange" : "k-green"}`} role="timer">
       <Icon path={mdiTimerSand} size="s" />
-      EXPIRES IN {twoDigits(secondsLeft / 60)}:{twoDigits(secondsLeft % 60)}
+      EXPIRES IN {padToTwoDigits(secondsLeft / 60)}:{padToTwoDigits(secondsLeft % 60)}
     </p>
   );
 }

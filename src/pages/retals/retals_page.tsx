@@ -14,7 +14,7 @@ import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage, ErrorMessage, LoadingMessage, StaleNotice } from "../../widgets/common/states.tsx";
+import { EmptyMessage, ErrorMessage, LoadingMessage, StaleNotice } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useStableWhileTouched } from "../../widgets/common/use_stable_while_touched.ts";
 import { manageSpiesAction } from "../../widgets/spies/spies_source.tsx";
@@ -48,13 +48,13 @@ const RetalsPage = observer(() => {
       actions={
         <>
           <IconButton
-            path={mdiInformationOutline}
+            icon={mdiInformationOutline}
             label="About retaliation"
             caption="About"
             onTap={openRetalsInfoDialog}
           />
-          <IconButton path={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refreshRetals, "retaliation")} />
-          <MenuButton path={mdiCog} label="Options" caption actions={[manageSpiesAction]} />
+          <IconButton icon={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refreshRetals, "retaliation")} />
+          <MenuButton icon={mdiCog} label="Options" caption actions={[manageSpiesAction]} />
         </>
       }
     >

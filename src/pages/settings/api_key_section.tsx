@@ -4,7 +4,7 @@ import TextField, { type TextFieldProps } from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { gameUrl, openLink } from "../../services/open_link.ts";
+import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -137,7 +137,7 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
       <h2>
         <b>{name}</b>
         <IconButton
-          path={arePlayerDetailsOpen ? mdiChevronUp : mdiChevronDown}
+          icon={arePlayerDetailsOpen ? mdiChevronUp : mdiChevronDown}
           label={arePlayerDetailsOpen ? "Fold" : "Show details"}
           onTap={state.togglePlayerDetails}
         />
@@ -164,7 +164,7 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
               Reload
             </Button>
             <IconButton
-              path={mdiDeleteOutline}
+              icon={mdiDeleteOutline}
               label="Remove the key"
               className="k-red"
               onTap={() => unawaited(state.removeApiKey(), "remove key")}
@@ -204,7 +204,7 @@ const termsOfUse = [
 ];
 
 function ApiKeyHelp() {
-  const keysPage = gameUrl("preferences.php#tab=api");
+  const keysPage = getGameUrl("preferences.php#tab=api");
   const longPressHandlers = useLongPress(() => openLink(keysPage, "long"));
   return (
     <div className="k-start-help">

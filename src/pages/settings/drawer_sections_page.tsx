@@ -123,7 +123,7 @@ const DrawerSectionRow = observer(({ section }: { section: DrawerSection }) => {
       </span>
       {!alwaysVisibleSections.includes(section) && (
         <IconButton
-          path={isVisible ? mdiEye : mdiEyeOff}
+          icon={isVisible ? mdiEye : mdiEyeOff}
           label={`${isVisible ? "Hide" : "Show"} ${label}`}
           className={isVisible ? "" : "k-quiet"}
           onTap={() => toggleDrawerSection(section)}

@@ -46,7 +46,7 @@ export const NativeLoginWidget = observer(({ state }: Props) => {
           )}
         </div>
         <IconButton
-          path={isFormExpanded ? mdiChevronUp : mdiChevronDown}
+          icon={isFormExpanded ? mdiChevronUp : mdiChevronDown}
           label={isFormExpanded ? "Fold the login" : "Open the login"}
           onTap={state.toggleExpanded}
         />

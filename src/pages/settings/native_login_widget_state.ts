@@ -5,7 +5,7 @@ import type { LoginRefusal } from "../../platform/game_login.ts";
 import { platform } from "../../platform/platform.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { logOutOfGameSite } from "../../providers/web_view/login_session.ts";
-import { gameUrl } from "../../services/open_link.ts";
+import { getGameUrl } from "../../services/open_link.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -98,7 +98,7 @@ export class NativeLoginWidgetState {
   }
 
   private async _solveCaptcha(email: string) {
-    const url = gameUrl(`mobileCaptcha.php?email=${encodeURIComponent(email.toLowerCase())}`);
+    const url = getGameUrl(`mobileCaptcha.php?email=${encodeURIComponent(email.toLowerCase())}`);
     const isCaptchaSolved = await the("Navigation").openDialog("WebPageDialog", {
       url,
       title: "Captcha",

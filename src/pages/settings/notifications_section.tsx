@@ -1,8 +1,8 @@
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { SelectRow } from "../../widgets/common/form.tsx";
+import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import {
   DeviceNotificationsRow,
   deviceNotificationsLabel,
@@ -25,7 +25,7 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
     {
       label: "Discreet local notifications",
       view: (
-        <AppSwitch
+        <SettingSwitchRow
           field="discreetNotifications"
           label="Discreet local notifications"
           onInfo={hasPage("DiscreetInfo") ? showDiscreet : undefined}

@@ -19,7 +19,7 @@ import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { OpenPageContext } from "../../widgets/common/open_page.ts";
+import { PageHandleContext } from "../../widgets/common/page_handle.ts";
 import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
 import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller.ts";
 import AlternativeKeysPage from "./alternative_keys_page.tsx";
@@ -315,9 +315,9 @@ test("closes the search before the page when the player goes back", async () => 
   const closePage = vi.fn();
   standIn("Navigation", { pages: [{ id: 1 }] });
   render(
-    <OpenPageContext.Provider value={{ id: 1, close: closePage }}>
+    <PageHandleContext.Provider value={{ id: 1, close: closePage }}>
       <SearchablePage title="Settings" sections={[]} />
-    </OpenPageContext.Provider>,
+    </PageHandleContext.Provider>,
   );
   fireEvent.click(findButton("Search"));
   const goBack = () => act(async () => the("SettingsProvider").goBackRequests.emit(true));

@@ -5,7 +5,7 @@ import { analytics } from "../../services/analytics.ts";
 import { ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { LoadingMessage } from "../../widgets/common/states.tsx";
+import { LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";

@@ -120,7 +120,7 @@ export class SettingsPageState {
   async refreshPlayerIfNeeded(areDetailsVisible = this.arePlayerDetailsOpen) {
     const { apiKey } = the("UserController");
     const isRefreshDue =
-      this.loadError || (areDetailsVisible && clock.getElapsedMs(this._profileLoadedAt) >= maxDetailsAgeMs);
+      this.loadError || (areDetailsVisible && clock.getMsSince(this._profileLoadedAt) >= maxDetailsAgeMs);
     if (isRefreshDue && apiKey !== "" && !this.isLoadingPlayer && this.typedKey === apiKey)
       await this._checkStoredKey(apiKey);
   }

@@ -54,7 +54,7 @@ export function spiesSection(): SearchableSection {
           help="Deletes all spies information from the local database if you prefer not to use spies info or if there is an issue with the downloaded stats."
           isRowTappable
         >
-          <IconButton path={mdiDelete} label="Delete spies" onTap={deleteSpies} />
+          <IconButton icon={mdiDelete} label="Delete spies" onTap={deleteSpies} />
         </FormRow>
       ),
     },

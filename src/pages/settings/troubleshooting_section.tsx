@@ -6,11 +6,11 @@ import { platform } from "../../platform/platform.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
+import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Diagnostic tools and resets. */
@@ -20,7 +20,7 @@ export function troubleshootingSection(): SearchableSection {
     {
       label: "Memory menu",
       view: (
-        <AppSwitch
+        <SettingSwitchRow
           field="showMemoryInDrawer"
           label={<MemoryLabel text="Show memory in drawer menu" />}
           help="This will show a small memory usage bar at the top of the main drawer menu, with real-time count of the app's memory usage"
@@ -33,7 +33,7 @@ export function troubleshootingSection(): SearchableSection {
     rows.push({
       label: "Memory browser",
       view: (
-        <AppSwitch
+        <SettingSwitchRow
           field="showMemoryInWebview"
           label={<MemoryLabel text="Show memory in browser" />}
           help={
@@ -77,7 +77,7 @@ export function troubleshootingSection(): SearchableSection {
     {
       label: "Enable debug messages",
       view: (
-        <AppSwitch
+        <SettingSwitchRow
           field="debugMessages"
           label="Enable debug messages"
           help="Enable specific debug messages for app failure testing. This is an advanced feature that may generate extra error messages; do not use unless requested."

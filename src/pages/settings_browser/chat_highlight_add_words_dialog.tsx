@@ -6,11 +6,11 @@ import { type FormEvent, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 
 /** Edits the words that highlight a message in the game's chat. */
 const ChatHighlightAddWordsDialog = observer(() => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const settings = the("SettingsProvider");
   const highlightWords = settings.highlightWordList;
   const [text, setText] = useState("");
@@ -67,13 +67,13 @@ const ChatHighlightAddWordsDialog = observer(() => {
             },
           }}
         />
-        <IconButton path={mdiPlusCircleOutline} label="Add" disabled={validateWord(text) !== ""} onTap={addWord} />
+        <IconButton icon={mdiPlusCircleOutline} label="Add" disabled={validateWord(text) !== ""} onTap={addWord} />
       </form>
       {[...new Set(highlightWords)].map((word) => (
         <div key={word} className="k-opt" style={{ whiteSpace: "pre-wrap", overflowWrap: "anywhere" }}>
           <span>{word}</span>
           <IconButton
-            path={mdiDeleteOutline}
+            icon={mdiDeleteOutline}
             label={`Remove ${word}`}
             className="k-red"
             onTap={() => settings.changeHighlightWordList(highlightWords.filter((one) => one !== word))}

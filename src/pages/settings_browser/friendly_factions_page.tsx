@@ -13,7 +13,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage } from "../../widgets/common/states.tsx";
+import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
 
@@ -58,7 +58,7 @@ const FriendlyFactionsPage = observer(() => {
               <p className="k-t12 k-quiet">[{faction.id}]</p>
             </div>
             <IconButton
-              path={mdiDeleteOutline}
+              icon={mdiDeleteOutline}
               label={`Remove ${HtmlParser.fix(faction.name ?? "")}`}
               className="k-red"
               onTap={() => removeFriendlyFaction(faction)}
@@ -115,7 +115,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   return (
     <KuvoDialog
       name="Add a friendly faction"
-      badge={{ path: mdiAccountGroup }}
+      badge={{ icon: mdiAccountGroup }}
       onClose={cancelRequest}
       actions={
         <>
@@ -152,7 +152,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
             slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 8, autoComplete: "off" } }}
           />
           <IconButton
-            path={isPlayerId ? mdiAccountGroup : mdiAccount}
+            icon={isPlayerId ? mdiAccountGroup : mdiAccount}
             label={isPlayerId ? "Use a faction's ID" : "Use a player's ID"}
             onTap={() => setIsPlayerId(!isPlayerId)}
           />

@@ -5,7 +5,7 @@ import { observer } from "mobx-react-lite";
 import { type FormEvent, useRef, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { pauseUntilNoticed } from "../../utils/pause.ts";
+import { pauseAfterButtonChange } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -47,7 +47,7 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
     startEditing(null);
     hasJustSaved.current = true;
     const ignoreSecondTap = async () => {
-      await pauseUntilNoticed();
+      await pauseAfterButtonChange();
       hasJustSaved.current = false;
     };
     unawaited(ignoreSecondTap, "exception");
@@ -106,12 +106,12 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
                 ))}
               </dl>
               <IconButton
-                path={mdiPencilOutline}
+                icon={mdiPencilOutline}
                 label={`Edit ${pair.join(" and ")}`}
                 onTap={() => startEditing(pair)}
               />
               <IconButton
-                path={mdiDeleteOutline}
+                icon={mdiDeleteOutline}
                 label={`Delete ${pair.join(" and ")}`}
                 className="k-red"
                 onTap={() => {

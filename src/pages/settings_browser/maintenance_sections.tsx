@@ -4,8 +4,8 @@ import { the } from "../../config/registry.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
+import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createAppSwitchRow, type SettingRowTexts } from "../../widgets/settings/setting_rows.tsx";
 import { HighlightedRow } from "./highlighted_row.tsx";
@@ -63,7 +63,7 @@ export function gesturesSection(): SearchableSection {
 /** Switch for the browser's cache. The remote configuration can set it for all players, which disables the switch. */
 const CacheSwitch = observer((rowTexts: SettingRowTexts) => {
   const cacheControl = the("SettingsProvider").webviewCacheEnabledRemoteConfig;
-  if (cacheControl === "user") return <AppSwitch field="webviewCacheEnabled" {...rowTexts} />;
+  if (cacheControl === "user") return <SettingSwitchRow field="webviewCacheEnabled" {...rowTexts} />;
   const on = cacheControl === "on";
   return (
     <SwitchRow

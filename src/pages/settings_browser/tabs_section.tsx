@@ -2,10 +2,10 @@ import { mdiSwapHorizontal } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { type TabsWipeTimeRange, tabsWipeChoices } from "../../models/browser/tabs_wipe_time_range.ts";
-import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { ColorRow } from "../../widgets/common/color_row.tsx";
 import { NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
+import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import {
   createAppSwitchRow,
@@ -139,7 +139,7 @@ export function tabsSection(): SearchableSection {
       view: (
         <>
           <h3 className="k-sub">TAB LOCKS</h3>
-          <AppSwitch
+          <SettingSwitchRow
             field="showTabLockWarnings"
             label="Show tab lock warnings"
             help="If enabled, a short message with a lock icon will appear whenever the lock status of a tab is changed or when the app is impeding navigation or tab movement due to its lock condition. NOTE: without warning, you will NOT be able to override navigation with full locks!"

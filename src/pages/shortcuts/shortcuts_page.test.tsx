@@ -5,7 +5,7 @@ import { provide, the } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
-import { gameUrl } from "../../services/open_link.ts";
+import { getGameUrl } from "../../services/open_link.ts";
 import { onLog } from "../../utils/log.ts";
 import ShortcutsPage from "./shortcuts_page.tsx";
 
@@ -71,7 +71,7 @@ test("requires a name and an https address for a custom shortcut", async () => {
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
   const globeIcon = { iconUrl: "images/icons/world_icon.png", iconColor: null };
   expect(getActiveShortcuts()).toMatchObject([
-    { name: "Mine", nickname: "Mine", url: gameUrl("gym.php"), isCustom: true, ...globeIcon },
+    { name: "Mine", nickname: "Mine", url: getGameUrl("gym.php"), isCustom: true, ...globeIcon },
   ]);
 });
 

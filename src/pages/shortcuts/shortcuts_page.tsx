@@ -28,7 +28,7 @@ const ShortcutsPage = observer(() => {
   return (
     <PageFrame
       title="Shortcuts"
-      actions={<IconButton path={mdiDelete} label="Reset all shortcuts" caption="Reset" onTap={state.openWipeDialog} />}
+      actions={<IconButton icon={mdiDelete} label="Reset all shortcuts" caption="Reset" onTap={state.openWipeDialog} />}
     >
       <div className="k-form">
         <FormSection title="ACTIVE SHORTCUTS">

@@ -25,7 +25,7 @@ export function StakeoutLimitDialog({ icon, limit, value, onSet, onClose }: Prop
   return (
     <KuvoDialog
       name="Set a limit"
-      badge={{ path: icon }}
+      badge={{ icon }}
       onClose={onClose}
       actions={
         <>

@@ -4,7 +4,7 @@ import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import type { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import type { StakeoutKind } from "../../providers/stakeouts/stakeout_kinds.ts";
-import { gameUrl, openLink } from "../../services/open_link.ts";
+import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useSwipeAway } from "../../widgets/common/use_swipe_away.ts";
@@ -40,7 +40,7 @@ function StakeoutAlert({ stakeout, metConditions, onClose }: Props & { onClose()
       <div>
         <Button
           startIcon={<Icon path={mdiAccount} />}
-          onClick={() => openLink(gameUrl(`profiles.php?XID=${stakeout.id}`))}
+          onClick={() => openLink(getGameUrl(`profiles.php?XID=${stakeout.id}`))}
         >
           Profile
         </Button>

@@ -34,12 +34,12 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
   const { stakeoutList } = the("StakeoutsController");
   const name = stakeout.name ?? `[${stakeout.id}]`;
   const removeAction = {
-    path: mdiDelete,
+    icon: mdiDelete,
     label: "Delete",
     color: "#C62828",
     run: () => removePlayer(stakeoutList, stakeout),
   };
-  const isStatusRecent = useClockValue(() => clock.getElapsedMs(stakeout.lastFetch ?? 0) < maxStatusAgeMs);
+  const isStatusRecent = useClockValue(() => clock.getMsSince(stakeout.lastFetch ?? 0) < maxStatusAgeMs);
   const enabledKinds = getEnabledKinds(stakeout);
   return (
     <SwipeCard name={name} startActions={[removeAction]}>

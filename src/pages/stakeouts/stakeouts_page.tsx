@@ -13,7 +13,7 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { AddPlayerDialog } from "../../widgets/kept_players/add_player_dialog.tsx";
 import { StakeoutCard } from "./stakeout_card.tsx";
@@ -40,14 +40,14 @@ const StakeoutsPage = observer(() => {
       actions={
         <>
           <IconButton
-            path={mdiAccountPlus}
+            icon={mdiAccountPlus}
             label="Add"
             caption
             className={isListFull ? "st-full" : ""}
             onTap={openAddDialog}
           />
           <IconButton
-            path={mdiInformationOutline}
+            icon={mdiInformationOutline}
             label="About stakeouts"
             caption="About"
             onTap={() => setOpenedDialog("info")}

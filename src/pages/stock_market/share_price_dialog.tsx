@@ -10,14 +10,14 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../widgets/common/on_enter.ts";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { formatPrice } from "./price_alerts.ts";
 import { maxPriceTextLength, PriceFieldState } from "./price_field_state.ts";
 import { saveShareAlerts } from "./save_share_alerts.ts";
 
 /** Sets the prices at which the user gets an alert for this stock. */
 const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const { currentPrice, acronym } = stock;
   const price = currentPrice ?? 0;
   const [gainField] = useState(() => new PriceFieldState("gain", price, stock.alertGain));
@@ -35,7 +35,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   return (
     <KuvoDialog
       name={`Price alerts of ${acronym}`}
-      badge={{ path: mdiChartLine }}
+      badge={{ icon: mdiChartLine }}
       dismissible={false}
       onClose={() => close()}
       actions={
@@ -84,11 +84,11 @@ const PriceFieldRow = observer(
           }}
         />
         <IconButton
-          path={field.isTypedInPercent ? mdiCurrencyUsd : mdiPercentOutline}
+          icon={field.isTypedInPercent ? mdiCurrencyUsd : mdiPercentOutline}
           label={`${title}: type it in ${field.isTypedInPercent ? "dollars" : "percent"}`}
           onTap={field.toggleUnit}
         />
-        <IconButton path={mdiDeleteOutline} label={`Remove: ${title}`} className="k-red" onTap={field.clearText} />
+        <IconButton icon={mdiDeleteOutline} label={`Remove: ${title}`} className="k-red" onTap={field.clearText} />
       </div>
     </section>
   ),

@@ -5,7 +5,7 @@ import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { switchAlert } from "../../providers/notifications/alert_toasts.ts";
 import { analytics } from "../../services/analytics.ts";
-import { gameUrl, openLink } from "../../services/open_link.ts";
+import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -13,10 +13,10 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { UnsupportedAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
@@ -44,8 +44,8 @@ const StockMarketContent = observer(() => {
   }, [isVisible, state]);
   const { arePricesAndAlertsLoaded, loadError, areAlertsUnavailable } = state;
   useRetries(isVisible && areAlertsUnavailable, state.loadStocksAndAlerts);
-  const stockMarketUrl = gameUrl("page.php?sid=stocks");
-  const isDrawerSection = useOpenPage().id === undefined;
+  const stockMarketUrl = getGameUrl("page.php?sid=stocks");
+  const isDrawerSection = usePageHandle().id === undefined;
   return (
     <PageFrame
       title="Stock market alerts"
@@ -55,7 +55,7 @@ const StockMarketContent = observer(() => {
         <>
           {!isDrawerSection && <KuvoBrowserIcon />}
           <IconButton
-            path={mdiOpenInNew}
+            icon={mdiOpenInNew}
             label="Stock market in the game"
             caption="Stock market"
             onTap={() => openLink(stockMarketUrl)}

@@ -3,8 +3,8 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { Attack } from "../../models/chaining/attack_model.ts";
 import type { TimeFormatSetting } from "../../models/clock_settings.ts";
-import { gameUrl, openLink } from "../../services/open_link.ts";
-import { clockText, getTimeParts } from "../../services/time_formatter.ts";
+import { getGameUrl, openLink } from "../../services/open_link.ts";
+import { formatClockTime, getTimeParts } from "../../services/time_formatter.ts";
 import { toDate } from "../../utils/days.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
@@ -19,7 +19,7 @@ const maxAttackResultDots = 10;
 function formatAttackTime(seconds: number, timeFormat: TimeFormatSetting): string {
   const attackTime = toDate(seconds * 1000);
   const dayText = attackTime.toLocaleDateString("en-GB", { day: "2-digit", month: "long" });
-  return `${dayText} ${clockText(getTimeParts(attackTime, "localTime"), timeFormat)}`;
+  return `${dayText} ${formatClockTime(getTimeParts(attackTime, "localTime"), timeFormat)}`;
 }
 
 export const AttackCard = observer(({ attack }: { attack: Attack }) => {
@@ -84,7 +84,7 @@ function AttackOutcome({ attack: { attackInitiated, attackWon, targetLevel } }: 
 }
 
 function ProfileButton({ name, id }: { name: string; id: string }) {
-  const url = gameUrl(`profiles.php?XID=${id}`);
+  const url = getGameUrl(`profiles.php?XID=${id}`);
   const longPressHandlers = useLongPress(() => openLink(url, "long"));
   return (
     <button type="button" className="k-tap pc-name" onClick={() => openLink(url)} {...longPressHandlers}>

@@ -20,7 +20,7 @@ import {
   LoadingMessage,
   StaleNotice,
   TryAgainButton,
-} from "../../widgets/common/states.tsx";
+} from "../../widgets/common/status_messages.tsx";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { AttackCard } from "./attack_card.tsx";
 
@@ -57,9 +57,9 @@ const AttacksPage = observer(() => {
       scrollRef={setScroller}
       actions={
         <>
-          <IconButton path={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refreshAttacks, "attacks")} />
+          <IconButton icon={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refreshAttacks, "attacks")} />
           <IconButton
-            path={mdiAccount}
+            icon={mdiAccount}
             label="Filter out existing targets"
             caption="Filter"
             isPressed={isHidingTargets}
@@ -120,5 +120,5 @@ const SortMenu = observer(() => {
     isChosen: sort === currentSort,
     run: () => sortAttacks(sort),
   }));
-  return <MenuButton path={mdiSortVariant} label="Sort" caption actions={sortActions} />;
+  return <MenuButton icon={mdiSortVariant} label="Sort" caption actions={sortActions} />;
 });

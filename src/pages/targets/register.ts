@@ -32,7 +32,7 @@ export const targetsFeature: Feature = {
   providers: { TargetsProvider: () => new TargetsProvider() },
   async onStarted() {
     await reportInterruptedImport("targets", () => the("TargetsProvider").list);
-    const attackedTargets = pendingAttackedTargetIds.left();
+    const attackedTargets = pendingAttackedTargetIds.getAll();
     if (attackedTargets.length > 0) await the("TargetsProvider").updateTargetsAfterAttacks(attackedTargets);
   },
   onPlayerChanged() {

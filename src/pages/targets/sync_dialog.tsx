@@ -30,7 +30,7 @@ import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { CardErrorMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 
 /** Result of importing the target list from the game. */
@@ -253,7 +253,7 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
           <p>Review what is in Ovik vs local before syncing.</p>
         </span>
         <IconButton
-          path={mdiInformationOutline}
+          icon={mdiInformationOutline}
           label="Show which targets are where"
           onTap={() =>
             unawaited(the("Navigation").openDialog("OvikTargetsDistribution", { rows: comparisonRows }), "Ovik targets")

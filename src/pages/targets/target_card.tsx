@@ -38,7 +38,7 @@ export const TargetCard = observer(({ target, positionText, onRemove }: Props) =
   const { status, life, faction, hasFaction, basicicons } = target;
   const refreshResult = targetsProvider.pacedRefresh.getStatus(playerId);
 
-  const removeAction = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => onRemove(target) };
+  const removeAction = { icon: mdiDelete, label: "Remove", color: "#C62828", run: () => onRemove(target) };
   const factionName = faction?.factionName ?? null;
   const panicActions = getPanicTargetActions({ id: playerId, name, level: target.level, factionName });
   const refreshTarget = async () => {
@@ -56,7 +56,7 @@ export const TargetCard = observer(({ target, positionText, onRemove }: Props) =
           />
           <span className="pc-end pc-tight">
             <IconButton
-              path={mdiInformationOutline}
+              icon={mdiInformationOutline}
               label={`Details of ${name}`}
               onTap={() => unawaited(the("Navigation").open("TargetDetailsPage", { playerId }), "target")}
             />

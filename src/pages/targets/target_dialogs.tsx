@@ -22,7 +22,7 @@ export function WipeTargetsDialog({ onClose }: { onClose(): void }) {
   return (
     <KuvoDialog
       title={<span className="k-red">CAUTION</span>}
-      badge={{ path: mdiDeleteForever }}
+      badge={{ icon: mdiDeleteForever }}
       dismissible={false}
       onClose={onClose}
       actions={

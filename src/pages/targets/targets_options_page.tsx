@@ -1,9 +1,9 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import { AssistMessagesSetting } from "./assist_messages.tsx";
 
 /** Options of the chaining section: what a series of attacks shows and skips, and which tabs are visible. */
@@ -13,20 +13,20 @@ const TargetsOptionsPage = observer(() => {
     <PageFrame title="Chaining Options">
       <div className="k-form">
         <FormSection title="Chaining">
-          <AppSwitch
+          <SettingSwitchRow
             field="showTargetsNotes"
             label="Show targets notes"
             help="If enabled, you will be shown the note you have saved for every target and its color as you progress with the chain. Applies only for standard targets."
           />
           {settings.showTargetsNotes && (
             <>
-              <AppSwitch
+              <SettingSwitchRow
                 field="showBlankTargetsNotes"
                 isIndented
                 label="Show blank notes"
                 help="If enabled, you will be shown a colored square even if your target's note is empty, so that you are aware of the color even if no details have been entered."
               />
-              <AppSwitch
+              <SettingSwitchRow
                 field="showOnlineFactionWarning"
                 isIndented
                 label="Last online & faction warning"
@@ -34,13 +34,13 @@ const TargetsOptionsPage = observer(() => {
               />
             </>
           )}
-          <AppSwitch
+          <SettingSwitchRow
             field="targetSkippingAll"
             label="Skip red/blue targets"
             help="If enabled, targets that are in hospital, jail or in another country will be skipped (max 3 at a time, to avoid delays). This does NOT affect Panic Mode."
           />
           {settings.targetSkippingAll && (
-            <AppSwitch
+            <SettingSwitchRow
               field="targetSkippingFirst"
               isIndented
               label="Also skip first target"
@@ -50,9 +50,9 @@ const TargetsOptionsPage = observer(() => {
         </FormSection>
         <hr />
         <FormSection title="Retaliation section">
-          <AppSwitch field="retaliationSectionEnabled" label="Section enabled" />
+          <SettingSwitchRow field="retaliationSectionEnabled" label="Section enabled" />
           {settings.retaliationSectionEnabled && (
-            <AppSwitch
+            <SettingSwitchRow
               field="singleRetaliationOpensBrowser"
               isIndented
               label="Single target opens browser"
@@ -62,7 +62,7 @@ const TargetsOptionsPage = observer(() => {
         </FormSection>
         <hr />
         <FormSection title="Ovik">
-          <AppSwitch
+          <SettingSwitchRow
             field="ovikTargetsEnabled"
             label="Show Ovik icon"
             help="If enabled, you'll have access to an icon in the top bar from where you can import and export to Ovik, and import from your list in Zendra. Please note that deletions are not propagated between Ovik and Zendra Kuvo, but notes are overwritten in either direction."
@@ -73,7 +73,7 @@ const TargetsOptionsPage = observer(() => {
           <>
             <hr />
             <FormSection title="FFScouter">
-              <AppSwitch
+              <SettingSwitchRow
                 field="targetFinderSectionEnabled"
                 label="Section enabled"
                 help="If enabled, you'll have access to the FFScouter tab in the Chaining section, which allows you to find targets powered by FFScouter."

@@ -20,7 +20,7 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ListActions } from "../../widgets/kept_players/list_actions.tsx";
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
@@ -57,28 +57,28 @@ const TargetsPage = observer(() => {
           {nameSearch.button}
           {the("SettingsProvider").ovikTargetsEnabled && (
             <IconButton
-              path={mdiSwapHorizontal}
+              icon={mdiSwapHorizontal}
               label="Sync targets"
               caption="Sync"
               onTap={() => setOpenedDialog("sync")}
             />
           )}
           <IconButton
-            path={mdiSortVariant}
+            icon={mdiSortVariant}
             label="Sort and filter"
             caption="Sort"
             className={getActiveClass(hasActiveTargetFilters(listSettings.filters))}
             onTap={() => setOpenedDialog("sort")}
           />
           <MenuButton
-            path={mdiCog}
+            icon={mdiCog}
             label="Options"
             caption
             actions={[
-              { path: mdiCog, label: "Options", run: createPageOpener("TargetsOptionsPage") },
-              { path: mdiFilterVariant, label: "Filter Color", run: () => setOpenedDialog("colors") },
-              { path: mdiContentSaveOutline, label: "Backup", run: createPageOpener("TargetsBackupPage") },
-              { path: mdiDeleteForeverOutline, label: "Wipe", run: () => setOpenedDialog("wipe") },
+              { icon: mdiCog, label: "Options", run: createPageOpener("TargetsOptionsPage") },
+              { icon: mdiFilterVariant, label: "Filter Color", run: () => setOpenedDialog("colors") },
+              { icon: mdiContentSaveOutline, label: "Backup", run: createPageOpener("TargetsBackupPage") },
+              { icon: mdiDeleteForeverOutline, label: "Wipe", run: () => setOpenedDialog("wipe") },
             ]}
           />
         </>

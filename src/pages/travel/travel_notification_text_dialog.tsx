@@ -41,7 +41,7 @@ export function TravelNotificationTextDialog({ onClose }: { onClose(): void }) {
   return (
     <KuvoDialog
       title="Travel notification"
-      badge={{ path: mdiMessageTextOutline }}
+      badge={{ icon: mdiMessageTextOutline }}
       dismissible={false}
       onClose={onClose}
       actions={

@@ -67,7 +67,7 @@ export default function TravelOptionsAndroid() {
     <PageFrame
       title="Travel notification"
       actions={
-        <IconButton path={mdiFormatText} label="Title and body" caption onTap={() => setIsTextDialogOpen(true)} />
+        <IconButton icon={mdiFormatText} label="Title and body" caption onTap={() => setIsTextDialogOpen(true)} />
       }
     >
       <div className="k-form">

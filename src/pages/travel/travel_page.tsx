@@ -33,7 +33,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { ErrorMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { ErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
@@ -77,9 +77,9 @@ const TravelContent = observer(() => {
       title="Travel"
       actions={
         <>
-          {hasApiKey && <IconButton path={mdiRefresh} label="Refresh" caption onTap={refreshTravel} />}
+          {hasApiKey && <IconButton icon={mdiRefresh} label="Refresh" caption onTap={refreshTravel} />}
           <IconButton
-            path={mdiAlarm}
+            icon={mdiAlarm}
             label="Travel alerts"
             caption="Alerts"
             onTap={() => unawaited(the("Navigation").open("TravelOptionsAndroid", {}), "travel options")}

@@ -58,16 +58,16 @@ export const ScriptCard = observer(({ script, state }: Props) => {
       <span className="k-grow">{name}</span>
       {customApiKeyCandidate && (
         <IconButton
-          path={mdiKey}
+          icon={mdiKey}
           color={customApiKey === "" ? "var(--orange)" : "var(--green)"}
           label={customApiKey === "" ? "Uses the app's API key" : "Has its own API key"}
           onTap={() => state.showApiKeyInfo(script)}
         />
       )}
       <UpdateStatusButton script={script} state={state} />
-      <IconButton path={mdiPencil} label={`Edit ${name}`} onTap={() => state.openEditDialog(script)} />
+      <IconButton icon={mdiPencil} label={`Edit ${name}`} onTap={() => state.openEditDialog(script)} />
       <IconButton
-        path={mdiDeleteOutline}
+        icon={mdiDeleteOutline}
         color="var(--red)"
         label={`Remove ${name}`}
         onTap={() => state.openDialog({ is: "remove", script })}
@@ -88,6 +88,6 @@ const UpdateStatusButton = observer(({ script, state }: Props) => {
   }
   const { icon, exampleIcon = icon, color, label } = updateStatusAppearances[updateStatus];
   return (
-    <IconButton path={isExample ? exampleIcon : icon} color={color} label={`Status: ${label}`} onTap={showStatus} />
+    <IconButton icon={isExample ? exampleIcon : icon} color={color} label={`Status: ${label}`} onTap={showStatus} />
   );
 });

@@ -170,7 +170,7 @@ const UserScriptsRevertDialog = observer(({ state }: Props) => {
   return (
     <KuvoDialog
       name="Restore the example scripts"
-      badge={{ path: mdiBackupRestore }}
+      badge={{ icon: mdiBackupRestore }}
       onClose={state.closeDialog}
       dismissible={false}
       actions={

@@ -21,16 +21,16 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage } from "../../widgets/common/states.tsx";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
+import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { ScriptCard } from "./script_card.tsx";
 import { ScriptsPageDialog } from "./scripts_page_dialog.tsx";
 import { closeScriptsPage, UserScriptsPageState } from "./user_scripts_page_state.ts";
 
 /** Lists the user's scripts, which run in the in-app browser. */
 const UserScriptsPage = observer(({ openedFromBrowser = false }: Pages["UserScriptsPage"]) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const leavePage = () => closeScriptsPage(close, openedFromBrowser);
   const scriptsProvider = the("UserScriptsProvider");
   // If the scripts couldn't be loaded, shows a warning instead of an empty list.
@@ -56,26 +56,26 @@ const ScriptsView = observer(({ leave, openedFromBrowser }: { leave(): void; ope
         <>
           {!openedFromBrowser && <KuvoBrowserIcon />}
           <MenuButton
-            path={mdiSwapVertical}
+            icon={mdiSwapVertical}
             label="Export and import"
             caption
             actions={[
               {
-                path: mdiFileUploadOutline,
+                icon: mdiFileUploadOutline,
                 label: "Export to JSON",
                 run: () => state.openDialog({ is: "aboutExport" }),
               },
-              { path: mdiDownload, label: "Import from JSON", run: () => state.openDialog({ is: "aboutImport" }) },
+              { icon: mdiDownload, label: "Import from JSON", run: () => state.openDialog({ is: "aboutImport" }) },
             ]}
           />
           <IconButton
-            path={mdiBackupRestore}
+            icon={mdiBackupRestore}
             label="Restore the example scripts"
             caption="Examples"
             onTap={() => state.openDialog({ is: "examples" })}
           />
           <IconButton
-            path={mdiAlertCircle}
+            icon={mdiAlertCircle}
             color="#FF9800"
             label="Disclaimer"
             caption

@@ -10,7 +10,7 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { Badge, type BadgeTone } from "../../widgets/common/badge.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { LoadingSkeleton } from "../../widgets/common/states.tsx";
+import { LoadingSkeleton } from "../../widgets/common/status_messages.tsx";
 import { FactionActivity } from "../../widgets/ffscouter/faction_activity.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 

@@ -40,7 +40,7 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
   const { factions } = the("WarController");
   return (
     <KuvoDialog
-      badge={{ path: mdiShieldPlus }}
+      badge={{ icon: mdiShieldPlus }}
       title="Add Faction to War"
       dismissible={false}
       onClose={onClose}
@@ -62,7 +62,7 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
           onSubmit={() => !isRequestRunning && unawaited(addFaction, "new enemy")}
         />
         <IconButton
-          path={usesPlayerId ? mdiShieldAccount : mdiAccount}
+          icon={usesPlayerId ? mdiShieldAccount : mdiAccount}
           label={usesPlayerId ? "Insert a faction's ID instead" : "Insert a member's ID instead"}
           onTap={() => setUsesPlayerId(!usesPlayerId)}
         />
@@ -82,7 +82,7 @@ function FactionRow({ faction }: { faction: FactionModel }) {
   return (
     <div>
       <IconButton
-        path={hidden ? mdiEyeOffOutline : mdiEyeOutline}
+        icon={hidden ? mdiEyeOffOutline : mdiEyeOutline}
         label={hidden ? `Show ${name}` : `Hide ${name}`}
         className={hidden ? "k-red" : ""}
         onTap={() => unawaited(the("WarController").filterFaction(id!), "hide faction")}
@@ -91,7 +91,7 @@ function FactionRow({ faction }: { faction: FactionModel }) {
         {name} <span className="k-t11 k-quiet">[{id}]</span>
       </p>
       <IconButton
-        path={mdiDeleteForeverOutline}
+        icon={mdiDeleteForeverOutline}
         label={`Remove ${name}`}
         className="k-red"
         onTap={() => removeFactionFromWar(faction)}
@@ -112,7 +112,7 @@ export const HiddenMembersDialog = observer(({ onClose }: { onClose(): void }) =
       <div className="w-list">
         {hiddenMembers.map(({ memberId, name, level, factionName }) => (
           <div key={memberId}>
-            <IconButton path={mdiUndo} label={`Show ${name} again`} onTap={() => hideMember(memberId, false)} />
+            <IconButton icon={mdiUndo} label={`Show ${name} again`} onTap={() => hideMember(memberId, false)} />
             <p className="k-grow">
               {name}
               <br />

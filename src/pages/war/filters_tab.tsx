@@ -118,7 +118,7 @@ const StatFilterRow = observer(({ name }: { name: BattleStatRange }) => {
         labelButtons={
           <IconButton
             isSmall
-            path={mdiCalculator}
+            icon={mdiCalculator}
             label={`Type the range of ${label}`}
             onTap={() => setIsRangeDialogOpen(true)}
           />

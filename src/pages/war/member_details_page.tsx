@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { ErrorMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { ErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { PlayerDetails } from "../../widgets/player_card/player_details.tsx";
 import { useRequest } from "../../widgets/stats/use_request.ts";
 

@@ -29,7 +29,7 @@ export const warFeature: Feature = {
   controllers: { WarController: () => new WarController() },
   async onStarted() {
     const { updates } = the("WarController");
-    const attackedMembers = pendingAttackedMemberIds.left();
+    const attackedMembers = pendingAttackedMemberIds.getAll();
     if (attackedMembers.length > 0) unawaited(updates.updateAfterAttacks(attackedMembers), "attacked members");
     await updates.checkMembership();
   },

@@ -7,7 +7,7 @@ import { find, the } from "../../config/registry.ts";
 import type { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
 import { getSpiedTotal } from "../../providers/strength/strength.ts";
 import { copyText } from "../../services/copy_text.ts";
-import { attackUrl } from "../../services/open_link.ts";
+import { getAttackUrl } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatBigNumbers, formatCount } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -15,8 +15,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { LoadingSkeleton } from "../../widgets/common/states.tsx";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
+import { LoadingSkeleton } from "../../widgets/common/status_messages.tsx";
 import { FFScouterStatsState } from "../../widgets/ffscouter/ffscouter_stats_state.ts";
 
 /** Optional details in the shared text, as named in the stored setting. */
@@ -45,7 +45,7 @@ function formatFFScouterStats({ bsEstimate, fairFight, lastUpdated }: FFScouterP
 
 /** Shares an attack target as text, with a link to the attack page. */
 const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAttackDialog"]) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const settings = the("SettingsProvider");
   const [{ outcome }] = useState(() => new FFScouterStatsState(playerId));
   const optionalLines: readonly (readonly [ShareOption, string])[] = [
@@ -66,7 +66,7 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
     const chosenLines = availableLines
       .filter(([shareOption]) => shareAttackOptions.includes(shareOption))
       .map(([, text]) => text);
-    const urlLine = `URL: ${attackUrl(playerId)}`;
+    const urlLine = `URL: ${getAttackUrl(playerId)}`;
     return `${[targetLine, ...chosenLines, urlLine].join("\n")}\n`;
   };
   const copyMessage = async () => {

@@ -16,11 +16,11 @@ import { writeCsv } from "../../utils/csv.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
-import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../widgets/common/open_page.ts";
+import { usePageHandle } from "../../widgets/common/page_handle.ts";
+import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 
 /** Maximum wait for missing battle scores. Later ones aren't shared. */
 const maxScoresWaitMs = 5_000;
@@ -51,7 +51,7 @@ const createShareHandler = (shareMembers: (members: readonly SharedMember[]) => 
 
 /** Shares the known stats of enemy members as text or as a CSV file. */
 const ShareStatsDialog = observer(() => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const [isWaitingForScores, setIsWaitingForScores] = useState(canUseFFScouter);
   useEffect(() => {
     // Loads missing battle scores before the tap: browsers allow sharing only shortly after one.
@@ -83,18 +83,18 @@ const ShareStatsDialog = observer(() => {
         </Button>
       </div>
       <FormSection title="OPTIONS">
-        <AppSwitch field="statsShareIncludeHiddenTargets" label="Include hidden targets" />
-        <AppSwitch field="statsShareShowOnlyTotals" label="Show only totals" />
-        <AppSwitch
+        <SettingSwitchRow field="statsShareIncludeHiddenTargets" label="Include hidden targets" />
+        <SettingSwitchRow field="statsShareShowOnlyTotals" label="Show only totals" />
+        <SettingSwitchRow
           field="statsShareShowEstimatesIfNoSpyAvailable"
           label="Show estimates if spied stats are not available"
         />
-        <AppSwitch
+        <SettingSwitchRow
           field="statsShareIncludeTargetsWithNoStatsAvailable"
           label="Include targets with no stats available"
         />
         {canUseFFScouter() && (
-          <AppSwitch field="statsShareIncludeFFScouterFairFight" label="Share FFScouter fair fight" />
+          <SettingSwitchRow field="statsShareIncludeFFScouterFairFight" label="Share FFScouter fair fight" />
         )}
       </FormSection>
     </KuvoDialog>

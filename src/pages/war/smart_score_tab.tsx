@@ -61,7 +61,7 @@ export const SmartScoreTab = observer(() => {
       <p className="k-line">
         <b className="w-title">Smart Score weights</b>
         <IconButton
-          path={mdiInformationOutline}
+          icon={mdiInformationOutline}
           label="How Smart Score works"
           className="k-blue"
           onTap={() => setIsHelpOpen(true)}

@@ -76,7 +76,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
           )}
           <span className="pc-end pc-tight">
             <IconButton
-              path={mdiInformationOutline}
+              icon={mdiInformationOutline}
               label={`Details of ${name}`}
               onTap={() => unawaited(the("Navigation").open("MemberDetailsPage", { playerId }), "member")}
             />
@@ -137,7 +137,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
             <BountyMark bounty={bounty} />
             <IconButton
               isSmall
-              path={mdiShareVariant}
+              icon={mdiShareVariant}
               label={`Share ${name}`}
               onTap={() =>
                 unawaited(
@@ -171,12 +171,12 @@ function createHideAction(playerId: number, name: string): CardAction {
     const showMemberAgain = () => hideMember(playerId, false);
     showToast({ text: `${name} is hidden`, seconds: 5, action: { text: "Undo", run: showMemberAgain } });
   };
-  return { path: mdiEyeOffOutline, label: "Hide", color: "#616161", run: hideTappedMember };
+  return { icon: mdiEyeOffOutline, label: "Hide", color: "#616161", run: hideTappedMember };
 }
 
 function createPinAction(playerId: number, isPinned: boolean): CardAction {
   const togglePin = () => the("WarController").pinMember(playerId, !isPinned);
-  return { path: isPinned ? mdiPinOff : mdiPin, label: isPinned ? "Unpin" : "Pin", color: "#2E7D32", run: togglePin };
+  return { icon: isPinned ? mdiPinOff : mdiPin, label: isPinned ? "Unpin" : "Pin", color: "#2E7D32", run: togglePin };
 }
 
 /** Starts an attack series with this player and all visible members below in the roster. */

@@ -22,7 +22,7 @@ import { startGuidedTour, type TourStep } from "../../widgets/common/guided_tour
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { type MenuAction, MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { LoadingMessage, StaleNotice } from "../../widgets/common/states.tsx";
+import { LoadingMessage, StaleNotice } from "../../widgets/common/status_messages.tsx";
 import { getReviveActions } from "../../widgets/revive/revive_buttons.tsx";
 import { manageSpiesAction } from "../../widgets/spies/spies_source.tsx";
 import { EnemyActivity } from "./enemy_activity.tsx";
@@ -83,13 +83,13 @@ const WarPage = observer(() => {
       actions={
         <span className="k-many">
           <span id="war-add">
-            <IconButton path={mdiShieldPlus} label="Add faction" caption="Add" onTap={() => setOpenedDialog("add")} />
+            <IconButton icon={mdiShieldPlus} label="Add faction" caption="Add" onTap={() => setOpenedDialog("add")} />
           </span>
           <span id="war-update">
             <UpdateRosterButton page={page} />
           </span>
           <IconButton
-            path={mdiSortVariant}
+            icon={mdiSortVariant}
             label="Sort and filter"
             caption="Sort"
             className={
@@ -99,7 +99,7 @@ const WarPage = observer(() => {
           />
           <WarOptionsMenu page={page} open={setOpenedDialog} />
           <IconButton
-            path={mdiSwordCross}
+            icon={mdiSwordCross}
             label="Ranked wars"
             caption
             onTap={() => unawaited(the("Navigation").open("RankedWarsPage", {}), "ranked wars")}
@@ -138,7 +138,7 @@ const UpdateRosterButton = observer(({ page }: { page: WarPageState }) => {
   if (currentRefreshRun) {
     return (
       <span className="k-counted">
-        <IconButton path={mdiStop} label="Stop updating" caption="Stop" className="k-in-force" onTap={stopUpdates} />
+        <IconButton icon={mdiStop} label="Stop updating" caption="Stop" className="k-in-force" onTap={stopUpdates} />
         <span className="k-counter">
           {currentRefreshRun.doneCount}/{currentRefreshRun.totalCount}
         </span>
@@ -147,7 +147,7 @@ const UpdateRosterButton = observer(({ page }: { page: WarPageState }) => {
   }
   return (
     <IconButton
-      path={mdiRefresh}
+      icon={mdiRefresh}
       label="Update"
       caption
       className={isQuickUpdateRunning ? "pc-busy" : ""}
@@ -163,16 +163,16 @@ const WarOptionsMenu = observer(({ page, open }: { page: WarPageState; open(dial
     manageSpiesAction,
     ...(updates.currentRefreshRun
       ? []
-      : [{ path: mdiUpdate, label: "Full update", run: () => unawaited(page.updateFully, "war roster") }]),
+      : [{ icon: mdiUpdate, label: "Full update", run: () => unawaited(page.updateFully, "war roster") }]),
     {
-      path: mdiShareVariant,
+      icon: mdiShareVariant,
       label: "Share stats",
       run: () => unawaited(the("Navigation").openDialog("ShareStatsDialog", {}), "share stats"),
     },
-    ...(hiddenMembers.length > 0 ? [{ path: mdiUndo, label: "Hidden targets", run: () => open("hidden") }] : []),
+    ...(hiddenMembers.length > 0 ? [{ icon: mdiUndo, label: "Hidden targets", run: () => open("hidden") }] : []),
     ...getReviveActions(null),
   ];
-  return <MenuButton path={mdiCog} label="Options" caption actions={menuActions} />;
+  return <MenuButton icon={mdiCog} label="Options" caption actions={menuActions} />;
 });
 
 /** Shows how many factions and members the player has hidden. */

@@ -11,7 +11,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { EmptyMessage } from "../../widgets/common/states.tsx";
+import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
 import { WarCard } from "./war_card.tsx";

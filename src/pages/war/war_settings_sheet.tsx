@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { Sheet, SheetTabs } from "../../widgets/common/sheet.tsx";
-import { LoadingMessage } from "../../widgets/common/states.tsx";
+import { LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
 import "../../widgets/list_sheet/list_sheet.css";
 import { FiltersTab } from "./filters_tab.tsx";

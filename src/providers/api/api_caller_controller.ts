@@ -4,7 +4,7 @@ import { onClientLeave } from "../../utils/client_leave.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import type { JsonValue } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
-import { createTabValue } from "../../utils/tab_value.ts";
+import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
@@ -47,7 +47,7 @@ interface ApiCallRequest {
 }
 
 /** Times of the last minute's calls. Kept over a reload, as the game still counts them. */
-const storedCallTimestamps = createTabValue<number[]>("kuvo_lastCalls");
+const storedCallTimestamps = createSessionStorageValue<number[]>("kuvo_lastCalls");
 
 const emptyQueueStats: QueueStats = { queueLength: 0, avgTime: 0 };
 const getSecondsBetween = (moment: number, now: number) => Math.trunc((now - moment) / 1000);

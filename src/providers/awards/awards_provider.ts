@@ -4,7 +4,7 @@ import type { Award } from "../../models/awards/award.ts";
 import { platform } from "../../platform/platform.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { pauseUntilNoticed } from "../../utils/pause.ts";
+import { pauseAfterButtonChange } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Maximum number of pinned awards that the awards website accepts. */
@@ -74,7 +74,7 @@ export class AwardsProvider {
     } finally {
       // Accepts taps again only once the player has seen the change. An earlier tap would undo it.
       unawaited(
-        pauseUntilNoticed().then(() => runInAction(() => this._awardsWithChangingPin.delete(name))),
+        pauseAfterButtonChange().then(() => runInAction(() => this._awardsWithChangingPin.delete(name))),
         "award's pin",
       );
     }

@@ -1,6 +1,6 @@
 import { the } from "../../config/registry.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
-import { attackUrl } from "../../services/open_link.ts";
+import { getAttackUrl } from "../../services/open_link.ts";
 
 interface Opponent {
   playerId: number;
@@ -43,7 +43,7 @@ export async function startAttackSeries(
     showOnlineFactionWarning,
     ...browserOptions,
   };
-  const url = attackUrl(chainingPayload.attackIdList[0]!);
+  const url = getAttackUrl(chainingPayload.attackIdList[0]!);
   await the("WebViewProvider").openBrowserPreference(tapKind, url, { isChainingBrowser: true, chainingPayload });
 }
 

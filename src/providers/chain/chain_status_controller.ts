@@ -7,7 +7,7 @@ import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { twoDigits } from "../../utils/numbers.ts";
+import { padToTwoDigits } from "../../utils/numbers.ts";
 import { pause } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -250,7 +250,7 @@ export class ChainStatusController {
       if (this.watcherActive) this._updateAlertLevel();
     }
     // Tolerates half a second, as a tick may come slightly early.
-    if (clock.getElapsedMs(this._lastPolledAt) >= this._pollIntervalSeconds * 1000 - 500) this._requestStatus();
+    if (clock.getMsSince(this._lastPolledAt) >= this._pollIntervalSeconds * 1000 - 500) this._requestStatus();
   }
 
   /** Asks the game for the time left after the clock has jumped. A clock that was set must not raise an alarm. */
@@ -358,6 +358,6 @@ export class ChainStatusController {
 }
 
 function formatTimeLeft(seconds: number, withHours: boolean): string {
-  const minutesAndSeconds = `${twoDigits((seconds / 60) % 60)}:${twoDigits(seconds % 60)}`;
-  return withHours ? `${twoDigits(seconds / 3600)}:${minutesAndSeconds}` : minutesAndSeconds;
+  const minutesAndSeconds = `${padToTwoDigits((seconds / 60) % 60)}:${padToTwoDigits(seconds % 60)}`;
+  return withHours ? `${padToTwoDigits(seconds / 3600)}:${minutesAndSeconds}` : minutesAndSeconds;
 }

@@ -36,7 +36,7 @@ export async function resumeChainWatcher() {
   ticker.every(heartbeatSeconds, () => {
     // Detects that this page has slept. Another device may have ended the chain watcher meanwhile, and that newer state
     // must not be overwritten.
-    const hasPageSlept = clock.getElapsedMs(lastHeartbeatAt) > maxHeartbeatAgeMs;
+    const hasPageSlept = clock.getMsSince(lastHeartbeatAt) > maxHeartbeatAgeMs;
     lastHeartbeatAt = clock.now();
     if (!hasPageSlept && getWatcherState() !== "" && connectionState?.value === "open") storeWatcherState();
   });

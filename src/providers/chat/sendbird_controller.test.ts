@@ -6,10 +6,10 @@ import { getSecureStore } from "../../../host/services/secure_store.ts";
 import { the } from "../../config/registry.ts";
 import type { ShownNotification } from "../../platform/notifications.ts";
 import { sendNewPushToken } from "../../services/background_push.ts";
-import { chatPurpose, replyAction } from "../../services/chat_notifications.ts";
+import { chatNotificationPurpose, replyActionId } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
-import { endLeaveWaits } from "../../utils/client_leave.ts";
+import { stopWaitingForResponses } from "../../utils/client_leave.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -62,7 +62,7 @@ async function fetchChatPage(name: string): Promise<string> {
 
 /** Whether this is a chat notification other than the greeting that the local game sends after a few seconds. */
 const isChatMessage = ({ purpose, body }: ShownNotification) =>
-  purpose === chatPurpose && !body.endsWith("are you there?");
+  purpose === chatNotificationPurpose && !body.endsWith("are you there?");
 const getShownMessages = async () => (await app.notifications.shown()).filter(isChatMessage);
 const getMessageTexts = async () => (await getShownMessages()).map(({ title, body }) => `${title}: ${body}`);
 const waitForBackgroundWork = () => new Promise((done) => setTimeout(done, 150));
@@ -119,7 +119,7 @@ test("shows messages of other players with a way to reply, but no own messages a
   await tray.start();
   const message = tray.notifications.find(isChatMessage);
   const sendSpy = vi.spyOn(app.chat, "send");
-  const replies = [1, 2].map(() => tray.runNotificationAction(message!, replyAction, "Yes & soon"));
+  const replies = [1, 2].map(() => tray.runNotificationAction(message!, replyActionId, "Yes & soon"));
   // Expects a single message for two taps, sent at once in case the page closes.
   expect(sendSpy).toHaveBeenCalledOnce();
   await Promise.all(replies);
@@ -162,7 +162,7 @@ test("keeps choices that are made during the sign-in to the chat, even if the pa
   void chatController.register();
   chatController.excludeFactionMessages = true;
   void chatController.sendBirdNotificationsToggle(false);
-  endLeaveWaits();
+  stopWaitingForResponses();
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
   expect(await prefs.getSendbirdNotificationsEnabled()).toBe(false);
 });

@@ -4,17 +4,17 @@ import type { Chat } from "../../platform/cloud.ts";
 import { platform } from "../../platform/platform.ts";
 import {
   type ChatMessage,
-  chatPurpose,
+  chatNotificationPurpose,
   createSendBirdNotificationsChannel,
   removeSendBirdNotificationsChannel,
   showSendbirdNotification,
 } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
-import { untilClientLeaves } from "../../utils/client_leave.ts";
+import { waitUnlessClientLeaves } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
-import { twoDigits } from "../../utils/numbers.ts";
+import { padToTwoDigits } from "../../utils/numbers.ts";
 import { Retries } from "../../utils/retries.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -169,7 +169,7 @@ export class SendbirdController {
    * closes, waiting tasks start at once.
    */
   private _runTasksInOrder<T>(startTask: () => Promise<T>): Promise<T> {
-    const task = untilClientLeaves(this._lastChatTask).then(startTask, startTask);
+    const task = waitUnlessClientLeaves(this._lastChatTask).then(startTask, startTask);
     this._lastChatTask = task;
     return task;
   }
@@ -246,14 +246,14 @@ export class SendbirdController {
   async onKeyRemoved() {
     const isSignedOut = the("UserController").playerId === 0;
     const { chat, notifications } = platform();
-    await notifications.cancel(chatPurpose);
+    await notifications.cancel(chatNotificationPurpose);
     try {
       // Signs out of the chat service. Skipped if another player has signed in, because that sign-in has replaced the
       // previous one.
       if (this.isConfigured && isSignedOut) await chat.disconnect();
     } finally {
       // Also removes notifications for messages that arrived during the sign-out.
-      await notifications.cancel(chatPurpose);
+      await notifications.cancel(chatNotificationPurpose);
     }
   }
 
@@ -456,7 +456,7 @@ export class SendbirdController {
       const shiftMinutes = isOtherTimeZone ? getZoneOffsetMinutes(localTimeZone, timezone, now) : 0;
       const formatLocalTime = (hour: number, minute: number) => {
         const minutes = (hour * 60 + minute + shiftMinutes + dayMinutes) % dayMinutes;
-        return `${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
+        return `${padToTwoDigits(Math.floor(minutes / 60))}:${padToTwoDigits(minutes % 60)}`;
       };
       this._setQuietHours(
         on,

@@ -394,7 +394,7 @@ export class FirestoreHelper {
     writeMode: DocumentChange["writeMode"] = "update",
   ) {
     const isFresh =
-      this.isUserFromCloud && this._isReadyForChanges && clock.getElapsedMs(this._documentReadAt) < maxDocumentAgeMs;
+      this.isUserFromCloud && this._isReadyForChanges && clock.getMsSince(this._documentReadAt) < maxDocumentAgeMs;
     if (!isFresh) this._startRequiredDocumentRead();
     return this._sendChange({ getFields, writeMode });
   }

@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import { type FFScouterPlayerStats, StoredEstimate } from "../../models/ffscouter/player_stats.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readStoredList } from "../../services/stored_list.ts";
-import { getTotalTone, type StrengthTone } from "../../services/strength_tone.ts";
+import { getTotalStatsTone, type StrengthTone } from "../../services/strength_tone.ts";
 import { clock } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -46,7 +46,7 @@ export class FFScouterCacheEntry {
     return (this.storedEstimate.bsEstimate ?? 0) > 0;
   }
   get isFresh() {
-    return clock.getElapsedMs(this.storedEstimate.cachedAt * 1000) < daySeconds * 1000;
+    return clock.getMsSince(this.storedEstimate.cachedAt * 1000) < daySeconds * 1000;
   }
   /** The estimate as text, such as "12.5M". */
   get displayText(): string {
@@ -61,7 +61,7 @@ export class FFScouterCacheEntry {
   ffsColor(totalStats: number): StrengthTone {
     return this.storedEstimate.bsEstimate === null
       ? "orange"
-      : getTotalTone(this.storedEstimate.bsEstimate, totalStats);
+      : getTotalStatsTone(this.storedEstimate.bsEstimate, totalStats);
   }
 }
 

@@ -58,7 +58,7 @@ async function sendRequest<T>(name: string, request: FFScouterRequest<T>): Promi
     const { status, text } = await requestService("ffscouter", createPath(request), {
       body,
       headers,
-      totalMs: seconds * 1000,
+      timeoutMs: seconds * 1000,
     });
     // Detects errors that the service sends with status 200. Parsed as data, they would mean that the service knows
     // nothing or has accepted a key.

@@ -39,7 +39,7 @@ export class FFScouterRequestCache<T> {
   getCachedResponse(id: number): T | null {
     if (!this._canUseFFScouter.get()) return null;
     const cachedEntry = this._responses.get(id);
-    return cachedEntry && clock.getElapsedMs(cachedEntry.atMs) <= this._maxAgeSeconds * 1000
+    return cachedEntry && clock.getMsSince(cachedEntry.atMs) <= this._maxAgeSeconds * 1000
       ? cachedEntry.response
       : null;
   }
@@ -65,7 +65,7 @@ export class FFScouterRequestCache<T> {
       const accessId = getFFScouterAccessId();
       if (
         !accessId ||
-        (accessId === this._lastRefusal.asker && clock.getElapsedMs(this._lastRefusal.atMs) < refusalPauseMs)
+        (accessId === this._lastRefusal.asker && clock.getMsSince(this._lastRefusal.atMs) < refusalPauseMs)
       )
         return null;
       const result = await this._sendRequest(the("UserController").alternativeFFScouterKey, id);

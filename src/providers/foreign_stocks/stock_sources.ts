@@ -85,7 +85,7 @@ Please try again later.`,
 
 async function fetchFromSite(source: StockWebsite): Promise<ForeignStockData | null> {
   try {
-    const { status, text } = await requestService(source, stockApiPaths[source], { totalMs: maxResponseMs });
+    const { status, text } = await requestService(source, stockApiPaths[source], { timeoutMs: maxResponseMs });
     if (status !== 200) throw new Error(`Replied with status code ${status}`);
     const { stocks, timestamp } = foreignStockInModelFromJson(text);
     const reportedStocks = [...(stocks ?? [])].flatMap(([code, details]) =>

@@ -19,7 +19,7 @@ export class ItemCatalogue {
 
   /** Returns the items. If the request fails, returns the older ones if there are any. */
   async getItems(): Promise<ItemsById | ApiError> {
-    if (this._items && clock.getElapsedMs(this._fetchedAt) < maxCacheAgeMs) return this._items;
+    if (this._items && clock.getMsSince(this._fetchedAt) < maxCacheAgeMs) return this._items;
     this._runningRequest ??= this._fetchItems().finally(() => {
       this._runningRequest = null;
     });

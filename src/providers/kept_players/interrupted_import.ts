@@ -1,8 +1,8 @@
-import { createPendingIds } from "../../utils/tab_value.ts";
+import { createPendingIdStore } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 
 /** Returns the stored ids of the players whom a running import is adding to this list. */
-export const getPendingImportIds = (listName: string) => createPendingIds(`kuvo_import_${listName}`);
+export const getPendingImportIds = (listName: string) => createPendingIdStore(`kuvo_import_${listName}`);
 
 interface StoredList {
   readonly whenLoaded: Promise<void>;
@@ -14,9 +14,9 @@ interface StoredList {
  * another player may have signed in, and "Replace" would also remove players who were added since.
  */
 export async function reportInterruptedImport(listName: string, getList: () => StoredList) {
-  const pendingIds = getPendingImportIds(listName).left();
+  const pendingIds = getPendingImportIds(listName).getAll();
   if (pendingIds.length === 0) return;
-  getPendingImportIds(listName).forget();
+  getPendingImportIds(listName).clear();
   const list = getList();
   await list.whenLoaded;
   const addedCount = pendingIds.filter((id) => list.getPlayer(Number(id))).length;

@@ -202,7 +202,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     const ids = importedPlayers.map(({ id }) => String(id));
     const runImport = () => this._runImport(importedPlayers, startFetching, options);
     this._currentImport ??= getPendingImportIds(this.name)
-      .until(ids, runImport)
+      .keepUntilDone(ids, runImport)
       .finally(() => {
         this._currentImport = null;
       });

@@ -29,7 +29,7 @@ export async function assessNativeAuth(url: string) {
   const lastLoginAt = auth.lastAuthRedirect;
   // Skips the check within seven hours of the last login. 0 means that the web page logs the player in by itself when
   // it loads.
-  if (lastLoginAt === 0 || Math.floor(clock.getElapsedMs(lastLoginAt) / hourMs) <= 6) return;
+  if (lastLoginAt === 0 || Math.floor(clock.getMsSince(lastLoginAt) / hourMs) <= 6) return;
   log("Entering auth process!");
   const checkedAt = clock.now();
   auth.lastAuthRedirect = checkedAt;

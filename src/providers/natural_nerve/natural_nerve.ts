@@ -89,7 +89,7 @@ export const isNerveSourceConfigured = (source: NaturalNerveSource): boolean =>
  */
 export async function fetchNaturalNerves(source: NaturalNerveSource): Promise<NaturalNerveByPlayerId> {
   const { service, getRequestPath, parseReply, loadReply, saveReply, getSavedAt, setSavedAt } = nerveSites[source];
-  if (clock.getElapsedMs(await getSavedAt()) < replyCacheMs) {
+  if (clock.getMsSince(await getSavedAt()) < replyCacheMs) {
     try {
       return toNaturalNerveByPlayerId(parseReply(await loadReply()));
     } catch {
@@ -98,7 +98,7 @@ export async function fetchNaturalNerves(source: NaturalNerveSource): Promise<Na
   }
   const requestPath = getRequestPath();
   try {
-    const { text: reply } = await requestService(service, requestPath, { totalMs: requestTimeoutMs });
+    const { text: reply } = await requestService(service, requestPath, { timeoutMs: requestTimeoutMs });
     const members = parseReply(reply);
     // Saves the response only if the user's API key hasn't changed during the request.
     if (requestPath === getRequestPath()) {

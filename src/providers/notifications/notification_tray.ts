@@ -9,7 +9,7 @@ import {
 } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { getNotificationTag } from "../../platform/web_notification.ts";
-import { chatPurpose, getChatUrl } from "../../services/chat_notifications.ts";
+import { chatNotificationPurpose, getReplyChannelUrl } from "../../services/chat_notifications.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const seenStorageKey = "kuvo_seenNotifications";
@@ -131,7 +131,7 @@ export class NotificationTray {
   async runNotificationAction(notification: ShownNotification, actionId: string, input?: string) {
     const { purpose, id, payload } = notification;
     const { notifications } = platform();
-    if (purpose !== chatPurpose || !input) {
+    if (purpose !== chatNotificationPurpose || !input) {
       await notifications.respond({ purpose, id, actionId, input });
       return;
     }
@@ -139,7 +139,7 @@ export class NotificationTray {
     if (this.notifications.every(createOtherNotificationFilter(notification))) return;
     this._setNotifications(this.notifications.filter(createOtherNotificationFilter(notification)));
     // Sends the message and the dismissal at once, because the client may close at any moment.
-    const sendingMessage = the("SendbirdController").sendMessage(getChatUrl(payload), input);
+    const sendingMessage = the("SendbirdController").sendMessage(getReplyChannelUrl(payload), input);
     await Promise.all([sendingMessage, notifications.dismiss(purpose, id)]);
   }
   async dismissNotification({ purpose, id }: NotificationRef) {

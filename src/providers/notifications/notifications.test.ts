@@ -20,7 +20,14 @@ const device = {
   isOn: false,
   isClientHidden: false,
   state: { value: { is: "ask" } },
-  ...{ connect: vi.fn(), show: vi.fn(), close: vi.fn(), closeAll: vi.fn(), closeUnwanted: vi.fn(), onTap: vi.fn() },
+  ...{
+    setPushService: vi.fn(),
+    show: vi.fn(),
+    close: vi.fn(),
+    closeAllExceptOngoing: vi.fn(),
+    closeAllExcept: vi.fn(),
+    onTap: vi.fn(),
+  },
   hasPendingTap: vi.fn(async () => false),
 };
 let platform: TestPlatform;
@@ -225,7 +232,7 @@ test("removes only seen notifications when the user returns to the app", async (
   expect(reloadedTray.notifications).toHaveLength(3);
   await reloadedTray.dismissSeen();
   expect(reloadedTray.notifications.map(({ id }) => id)).toEqual([3, 2]);
-  expect(device.closeAll).toHaveBeenCalled();
+  expect(device.closeAllExceptOngoing).toHaveBeenCalled();
 });
 
 test("keeps as many notifications as the host, and the one being replied to", async () => {

@@ -2,7 +2,11 @@ import { the } from "../../config/registry.ts";
 import type { PushMessage } from "../../platform/background.ts";
 import { platform } from "../../platform/platform.ts";
 import { readChatMessage } from "../../services/chat_notifications.ts";
-import { createNotification, pushPurpose, showNotificationBoth } from "../../services/push_notifications.ts";
+import {
+  alertNotificationPurpose,
+  createPushNotification,
+  showNotificationBoth,
+} from "../../services/push_notifications.ts";
 import { clock } from "../../utils/clock.ts";
 
 const maxBurstGapMs = 2000;
@@ -65,7 +69,7 @@ export class PushReceiver {
       return;
     }
     // Lets the host delay the notification, because the user may close the client before its time.
-    const delayedNotification = await createNotification(content, id, push.id);
+    const delayedNotification = await createPushNotification(content, id, push.id);
     await platform().notifications.schedule({ ...delayedNotification, at: now + burstLength * burstSpacingMs });
   }
 
@@ -87,6 +91,6 @@ export class PushReceiver {
   private async _loadLastNotificationId() {
     const { notifications } = platform();
     const knownNotifications = [...(await notifications.shown()), ...(await notifications.pending())];
-    return knownNotifications.findLast(({ purpose }) => purpose === pushPurpose)?.id ?? minNotificationId;
+    return knownNotifications.findLast(({ purpose }) => purpose === alertNotificationPurpose)?.id ?? minNotificationId;
   }
 }

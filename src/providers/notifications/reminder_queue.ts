@@ -4,7 +4,7 @@ import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
-import { createTabValue } from "../../utils/tab_value.ts";
+import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { createTimeFormatter } from "../create_time_formatter.ts";
@@ -23,7 +23,7 @@ interface QueuedReminder {
   isWanted: boolean;
 }
 
-const reminderQueue = createTabValue<QueuedReminder[]>("kuvo_heldReminders");
+const reminderQueue = createSessionStorageValue<QueuedReminder[]>("kuvo_heldReminders");
 const getQueuedReminders = () => reminderQueue.get() ?? [];
 
 const getHostReminderKey = (reminder: HostReminder) =>

@@ -6,7 +6,7 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import { cancelAlertsOfOtherPlayers } from "../../services/alerts_of_other_players.ts";
 import { getChannel } from "../../services/notification_channels.ts";
 import { standIn } from "../../testing.ts";
-import { endLeaveWaits } from "../../utils/client_leave.ts";
+import { stopWaitingForResponses } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
@@ -80,7 +80,7 @@ test("sends a tapped reminder when the client closes while the host is still bus
   void reminders.syncWithEvents();
   void reminders.toggleReminder(123);
   await Promise.resolve();
-  endLeaveWaits();
+  stopWaitingForResponses();
   await vi.waitFor(async () => expect(await pending.call(platform.notifications)).toHaveLength(1));
 });
 
@@ -146,9 +146,9 @@ test("sends a reminder after a reload if the connection was dead without notice"
   Object.assign(platform.notifications, { pending: neverRespond, schedule: neverRespond });
   const tap = reminders.toggleReminder(123);
   await Promise.resolve();
-  endLeaveWaits();
+  stopWaitingForResponses();
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toContain("WAR"));
-  endLeaveWaits();
+  stopWaitingForResponses();
   await tap;
   Object.assign(platform.notifications, { pending, schedule });
   standIn("HostConnection", { state: new ValueStream<ConnectionState>("open") });

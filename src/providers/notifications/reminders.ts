@@ -19,7 +19,7 @@ import { platform } from "../../platform/platform.ts";
 import { hasErrorKind, PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
 import { getNotificationChannelsModifiers, type VibrationModifier } from "../../services/notification_channels.ts";
-import { untilClientLeaves } from "../../utils/client_leave.ts";
+import { waitUnlessClientLeaves } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -143,7 +143,7 @@ export class Reminders {
 
   /** Loads the reminders from the host, including those that other clients have set. */
   async loadReminders() {
-    const pendingAlerts = await untilClientLeaves(
+    const pendingAlerts = await waitUnlessClientLeaves(
       Promise.all([platform().notifications.pending(), platform().alarms.pending()]),
     );
     if (!pendingAlerts) return;
@@ -305,7 +305,8 @@ export class Reminders {
       return;
     }
     if (isConnectionLost()) return this._queueReminderChange({ subject, kind, at, eventTime }, true, name);
-    if (kind === "notification") await untilClientLeaves(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
+    if (kind === "notification")
+      await waitUnlessClientLeaves(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
     const reminderName = `${name} ${kind}`;
     await this._sendReminderChange({ subject, kind, at, eventTime }, true, reminderName);
     const toast = {
@@ -322,13 +323,13 @@ export class Reminders {
 
   /** Sends a change that the user has tapped. */
   private async _sendReminderChange({ subject, kind, eventTime }: PlannedReminder, isWanted: boolean, name: string) {
-    await untilClientLeaves(
+    await waitUnlessClientLeaves(
       sendReminderChange({ name, made: await this._buildReminder(subject, kind, eventTime), isWanted }),
     );
   }
 
   private async _scheduleReminder(subject: number, kind: NotificationType, eventTime: number) {
-    await untilClientLeaves(setHostReminder(await this._buildReminder(subject, kind, eventTime)));
+    await waitUnlessClientLeaves(setHostReminder(await this._buildReminder(subject, kind, eventTime)));
   }
 
   private async _buildReminder(subject: number, kind: NotificationType, eventTime: number): Promise<HostReminder> {
@@ -363,7 +364,7 @@ export class Reminders {
   }
 
   private _cancelReminder({ subject, kind }: PlannedReminder): Promise<void> {
-    return untilClientLeaves(
+    return waitUnlessClientLeaves(
       kind === "notification"
         ? platform().notifications.cancel(this._eventSource.purpose, subject)
         : platform().alarms.cancel(this._getAlarmId(subject, kind)),

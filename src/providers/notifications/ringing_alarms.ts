@@ -13,7 +13,7 @@ const maxRingDelayMs = 600_000;
 
 /** Returns the alarm behind a notification if the alarm was due recently enough to ring. */
 export const findRingingAlarm = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
-  clock.getElapsedMs(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
+  clock.getMsSince(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
 const getAlarmPurpose = (id: string) => `alarm ${id}`;
 
 /**

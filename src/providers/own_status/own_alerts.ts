@@ -4,8 +4,8 @@ import type { Channel } from "../../platform/notifications.ts";
 import { AlarmKitServiceIos, type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import {
   type ChannelSubject,
-  createReminderChannel,
   getChannel,
+  getReminderChannel,
   type VibrationModifier,
 } from "../../services/notification_channels.ts";
 import { travelReminderTimes } from "../../services/travel/travel_alert_times.ts";
@@ -89,7 +89,7 @@ const alertContents: Record<ProfileNotification, AlertContent> = {
 /** Returns the notification channel. Education and virus aren't among the standard channels. */
 const getAlertChannel = (subject: string, vibration: VibrationModifier): Channel =>
   subject === "education" || subject === "virus"
-    ? createReminderChannel(subject, vibration)
+    ? getReminderChannel(subject, vibration)
     : getChannel(`Manual ${subject}` as ChannelSubject, vibration);
 
 const ownEventNames = Object.keys(profileNotificationIds) as ProfileNotification[];

@@ -84,7 +84,7 @@ export class SpiesController {
     this.runningFetch = newFetch;
     try {
       const requestPath = getRequestPath();
-      const reply = await requestService(service, requestPath, { totalMs: requestTimeoutMs, id: newFetch.id });
+      const reply = await requestService(service, requestPath, { timeoutMs: requestTimeoutMs, id: newFetch.id });
       // Waits until the older, stored spies are loaded, so that they don't replace the new ones.
       await this.whenLoaded;
       if (reply.status !== 200) throw new Error(`status ${reply.status}`);

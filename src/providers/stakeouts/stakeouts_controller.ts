@@ -110,7 +110,7 @@ export class StakeoutsController {
       await this.stakeoutList.whenLoaded;
       const outdatedStakeouts = this.stakeoutList.players.filter(
         (stakeout) =>
-          getEnabledKinds(stakeout).length > 0 && clock.getElapsedMs(stakeout.lastFetch ?? 0) > maxPlayerDataAgeMs,
+          getEnabledKinds(stakeout).length > 0 && clock.getMsSince(stakeout.lastFetch ?? 0) > maxPlayerDataAgeMs,
       );
       const refreshRun = this.stakeoutList.updatePlayers(
         outdatedStakeouts.map(({ id }) => Number(id)),
@@ -145,7 +145,7 @@ export class StakeoutsController {
   /** Turns one kind of alert on or off for a player. */
   async setAlertEnabled(stakeout: Stakeout, { enabledField }: StakeoutKind, isEnabled: boolean) {
     const isFirstEnabledKind = isEnabled && getEnabledKinds(stakeout).length === 0;
-    if (isFirstEnabledKind && clock.getElapsedMs(stakeout.lastFetch ?? 0) > minRefetchMs)
+    if (isFirstEnabledKind && clock.getMsSince(stakeout.lastFetch ?? 0) > minRefetchMs)
       unawaited(this._startWatching(stakeout), "stakeout");
     await this._changeStakeout(stakeout, { [enabledField]: isEnabled });
   }
@@ -195,7 +195,7 @@ export class StakeoutsController {
     const { stakeoutsSleepTime, stakeoutsFetchDelayLimit } = the("SettingsProvider");
     if (stakeoutsSleepTime >= clock.now()) return;
     const { previousRecord: before, newRecord: now } = update;
-    if (clock.getElapsedMs(before.lastFetch ?? 0) > stakeoutsFetchDelayLimit * 60_000) {
+    if (clock.getMsSince(before.lastFetch ?? 0) > stakeoutsFetchDelayLimit * 60_000) {
       log(`Stakeouts: skipping ${now.name} alert due > ${stakeoutsFetchDelayLimit} minutes delay`);
       return;
     }

@@ -47,7 +47,7 @@ export async function fetchOvikEstimate(playerId: number): Promise<OvikEstimate 
   const key = encodeURIComponent(the("UserController").alternativeOvikKey);
   let reply: ServiceResponse;
   try {
-    reply = await requestService("ovik", `/api/v1/bs/${playerId}/?key=${key}`, { totalMs: requestTimeoutMs });
+    reply = await requestService("ovik", `/api/v1/bs/${playerId}/?key=${key}`, { timeoutMs: requestTimeoutMs });
   } catch (error) {
     log(`Ovik Stats: ${errorText(error)}`);
     const isTimeout = hasErrorKind(error, "timeout");

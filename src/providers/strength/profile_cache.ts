@@ -28,7 +28,7 @@ const ownStatsCacheMs = 600_000;
 const maxOwnStatsWaitMs = 3_000;
 
 const isRequestFresh = (request: CachedRequest<unknown> | undefined, ms: number) =>
-  request && clock.getElapsedMs(request.sentAt) < ms;
+  request && clock.getMsSince(request.sentAt) < ms;
 
 /** Fetches profiles of players whose pages the user opens, and caches them for a minute. */
 export class ProfileCache {

@@ -4,7 +4,7 @@
  * own estimate from the player's public statistics. On a card, `<StatsLine>` shows the result.
  */
 import { find, the } from "../../config/registry.ts";
-import { getTotalTone, type StrengthTone } from "../../services/strength_tone.ts";
+import { getTotalStatsTone, type StrengthTone } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
@@ -105,7 +105,7 @@ export function getStrength(
       source: "spy",
       displayText: formatBigNumbers(spiedTotal),
       totalStats: spiedTotal,
-      tone: getTotalTone(spiedTotal, context.ownTotalStats),
+      tone: getTotalStatsTone(spiedTotal, context.ownTotalStats),
       isPartial,
     };
   }
@@ -118,7 +118,7 @@ export function getStrength(
       source: "battleScore",
       displayText,
       totalStats,
-      tone: getTotalTone(totalStats, context.ownTotalStats),
+      tone: getTotalStatsTone(totalStats, context.ownTotalStats),
       ignoredSpyAgeMonths: oldSpyMonths,
     };
   }

@@ -7,7 +7,7 @@ import { createCachedWriter } from "../../models/record.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { pause } from "../../utils/pause.ts";
-import { createPendingIds } from "../../utils/tab_value.ts";
+import { createPendingIdStore } from "../../utils/session_storage_value.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -34,7 +34,7 @@ const maxUnpacedTargetsAfterAttacks = 40;
 /** Wait before refreshing attacked targets, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
 /** Ids of attacked targets that are still to be refreshed. They survive a reload of the app. */
-export const pendingAttackedTargetIds = createPendingIds("kuvo_attackedTargets");
+export const pendingAttackedTargetIds = createPendingIdStore("kuvo_attackedTargets");
 
 /** The user's list of players to attack, with the results of their fights. */
 export class TargetsProvider {
@@ -165,7 +165,7 @@ export class TargetsProvider {
    */
   updateTargetsAfterAttacks(targetIds: readonly string[]): Promise<void> {
     const attackedIds = new Set(targetIds.map(Number));
-    return pendingAttackedTargetIds.until([...targetIds], async () => {
+    return pendingAttackedTargetIds.keepUntilDone([...targetIds], async () => {
       await pause(attackRefreshDelaySeconds);
       await this.whenLoaded;
       const ids = this.targets.flatMap(({ playerId }) => (playerId && attackedIds.has(playerId) ? [playerId] : []));

@@ -102,7 +102,7 @@ const findSavedTrade = async (siteTrade: SiteTrade) =>
 /** Returns the saved prices of a trade, or null if its items have changed or the prices are too old. */
 export async function loadSavedPrices(siteTrade: SiteTrade): Promise<SavableSitePrices | null> {
   const trade = await findSavedTrade(siteTrade);
-  return trade?.lines === toItemLines(siteTrade) && clock.getElapsedMs(trade.toldMs) < maxReceiptAgeMs
+  return trade?.lines === toItemLines(siteTrade) && clock.getMsSince(trade.toldMs) < maxReceiptAgeMs
     ? trade.told
     : null;
 }

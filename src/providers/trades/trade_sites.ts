@@ -103,7 +103,7 @@ async function fetchAndParseReply<T>(
     const details =
       responseText !== "" && responseText.length < 200 && !responseText.startsWith("<") ? `: ${responseText}` : "";
     const ErrorClass = reply.status >= 500 ? SiteUnavailableError : Error;
-    throw new ErrorClass(`${reply.status} ${reply.reason}${details}`);
+    throw new ErrorClass(`${reply.status} ${reply.statusText}${details}`);
   }
   try {
     return parseJson(readJsonObject(responseText));

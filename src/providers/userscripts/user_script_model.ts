@@ -1,7 +1,7 @@
 import { makeAutoObservable } from "mobx";
 import { decodeReplyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
-import { secureAddress } from "../../services/secure_address.ts";
+import { toSecureAddress } from "../../services/secure_address.ts";
 import { asBool, asInt, asList, asText, type JsonObject, type JsonWritable } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
@@ -70,7 +70,7 @@ const getInjectionTime = (header?: Partial<ScriptHeader>): UserScriptTime =>
 export function isSafeScriptUrl(url: string): boolean {
   if (!URL.canParse(url)) return false;
   const { protocol } = new URL(url);
-  return protocol === "https:" || (protocol === "http:" && secureAddress(url) === url);
+  return protocol === "https:" || (protocol === "http:" && toSecureAddress(url) === url);
 }
 
 async function fetchScriptText(url: string) {

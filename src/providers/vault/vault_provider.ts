@@ -3,7 +3,7 @@ import { provideForPages, the } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { createTabValue } from "../../utils/tab_value.ts";
+import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { type VaultShares, VaultStatusModel, type VaultTransaction } from "./vault_status.ts";
 
@@ -15,7 +15,7 @@ export class VaultProvider {
   private _shares: VaultShares | null = null;
   /** Id of the user who set the shares. */
   private _playerId = 0;
-  private readonly _savedTransactions = createTabValue<readonly VaultTransaction[]>("kuvo_vaultSeen");
+  private readonly _savedTransactions = createSessionStorageValue<readonly VaultTransaction[]>("kuvo_vaultSeen");
 
   constructor() {
     this.lastTransactions = this._savedTransactions.get() ?? [];

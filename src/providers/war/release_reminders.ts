@@ -2,7 +2,7 @@ import { compareStructural, reaction } from "mobx";
 import { find } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import type { Status } from "../../models/profile/shared_blocks.ts";
-import { createReminderChannel } from "../../services/notification_channels.ts";
+import { getReminderChannel } from "../../services/notification_channels.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { getReminderSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
@@ -49,7 +49,7 @@ export function createReleaseReminders(war: WarMemberLookup): Reminders {
       title: location === "jail" ? "" : "War target",
       body: `${name} is about to be released from ${location}!`,
       payload: `300-${playerId}-${getReleaseMs(playerId)}-#${location[0]}#`,
-      channel: (vibration) => createReminderChannel("war member", vibration),
+      channel: (vibration) => getReminderChannel("war member", vibration),
       icon: "notification_assists",
       color: notificationColor,
     };

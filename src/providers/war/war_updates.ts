@@ -8,7 +8,7 @@ import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { pause } from "../../utils/pause.ts";
-import { createPendingIds } from "../../utils/tab_value.ts";
+import { createPendingIdStore } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -28,7 +28,7 @@ import { addFightResults, getMembers, updateMemberFromFaction, updateMemberFromP
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
 /** Ids of attacked members who are still to be refreshed. They survive a reload of the app. */
-export const pendingAttackedMemberIds = createPendingIds("kuvo_attackedMembers");
+export const pendingAttackedMemberIds = createPendingIdStore("kuvo_attackedMembers");
 /** Maximum time without a check for members who have joined or left. */
 const membershipCheckIntervalMs = 10 * 60_000;
 const refreshOptions: RefreshOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
@@ -153,7 +153,7 @@ export class WarUpdates {
 
   updateAfterAttacks(playerIds: readonly string[]): Promise<void> {
     const ids = [...playerIds];
-    return pendingAttackedMemberIds.until(ids, async () => {
+    return pendingAttackedMemberIds.keepUntilDone(ids, async () => {
       await pause(attackRefreshDelaySeconds);
       await this._roster.whenLoaded;
       const members = ids.map(Number).filter((id) => this._roster.getMember(id));
@@ -171,7 +171,7 @@ export class WarUpdates {
       this._clearLastError();
       return;
     }
-    const isDue = isForced || clock.getElapsedMs(await prefs.getWarIntegrityCheckTime()) >= membershipCheckIntervalMs;
+    const isDue = isForced || clock.getMsSince(await prefs.getWarIntegrityCheckTime()) >= membershipCheckIntervalMs;
     if (isDue && find("UserController")?.isApiKeyValid) await this._startQuickUpdate(true);
   }
 

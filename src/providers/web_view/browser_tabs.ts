@@ -5,7 +5,7 @@ import { tabSaveModelToJson } from "../../models/browser/tab_save_model.ts";
 import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_wipe_time_range.ts";
 import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
 import { platform } from "../../platform/platform.ts";
-import { gameUrl } from "../../services/open_link.ts";
+import { getGameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
@@ -153,7 +153,7 @@ export class BrowserTabs {
     const tab = new TabDetails({
       tabUid: tabUid && !this.getTabByUid(tabUid) ? tabUid : createUuid(),
       windowId: sleepTab ? null : (options.windowId ?? null),
-      url: options.url ?? gameUrl(""),
+      url: options.url ?? getGameUrl(""),
       chatRemovalActive: options.chatRemovalActive ?? this._browserSettings.chatRemovalActiveGlobal,
       allowDownloads: options.allowDownloads ?? true,
       key: createUuid(),
@@ -581,7 +581,7 @@ export class BrowserTabs {
       const [savedMainTab] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
       tab = { ...(savedMainTab && toNewTabOptions(savedMainTab)), ...attackSeries };
     }
-    unawaited(assessNativeAuth(tab.url ?? gameUrl("")), "native login");
+    unawaited(assessNativeAuth(tab.url ?? getGameUrl("")), "native login");
     if (disposeCount === this._disposeCount && this.tabList.length === 0) this.addTab(tab);
   }
 

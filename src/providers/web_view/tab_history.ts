@@ -1,4 +1,4 @@
-import { gameUrl } from "../../services/open_link.ts";
+import { getGameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
 import type { TabDetails } from "./tab_details.ts";
 
@@ -22,7 +22,7 @@ function addUrlToHistory(list: string[], url: string) {
  * through many of them.
  */
 export function addToHistoryBack(tab: TabDetails, url: string, newUrl?: string) {
-  const statisticsPageUrl = gameUrl("personalstats.php?");
+  const statisticsPageUrl = getGameUrl("personalstats.php?");
   if (newUrl?.startsWith(statisticsPageUrl) && url.startsWith(statisticsPageUrl)) return;
   addUrlToHistory(tab.historyBack, url);
 }

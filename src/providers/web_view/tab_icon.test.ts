@@ -2,7 +2,7 @@ import * as mdi from "@mdi/js";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
-import { gameUrl } from "../../services/open_link.ts";
+import { getGameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
 import { TabDetails } from "./tab_details.ts";
 import { getDeveloperColor, getTabIcon } from "./tab_icon.ts";
@@ -15,8 +15,8 @@ beforeAll(async () => {
   const allShortcuts = [
     { originalName: "New", url: "", iconUrl: "new.png" },
     // A shortcut that the user has renamed.
-    { originalName: "Home", name: "Start", url: gameUrl(""), iconUrl: "home.png" },
-    { originalName: "Rules", url: gameUrl("rules.php"), iconUrl: "rules.png" },
+    { originalName: "Home", name: "Start", url: getGameUrl(""), iconUrl: "home.png" },
+    { originalName: "Rules", url: getGameUrl("rules.php"), iconUrl: "rules.png" },
   ];
   register("ShortcutsProvider", { allShortcuts } as never);
 });
@@ -45,11 +45,11 @@ test.each([
   ["https://example.com/", { path: mdi.mdiEarth }],
   ["https://example.com/?from=zendra.localhost", { path: mdi.mdiEarth }],
 ])("chooses the icon of a tab by its URL: %s", (url, icon) => {
-  expect(getTabIcon(createTab(url.startsWith("https:") ? url : gameUrl(url)))).toEqual(icon);
+  expect(getTabIcon(createTab(url.startsWith("https:") ? url : getGameUrl(url)))).toEqual(icon);
 });
 
 test("shows icons for chaining tabs, community sites and missing tabs", () => {
-  expect(getTabIcon(createTab(gameUrl("gym.php"), true))).toEqual({ path: mdi.mdiLinkVariant, color: "var(--red)" });
+  expect(getTabIcon(createTab(getGameUrl("gym.php"), true))).toEqual({ path: mdi.mdiLinkVariant, color: "var(--red)" });
   expect(getTabIcon(createTab(`${platform.config.services.ovik}/player/1`))).toMatchObject({
     path: mdi.mdiChartBellCurve,
   });
@@ -58,8 +58,8 @@ test("shows icons for chaining tabs, community sites and missing tabs", () => {
 
 test("highlights the pages of the app's developers and the app's forum thread", () => {
   const thread = platform.config.services.support_thread!;
-  const highlightedUrls = [gameUrl("page.php?sid=getInAttack&user2ID=8"), thread, `${thread}&b=0`];
-  const otherUrls = [gameUrl("gym.php"), gameUrl("profiles.php?XID=80"), `${thread}0`];
+  const highlightedUrls = [getGameUrl("page.php?sid=getInAttack&user2ID=8"), thread, `${thread}&b=0`];
+  const otherUrls = [getGameUrl("gym.php"), getGameUrl("profiles.php?XID=80"), `${thread}0`];
   expect(highlightedUrls.map(getDeveloperColor)).toEqual(highlightedUrls.map(() => "var(--pink)"));
   expect(otherUrls.map(getDeveloperColor)).toEqual(otherUrls.map(() => undefined));
 });
@@ -75,6 +75,6 @@ test.each([
   ["", "https://example.com/", false],
   ["loader.php?sid=attack&user2ID=5", "https://example.com/loader.php?sid=attack&user2ID=5", false],
 ])("compares the pages of '%s' and '%s': %s", (one, other, isSamePage) => {
-  const [a, b] = [one, other].map((url) => (url.startsWith("https:") ? url : gameUrl(url))) as [string, string];
+  const [a, b] = [one, other].map((url) => (url.startsWith("https:") ? url : getGameUrl(url))) as [string, string];
   expect([areUrlsEquivalent(a, b), areUrlsEquivalent(b, a)]).toEqual([isSamePage, isSamePage]);
 });

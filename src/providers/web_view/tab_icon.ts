@@ -2,7 +2,7 @@ import * as mdi from "@mdi/js";
 import { find } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import type { ServiceName } from "../../platform/service_names.ts";
-import { gameUrl } from "../../services/open_link.ts";
+import { getGameUrl } from "../../services/open_link.ts";
 import { isOnGameSite } from "./game_address.ts";
 import type { TabDetails } from "./tab_details.ts";
 
@@ -83,7 +83,8 @@ export function getDeveloperColor(url: string): string | undefined {
   return isSupportThread || makers.includes(Number(playerIdRegex.exec(url)?.[1])) ? developerColor : undefined;
 }
 
-const isGameHome = (url: string) => [gameUrl("").slice(0, -1), gameUrl(""), gameUrl("index.php")].includes(url);
+const isGameHome = (url: string) =>
+  [getGameUrl("").slice(0, -1), getGameUrl(""), getGameUrl("index.php")].includes(url);
 
 /** Returns the icon of a tab. `tab` is undefined if the tab was closed before its icon was drawn. */
 export function getTabIcon(tab: TabDetails | undefined): TabIcon {

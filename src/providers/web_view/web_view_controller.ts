@@ -39,25 +39,25 @@ function connectToPlatform() {
       return requestHandler ? requestHandler(...rest) : defaultResponse;
     };
   const platformInterface = platform();
-  const handleRequest = platformInterface.setRequestHandler.bind(
+  const setRequestHandler = platformInterface.setRequestHandler.bind(
     platformInterface,
   ) as typeof platformInterface.setRequestHandler;
   stopListeners = [
     platformInterface.on("webView", (event) => controllersByViewId.get(event.view)?.onEvent(event)),
-    handleRequest(
+    setRequestHandler(
       "webView.navigate",
       createRequestHandler("webView.navigate", true) as WebViewRequests["webView.navigate"],
     ),
-    handleRequest(
+    setRequestHandler(
       "webView.createWindow",
       createRequestHandler("webView.createWindow", false) as WebViewRequests["webView.createWindow"],
     ),
-    handleRequest("webView.login", createRequestHandler("webView.login", null) as WebViewRequests["webView.login"]),
-    handleRequest(
+    setRequestHandler("webView.login", createRequestHandler("webView.login", null) as WebViewRequests["webView.login"]),
+    setRequestHandler(
       "webView.dialog",
       createRequestHandler("webView.dialog", { accept: false }) as WebViewRequests["webView.dialog"],
     ),
-    handleRequest("webView.handler", (view, { name, args, ...call }) => {
+    setRequestHandler("webView.handler", (view, { name, args, ...call }) => {
       const handler = controllersByViewId.get(view)?.handlers.get(name);
       if (!handler) throw new Error(`No handler named ${name}`);
       return handler(args, call);

@@ -4,7 +4,7 @@ import { provide, register, the } from "../../config/registry.ts";
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
-import { gameUrl } from "../../services/open_link.ts";
+import { getGameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
 import { standIn } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
@@ -111,7 +111,7 @@ async function restartApp() {
 /** Creates tabs 0 to 3, whose names are their positions. */
 async function openTabs(...names: string[]) {
   await createBrowserView();
-  for (const name of names) browser.addTab({ url: gameUrl(name), pageTitle: name });
+  for (const name of names) browser.addTab({ url: getGameUrl(name), pageTitle: name });
 }
 const getTitles = () => browser.tabList.map((tab) => tab.pageTitle);
 const getCurrentTab = () => browser.tabList[browser.currentTab]!;
@@ -128,7 +128,7 @@ afterEach(async () => {
 test("restores all tabs after the app was killed", async () => {
   await openTabs("a", "b", "c");
   const [, a, b, c] = browser.tabList;
-  for (const page of ["one", "two", "three"]) reportVisit(gameUrl(page), b);
+  for (const page of ["one", "two", "three"]) reportVisit(getGameUrl(page), b);
   browser.reportTabPageTitle(b!.webViewKey, "Third page");
   browser.activateTab(2);
   browser.tryGoBack();
@@ -148,11 +148,11 @@ test("restores all tabs after the app was killed", async () => {
   await restartApp();
   await browser.initialiseMain(viewOptions);
   // Reports a visited URL before all tabs are restored. The save after that must not remove the missing tabs.
-  reportVisit(gameUrl(""), browser.tabList[0]);
+  reportVisit(getGameUrl(""), browser.tabList[0]);
   await restartApp();
   await createBrowserView();
   expect(browser.tabList.slice(1).map(toComparableTab)).toEqual(savedTabs.slice(1));
-  expect(getCurrentTab()).toMatchObject({ tabUid: uid, url: gameUrl("two"), historyBack: [gameUrl("one")] });
+  expect(getCurrentTab()).toMatchObject({ tabUid: uid, url: getGameUrl("two"), historyBack: [getGameUrl("one")] });
   // Expects only the visible tab to have loaded its web page.
   expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, true, false, true]);
 });
@@ -173,12 +173,12 @@ test("shows a link that was opened during the restore instead of the last visibl
   browser.activateTab(1);
   await restartApp();
   browser.browserShowInForeground = true;
-  const opening = browser.openBrowserPreference("short", gameUrl("link"));
+  const opening = browser.openBrowserPreference("short", getGameUrl("link"));
   await waitForPromises();
   await browser.initialiseMain(viewOptions);
   await opening;
   await browser.initialiseSecondary({ recallLastSession: true, useTabsFullBrowser: true });
-  expect([browser.currentTab, getPage(0).currentUrl]).toEqual([0, gameUrl("link")]);
+  expect([browser.currentTab, getPage(0).currentUrl]).toEqual([0, getGameUrl("link")]);
 });
 
 test.each([
@@ -239,28 +239,28 @@ test("loads a tab when it is shown, and runs only the visible page", async () =>
   await openTabs("a");
   browser.duplicateTab(1);
   const duplicatedTab = browser.tabList[2]!;
-  expect([duplicatedTab.sleepTab, duplicatedTab.url]).toEqual([true, gameUrl("a")]);
+  expect([duplicatedTab.sleepTab, duplicatedTab.url]).toEqual([true, getGameUrl("a")]);
   const oldKey = duplicatedTab.webViewKey;
   browser.activateTab(2);
   await waitForPromises();
   expect([getPage(2).widget.key, getPage(2).state, getPage(0).state]).toEqual([oldKey, "running", "paused"]);
-  reportVisit(gameUrl("a"), duplicatedTab);
-  reportVisit(gameUrl("x"), duplicatedTab);
-  expect([duplicatedTab.historyBack, browser.tabList[1]!.historyBack]).toEqual([[gameUrl("a")], []]);
+  reportVisit(getGameUrl("a"), duplicatedTab);
+  reportVisit(getGameUrl("x"), duplicatedTab);
+  expect([duplicatedTab.historyBack, browser.tabList[1]!.historyBack]).toEqual([[getGameUrl("a")], []]);
 
   duplicatedTab.webViewUnresponsive = true;
   const crashedPage = getPage(2);
   browser.activateTab(0);
   browser.activateTab(2);
-  expect([crashedPage.state, getPage(2).widget.url]).toEqual(["gone", gameUrl("x")]);
+  expect([crashedPage.state, getPage(2).widget.url]).toEqual(["gone", getGameUrl("x")]);
   expect(duplicatedTab.webViewKey).not.toBe(oldKey);
-  browser.reportTabLoadUrl(oldKey, gameUrl("late"));
-  expect(duplicatedTab.url).toBe(gameUrl("x"));
+  browser.reportTabLoadUrl(oldKey, getGameUrl("late"));
+  expect(duplicatedTab.url).toBe(getGameUrl("x"));
 
   // Opens a link in a tab whose web page has crashed. The new web page has to load the link.
   browser.tabList[0]!.webViewUnresponsive = true;
-  browser.loadMainTabUrl(gameUrl("link"));
-  expect([getPage(0).currentUrl, browser.currentTab]).toEqual([gameUrl("link"), 0]);
+  browser.loadMainTabUrl(getGameUrl("link"));
+  expect([getPage(0).currentUrl, browser.currentTab]).toEqual([getGameUrl("link"), 0]);
 });
 
 test("removes the game's pages from all tabs after a logout, but keeps other websites", async () => {
@@ -272,7 +272,7 @@ test("removes the game's pages from all tabs after a logout, but keeps other web
   const states = [main, shown, wiki].map((page) => (page as unknown as FakePage).state);
   expect(states).toEqual(["gone", "gone", "running"]);
   expect(browser.tabList.map(({ sleepTab }) => sleepTab)).toEqual([true, true, false, false]);
-  expect([getPage(2).widget.url, getPage(2).state]).toEqual([gameUrl("b"), "running"]);
+  expect([getPage(2).widget.url, getPage(2).state]).toEqual([getGameUrl("b"), "running"]);
 });
 
 test("ends the former user's series of attacks in the main tab", async () => {
@@ -341,7 +341,7 @@ test.each(["open", "not open yet"])(
   async (state) => {
     await openTabs("a");
     browser.activateTab(1);
-    reportVisit(gameUrl("gym.php"), browser.tabList[0]);
+    reportVisit(getGameUrl("gym.php"), browser.tabList[0]);
     await prefs.setWebViewSessionCookie("secret");
     if (state !== "open") await restartApp();
     await browser.clearCacheAndTabs();
@@ -349,11 +349,15 @@ test.each(["open", "not open yet"])(
     expect(engine.forgetSession).toHaveBeenCalled();
     if (state === "open") {
       expect(getPage(0).resetPage).toHaveBeenCalled();
-      reportVisit(gameUrl(""));
+      reportVisit(getGameUrl(""));
     }
     await restartApp();
     await createBrowserView();
-    expect([getTitles(), getCurrentTab().url, await prefs.getWebViewSessionCookie()]).toEqual([[""], gameUrl(""), ""]);
+    expect([getTitles(), getCurrentTab().url, await prefs.getWebViewSessionCookie()]).toEqual([
+      [""],
+      getGameUrl(""),
+      "",
+    ]);
   },
 );
 
@@ -387,9 +391,9 @@ test("groups locked tabs after the main tab", async () => {
 
 test("keeps a separate history for each tab", async () => {
   await createBrowserView();
-  const getStatsUrl = (id: number) => gameUrl(`personalstats.php?ID=${id}`);
+  const getStatsUrl = (id: number) => getGameUrl(`personalstats.php?ID=${id}`);
   const getHistoryAndUrl = () => [getCurrentTab().historyBack, getCurrentTab().url, getCurrentTab().historyForward];
-  const [a, b, c] = ["a", "b", "c"].map(gameUrl) as [string, string, string];
+  const [a, b, c] = ["a", "b", "c"].map(getGameUrl) as [string, string, string];
   reportVisit(a);
   expect(getHistoryAndUrl()).toEqual([[], a, []]);
   reportVisit(b);
@@ -420,16 +424,18 @@ test("keeps a separate history for each tab", async () => {
 test("limits a history to 25 pages, and removes repeated pages first", async () => {
   await createBrowserView();
   const tab = getCurrentTab();
-  tab.historyBack = [...Array(23).keys()].map((n) => gameUrl(`${n}`)).concat(gameUrl(""), gameUrl("index.php"));
-  reportVisit(gameUrl("last"));
-  reportVisit(gameUrl("next"));
+  tab.historyBack = [...Array(23).keys()]
+    .map((n) => getGameUrl(`${n}`))
+    .concat(getGameUrl(""), getGameUrl("index.php"));
+  reportVisit(getGameUrl("last"));
+  reportVisit(getGameUrl("next"));
   expect([tab.historyBack.length, tab.historyBack[0], tab.historyBack.at(-1)]).toEqual([
     25,
-    gameUrl("0"),
-    gameUrl("last"),
+    getGameUrl("0"),
+    getGameUrl("last"),
   ]);
-  reportVisit(gameUrl("after"));
-  expect([tab.historyBack.length, tab.historyBack[0]]).toEqual([25, gameUrl("1")]);
+  reportVisit(getGameUrl("after"));
+  expect([tab.historyBack.length, tab.historyBack[0]]).toEqual([25, getGameUrl("1")]);
 });
 
 test("pauses a background page when it reports its title", async () => {
@@ -443,17 +449,17 @@ test("pauses a background page when it reports its title", async () => {
 
 test("ignores a second tap on the same link right after the first", async () => {
   await openTabs();
-  const openLink = (name: string) => browser.openBrowserPreference("short", gameUrl(name));
+  const openLink = (name: string) => browser.openBrowserPreference("short", getGameUrl(name));
   await openLink("a");
-  getPage(0).currentUrl = gameUrl("elsewhere");
+  getPage(0).currentUrl = getGameUrl("elsewhere");
   clock.step(1000);
   await openLink("a");
-  expect(getPage(0).currentUrl).toBe(gameUrl("elsewhere"));
+  expect(getPage(0).currentUrl).toBe(getGameUrl("elsewhere"));
   await openLink("b");
-  expect(getPage(0).currentUrl).toBe(gameUrl("b"));
+  expect(getPage(0).currentUrl).toBe(getGameUrl("b"));
   clock.step(1600);
   await openLink("b");
-  expect([getPage(0).currentUrl, browser.browserShowInForeground]).toEqual([gameUrl("b"), true]);
+  expect([getPage(0).currentUrl, browser.browserShowInForeground]).toEqual([getGameUrl("b"), true]);
 });
 
 test.each<[BrowserTapType, string]>([
@@ -468,11 +474,11 @@ test.each<[BrowserTapType, string]>([
   await openTabs();
   const settings = the("SettingsProvider") as unknown as Record<string, boolean>;
   settings.fullScreenByLongTap = false;
-  await browser.openBrowserPreference(tap, gameUrl("a"));
+  await browser.openBrowserPreference(tap, getGameUrl("a"));
   expect(browser.currentUiMode).toBe("window");
   settings[setting] = true;
   clock.step(1500);
-  await browser.openBrowserPreference(tap, gameUrl("a"));
+  await browser.openBrowserPreference(tap, getGameUrl("a"));
   expect(browser.currentUiMode).toBe("fullScreen");
 });
 
@@ -488,20 +494,20 @@ test("opens links in another browser if the user has chosen that", async () => {
 });
 
 test("opens the first link in the main tab", async () => {
-  const opening = browser.openBrowserPreference("chainShort", gameUrl("x"), {
+  const opening = browser.openBrowserPreference("chainShort", getGameUrl("x"), {
     isChainingBrowser: true,
     chainingPayload: chainingPayload,
   });
   await vi.waitFor(() => expect(browser.browserShowInForeground).toBe(true));
   await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
   await opening;
-  expect(pages.map(({ widget }) => widget)).toMatchObject([{ url: gameUrl("x"), chainingPayload: chainingPayload }]);
+  expect(pages.map(({ widget }) => widget)).toMatchObject([{ url: getGameUrl("x"), chainingPayload: chainingPayload }]);
   expect(getPage(0).loadFromExterior).not.toHaveBeenCalled();
 });
 
 test("uses the last of two taps before the browser is ready", async () => {
   const openLink = (name: string) =>
-    browser.openBrowserPreference("chainShort", gameUrl(name), {
+    browser.openBrowserPreference("chainShort", getGameUrl(name), {
       isChainingBrowser: true,
       chainingPayload: { ...chainingPayload, attackNameList: [name] },
     });
@@ -509,7 +515,7 @@ test("uses the last of two taps before the browser is ready", async () => {
   await vi.waitFor(() => expect(browser.browserShowInForeground).toBe(true));
   await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
   await Promise.all(openings);
-  expect(getPage(0).currentUrl).toBe(gameUrl("y"));
+  expect(getPage(0).currentUrl).toBe(getGameUrl("y"));
   expect(getPage(0).convertToChainingBrowser).toHaveBeenLastCalledWith(
     expect.objectContaining({ attackNameList: ["y"] }),
   );
@@ -525,28 +531,28 @@ test("continues the main tab's attack series from a menu opened in another tab",
 
 test("opens a deep link in a new tab without changing the main tab", async () => {
   await openTabs("a");
-  reportVisit(gameUrl("home"));
+  reportVisit(getGameUrl("home"));
   await restartApp();
   the("SettingsProvider").newTabByDeepLinkTap = true;
-  const opening = browser.openBrowserPreference("deeplink", gameUrl("link"));
+  const opening = browser.openBrowserPreference("deeplink", getGameUrl("link"));
   await vi.waitFor(() => expect(browser.stackView).not.toBeNull());
   await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
   await opening;
   await browser.initialiseSecondary({ recallLastSession: true, useTabsFullBrowser: true });
   const getUrls = () => browser.tabList.map((tab) => tab.url);
-  expect([getUrls(), browser.currentTab]).toEqual([["home", "a", "link"].map(gameUrl), 2]);
+  expect([getUrls(), browser.currentTab]).toEqual([["home", "a", "link"].map(getGameUrl), 2]);
 
   the("SettingsProvider").newTabByDeepLinkTap = false;
   clock.step(1500);
-  await browser.openBrowserPreference("deeplink", gameUrl("next"));
-  expect([getPage(0).currentUrl, browser.currentTab]).toEqual([gameUrl("next"), 0]);
+  await browser.openBrowserPreference("deeplink", getGameUrl("next"));
+  expect([getPage(0).currentUrl, browser.currentTab]).toEqual([getGameUrl("next"), 0]);
 
   // Disables tabs. The link must open in the main tab, because the user couldn't see a new tab.
   the("SettingsProvider").newTabByDeepLinkTap = true;
   the("SettingsProvider").changeUseTabsFullBrowser(false);
   clock.step(1500);
-  await browser.openBrowserPreference("deeplink", gameUrl("last"));
-  expect([getPage(0).currentUrl, browser.currentTab]).toEqual([gameUrl("last"), 0]);
+  await browser.openBrowserPreference("deeplink", getGameUrl("last"));
+  expect([getPage(0).currentUrl, browser.currentTab]).toEqual([getGameUrl("last"), 0]);
 });
 
 // Showing the browser in front of and behind the app.
@@ -608,10 +614,10 @@ test("shows chats again after full screen, except those that the user hides", as
   browser.activateTab(1);
   getPage(1).chatRemovalActive = true;
   the("SettingsProvider").fullScreenByLongTap = true;
-  await browser.openBrowserPreference("long", gameUrl("b"));
+  await browser.openBrowserPreference("long", getGameUrl("b"));
   expect([getPage(0), getPage(1)].map((page) => page.runScript.mock.calls.length)).toEqual([1, 1]);
   clock.step(1500);
-  await browser.openBrowserPreference("short", gameUrl("c"));
+  await browser.openBrowserPreference("short", getGameUrl("c"));
   expect([getPage(0), getPage(1)].map((page) => page.runScript.mock.calls.length)).toEqual([2, 1]);
   expect([browser.fullScreenChatsRemoved, getPage(1).chatRemovalActive]).toEqual([false, true]);
 
@@ -675,7 +681,7 @@ test("deletes the saved login after four refusals in a row, but not after connec
     for (const outcome of outcomes) {
       requestInitData.mockResolvedValueOnce(responses[outcome]);
       clock.step(8 * hourMs);
-      await browser.openBrowserPreference("short", gameUrl("a"));
+      await browser.openBrowserPreference("short", getGameUrl("a"));
       await vi.waitFor(() => expect(requestInitData).toHaveBeenCalled());
       requestInitData.mockClear();
     }
@@ -684,7 +690,7 @@ test("deletes the saved login after four refusals in a row, but not after connec
   clock.step(8 * hourMs);
   await browser.openBrowserPreference("short", "https://example.com/");
   clock.step(1500);
-  await browser.openBrowserPreference("short", gameUrl("page.php?sid=attack&user2ID=7"));
+  await browser.openBrowserPreference("short", getGameUrl("page.php?sid=attack&user2ID=7"));
   expect(requestInitData).not.toHaveBeenCalled();
   await openBrowserWithResponses("no", "no", "no", "yes", "no", "no", "lost", "barred", "no");
   expect(eraseUserPreferences).not.toHaveBeenCalled();

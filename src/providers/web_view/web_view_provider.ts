@@ -15,7 +15,7 @@ import type { HealingPages } from "../../models/browser/healing_pages.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
 import { analytics } from "../../services/analytics.ts";
-import { gameUrl } from "../../services/open_link.ts";
+import { getGameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
 import { Broadcast } from "../../utils/broadcast.ts";
 import { clock } from "../../utils/clock.ts";
@@ -50,7 +50,7 @@ const repeatedTapMs = 1500;
 const energyWarningIntervalMs = 3000;
 
 const createLastSessionViewOptions = (): BrowserViewOptions => ({
-  initUrl: gameUrl(""),
+  initUrl: getGameUrl(""),
   recallLastSession: true,
   isChainingBrowser: false,
   chainingPayload: null,
@@ -392,7 +392,7 @@ export class WebViewProvider {
 }
 
 const isWithinLast = (milliseconds: number, since: number | null) =>
-  since !== null && clock.getElapsedMs(since) < milliseconds;
+  since !== null && clock.getMsSince(since) < milliseconds;
 
 function reportWebViewError(action: string, error: unknown) {
   log(`KUVO Crash at ${action} Webviews: ${errorText(error)}`);

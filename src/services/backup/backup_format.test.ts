@@ -4,7 +4,7 @@ import { FactionModel } from "../../models/faction/faction_model.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { defaultSettings, playerSettings } from "../prefs_table.ts";
 import {
-  countStartedScripts,
+  countEnabledScripts,
   getBackupFileName,
   hasKnownSettings,
   inspectBackup,
@@ -171,7 +171,7 @@ test.each([
       mode,
       5,
     );
-    expect(countStartedScripts(readBackup(backupText, "key"))).toBe(expectedCount);
+    expect(countEnabledScripts(readBackup(backupText, "key"))).toBe(expectedCount);
   },
 );
 

@@ -26,27 +26,27 @@ export interface BackupInspection {
 }
 
 /** Longer keys don't fit into the input field of the import dialog. */
-export const maxKeyLength = 20;
+export const maxEncryptionKeyLength = 20;
 /**
  * Maximum size of a backup file: ten times what a user with thousands of targets needs. Larger files could break the
  * connection to the host.
  */
-export const maxFileBytes = 30_000_000;
+export const maxBackupBytes = 30_000_000;
 /**
  * Maximum size of a setting that this version doesn't know. Larger ones are skipped, because they would slow down every
  * start.
  */
-const maxUnknownBytes = 1_000_000;
+const maxUnknownSettingBytes = 1_000_000;
 
 const currentBackupVersion = "kuvo-2";
 const metadataKeys = ["_backup_version", "_backup_timestamp", "_backup_protection", "_backup_scope"];
-const scriptsKey = "kuvo_userScriptsList";
+const userScriptsKey = "kuvo_userScriptsList";
 
 /**
  * Settings that identify the user, in addition to `playerSettings`. Shareable files leave them out, and importing such a
  * file never changes them. Some of the keys were only used by older versions.
  */
-const personalKeys = new Set([
+const personalSettingKeys = new Set([
   ...Object.keys(playerSettings),
   "kuvo_alternativeFFScouterKeyEnabled",
   "kuvo_alternativeKeysPlayer",
@@ -73,7 +73,7 @@ const personalKeys = new Set([
 ]);
 
 /** Settings that describe this installation. Restoring another build number would look like an update of the app. */
-const installationKeys = ["kuvo_appVersion"];
+const installationSettingKeys = ["kuvo_appVersion"];
 
 // Removing private data from userscripts
 
@@ -99,17 +99,17 @@ export function sanitizeUserScripts(text: string, disableScripts?: "off"): strin
 }
 
 function sanitizeScriptsSetting<V>(storedSettings: Map<string, V>, disableScripts?: "off") {
-  const storedScripts = storedSettings.get(scriptsKey);
+  const storedScripts = storedSettings.get(userScriptsKey);
   if (storedScripts === undefined || storedScripts === "") return;
   const sanitizedScripts =
     typeof storedScripts === "string" ? sanitizeUserScripts(storedScripts, disableScripts) : null;
-  if (sanitizedScripts === null) storedSettings.delete(scriptsKey);
-  else storedSettings.set(scriptsKey, sanitizedScripts as V);
+  if (sanitizedScripts === null) storedSettings.delete(userScriptsKey);
+  else storedSettings.set(userScriptsKey, sanitizedScripts as V);
 }
 
 /** Returns how many userscripts run as soon as the backup is restored. */
-export function countStartedScripts({ settings: restoredSettings }: BackupContent): number {
-  const storedScripts = restoredSettings.get(scriptsKey);
+export function countEnabledScripts({ settings: restoredSettings }: BackupContent): number {
+  const storedScripts = restoredSettings.get(userScriptsKey);
   if (
     typeof storedScripts !== "string" ||
     storedScripts === "" ||
@@ -184,11 +184,11 @@ export function writeBackup(
     for (const [key, defaultValue] of Object.entries(defaultSettings)) {
       // Leaves out two defaults: without a list of userscripts, the app installs its examples, and without a theme, the
       // device's theme applies.
-      if (!backupEntries.has(key) && key !== scriptsKey && key !== "kuvo_theme")
+      if (!backupEntries.has(key) && key !== userScriptsKey && key !== "kuvo_theme")
         backupEntries.set(key, defaultValue as SettingValue);
     }
   } else {
-    for (const one of personalKeys) backupEntries.delete(one);
+    for (const one of personalSettingKeys) backupEntries.delete(one);
     sanitizeScriptsSetting(backupEntries);
     resetFightResultsInLists(backupEntries);
   }
@@ -237,8 +237,8 @@ function convertToSettingValue(key: string, value: JsonValue): SettingValue | un
   return isSameType ? (plain as SettingValue) : undefined;
 }
 
-const isTooLong = (key: string, value: JsonValue) =>
-  !Object.hasOwn(defaultSettings, key) && new TextEncoder().encode(writeJson(value)).length > maxUnknownBytes;
+const isOversizedUnknownSetting = (key: string, value: JsonValue) =>
+  !Object.hasOwn(defaultSettings, key) && new TextEncoder().encode(writeJson(value)).length > maxUnknownSettingBytes;
 
 export interface BackupContent {
   /** The settings that a restore writes. */
@@ -257,27 +257,27 @@ export function readBackup(text: string, key: string): BackupContent {
   const isUnencrypted = plain !== null;
   const { entries } = plain ?? decryptBackup(text, key);
   const restoredSettings = new Map<string, SettingValue>();
-  let tooLongKeys = 0;
+  let skippedCount = 0;
   for (const [name, value] of entries) {
     const settingValue = convertToSettingValue(name, value);
-    if (settingValue !== undefined && isTooLong(name, value)) tooLongKeys++;
+    if (settingValue !== undefined && isOversizedUnknownSetting(name, value)) skippedCount++;
     else if (settingValue !== undefined) restoredSettings.set(name, settingValue);
   }
-  for (const name of [...metadataKeys, ...installationKeys]) restoredSettings.delete(name);
+  for (const name of [...metadataKeys, ...installationSettingKeys]) restoredSettings.delete(name);
   if (isUnencrypted) {
-    for (const name of personalKeys) restoredSettings.delete(name);
+    for (const name of personalSettingKeys) restoredSettings.delete(name);
     sanitizeScriptsSetting(restoredSettings, "off");
     resetFightResultsInLists(restoredSettings);
     // Clears the list of disabled userscripts, because the user's list doesn't apply to imported scripts, even if names
     // are the same.
-    if (restoredSettings.has(scriptsKey)) restoredSettings.set("kuvo_userScriptsGlobalDisableState", "");
+    if (restoredSettings.has(userScriptsKey)) restoredSettings.set("kuvo_userScriptsGlobalDisableState", "");
   }
-  return { settings: restoredSettings, entryCount: entries.size, skippedCount: tooLongKeys, isUnencrypted };
+  return { settings: restoredSettings, entryCount: entries.size, skippedCount, isUnencrypted };
 }
 
 /** Whether the backup would replace the user's userscripts by those of another player. */
 export const hasScriptsOfOthers = ({ isUnencrypted, settings: restoredSettings }: BackupContent) =>
-  isUnencrypted && restoredSettings.has(scriptsKey);
+  isUnencrypted && restoredSettings.has(userScriptsKey);
 
 /** Whether the text looks like a backup file. An encrypted file can't be checked further without its key. */
 export function looksLikeBackup(text: string): boolean {

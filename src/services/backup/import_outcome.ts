@@ -21,15 +21,15 @@ const outcomeToasts = {
 };
 export type ImportOutcome = keyof typeof outcomeToasts;
 
-const showOutcome = (outcome: ImportOutcome) => void showToast({ ...outcomeToasts[outcome], subject: "backup" });
-export const showFailedImport = () => showOutcome("failed");
+const showOutcomeToast = (outcome: ImportOutcome) => void showToast({ ...outcomeToasts[outcome], subject: "backup" });
+export const showImportFailure = () => showOutcomeToast("failed");
 
 /** Shows the result of an import. Returns whether the backup was restored. */
-export async function showImportOutcome(): Promise<boolean> {
+export async function showStoredImportOutcome(): Promise<boolean> {
   const { keyValue } = platform();
   const outcome = (await keyValue.get(importOutcomeKey)) as ImportOutcome | undefined;
   if (!outcome) return false;
-  showOutcome(outcome);
+  showOutcomeToast(outcome);
   // Waits for the toast's time before deleting the result, so that the client shows the toast again after an early
   // reload.
   const readingTime = pause(outcomeToasts[outcome].seconds);

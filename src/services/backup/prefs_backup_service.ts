@@ -69,7 +69,7 @@ export const PrefsBackupService = {
 
 /** Maximum time for signing out the previous player, during which the client waits. */
 const maxSignOutMs = 5000;
-const alternativeKeysPlayerKey = "kuvo_alternativeKeysPlayer";
+const lastPlayerSettingKey = "kuvo_alternativeKeysPlayer";
 
 /**
  * Signs out the previous player: ends their session on the game's website and in the cloud, and removes their alerts.
@@ -101,8 +101,8 @@ async function signOutPreviousPlayer(player: number, host: HostServices) {
 
 async function restoreSettings({ settings: restoredSettings }: BackupContent, host: HostServices) {
   const { settings: database, keyValue } = host;
-  const previousPlayer = await database.get(alternativeKeysPlayerKey);
-  const newPlayer = restoredSettings.get(alternativeKeysPlayerKey);
+  const previousPlayer = await database.get(lastPlayerSettingKey);
+  const newPlayer = restoredSettings.get(lastPlayerSettingKey);
   // Signs out before writing the settings. If the host stops in between, the repeated import still knows the previous
   // player.
   if (previousPlayer && typeof newPlayer === "number" && newPlayer !== previousPlayer)

@@ -88,7 +88,7 @@ test.each<[ReviveServiceName, number, string, boolean, string]>([
 ])("reads the response of %s with status %d and body %s", async (name, status, body, done, text) => {
   respondWith(status, body);
   const reviveOutcome = await callMedic(name, reviveRequest);
-  expect(reviveOutcome.isDone).toBe(done);
+  expect(reviveOutcome.isAccepted).toBe(done);
   expect(reviveOutcome.text).toContain(text);
 });
 

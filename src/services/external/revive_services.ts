@@ -20,7 +20,7 @@ const serviceLabels: Record<ReviveServiceName, string> = {
 export const getReviveServiceLabel = (name: ReviveServiceName): string => serviceLabels[name];
 
 export interface ReviveOutcome {
-  isDone: boolean;
+  isAccepted: boolean;
   text: string;
 }
 
@@ -51,30 +51,31 @@ interface ReviveService {
 /** The app's name in requests. The services refuse any other text. */
 const appName = "Zendra Kuvo v3.14.3";
 
-const unknownError = (name: string) => `Error: an unknown error has occurred, please report this to ${name} leadership`;
+const getUnknownErrorText = (name: string) =>
+  `Error: an unknown error has occurred, please report this to ${name} leadership`;
 
 /**
  * Creates a service that responds with a message for the user. `fixedTexts` replaces the message for some status codes.
  */
-function createMessageService(
+function createMessageOutcomeParser(
   name: string,
   fixedTexts: Record<number, string> = {},
 ): Pick<ReviveService, "parseOutcome" | "failureText"> {
-  const failed = unknownError(name);
+  const failed = getUnknownErrorText(name);
   return {
     failureText: failed,
     parseOutcome({ status, body }) {
       const replyMessage = readJsonObject(body).text("message", null);
-      const isDone = status === 200;
+      const isAccepted = status === 200;
       const text = { ...fixedTexts, 500: failed }[status] ?? replyMessage;
-      return { isDone, text: text ?? (isDone ? `Request has been sent to ${name}.` : failed) };
+      return { isAccepted, text: text ?? (isAccepted ? `Request has been sent to ${name}.` : failed) };
     },
   };
 }
 
 /** Creates one of the two services that use the same request format and status codes. */
-function createVendorService(name: string): ReviveService {
-  const failed = unknownError(name);
+function createVendorReviveService(name: string): ReviveService {
+  const failed = getUnknownErrorText(name);
   const refusalTexts: Record<number, string> = {
     400: "Error: bad payload sent",
     401: `Error: request denied, please contact ${name} leadership`,
@@ -93,11 +94,11 @@ function createVendorService(name: string): ReviveService {
       type: "revive",
     }),
     parseOutcome({ status, body }, { price }) {
-      if (status !== 200) return { isDone: false, text: refusalTexts[status] ?? failed };
+      if (status !== 200) return { isAccepted: false, text: refusalTexts[status] ?? failed };
       const text = readJsonObject(body).bool("contract")
         ? `Contract request has been sent to ${name}. Thank you!`
         : `Request has been sent to ${name}. Please pay your reviver ${price}. Thank you!`;
-      return { isDone: true, text };
+      return { isAccepted: true, text };
     },
   };
 }
@@ -113,7 +114,9 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
       app_info: appName,
     }),
     parseOutcome({ status }) {
-      return status === 201 ? { isDone: true, text: "Revive requested!" } : { isDone: false, text: this.failureText };
+      return status === 201
+        ? { isAccepted: true, text: "Revive requested!" }
+        : { isAccepted: false, text: this.failureText };
     },
     failureText:
       "There was an error contacting Nuke, try again later or contact them through Central Hospital's Discord server!",
@@ -129,9 +132,9 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
     }),
     parseOutcome({ status, body }, { price }) {
       if (status === 200) {
-        return { isDone: true, text: `Request received by UHC!\n\nPlease pay your reviver ${price}!` };
+        return { isAccepted: true, text: `Request received by UHC!\n\nPlease pay your reviver ${price}!` };
       }
-      return { isDone: false, text: readJsonObject(body).text("reason") };
+      return { isAccepted: false, text: readJsonObject(body).text("reason") };
     },
     failureText: "There was an error contacting UHC, try again lateror contact them through UHC's Discordserver!",
   },
@@ -144,10 +147,10 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
       Country: hospitalCountry,
       requestChannel: appName,
     }),
-    ...createMessageService(serviceLabels.wtf),
+    ...createMessageOutcomeParser(serviceLabels.wtf),
   },
-  midnight: createVendorService(serviceLabels.midnight),
-  wolverines: createVendorService(serviceLabels.wolverines),
+  midnight: createVendorReviveService(serviceLabels.midnight),
+  wolverines: createVendorReviveService(serviceLabels.wolverines),
   combat_ready: {
     path: "/",
     createRequestBody: ({ profile: { playerId, name, faction, travel } }) => ({
@@ -156,14 +159,14 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
       faction: faction?.factionName,
       country: travel?.destination,
     }),
-    ...createMessageService(serviceLabels.combat_ready, {
+    ...createMessageOutcomeParser(serviceLabels.combat_ready, {
       403: "Your account is blacklisted from Combat Ready revive services. Contact CR leadership if you believe this is an error.",
     }),
   },
 };
 
 /** Whether the configuration has an address for this revive service. */
-export const hasReviveService = (name: ReviveServiceName): boolean => isServiceConfigured(`revive_${name}`);
+export const isReviveServiceConfigured = (name: ReviveServiceName): boolean => isServiceConfigured(`revive_${name}`);
 
 /**
  * Returns the message for a request without a response. The service may have received the request, and a second one
@@ -193,6 +196,6 @@ export async function callMedic(name: ReviveServiceName, request: ReviveRequest)
     log(`${name}: ${errorText(error)}`, "revive");
     if (name === "nuke") logErrorToCrashlytics("KUVO Crash at Nuke Revive Comm", error);
     const mayHaveArrived = hasErrorKind(error, "timeout") || hasErrorKind(error, "gone") || isConnectionBroken(error);
-    return { isDone: false, text: mayHaveArrived ? getNoResponseText(name) : service.failureText };
+    return { isAccepted: false, text: mayHaveArrived ? getNoResponseText(name) : service.failureText };
   }
 }

@@ -24,13 +24,13 @@ export function parseDepartureReminderId(reminderId: number): { countryName: str
 
 const delayChoicesInMinutes = [-30, -20, -10, -5, 0, 5, 10, 20, 30];
 const maxDelayMinutes = 30;
-const minTimeAheadMs = 300_000;
+const minReminderLeadMs = 300_000;
 
 /**
  * Returns by how many minutes the reminder can still be moved. If it is too late for all delays, only the longest one
  * is offered.
  */
 export function getValidDelays(departureTime: number, now: number): number[] {
-  const valid = delayChoicesInMinutes.filter((delay) => departureTime + delay * 60_000 > now + minTimeAheadMs);
+  const valid = delayChoicesInMinutes.filter((delay) => departureTime + delay * 60_000 > now + minReminderLeadMs);
   return valid.length > 0 ? valid : [maxDelayMinutes];
 }

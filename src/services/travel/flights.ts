@@ -1,6 +1,6 @@
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
-import { twoDigits } from "../../utils/numbers.ts";
+import { padToTwoDigits } from "../../utils/numbers.ts";
 import { homeCity } from "../player_location.ts";
 import { TravelTimes } from "./travel_times.ts";
 
@@ -30,12 +30,12 @@ export function getFlightProgress(flight: Flight, now: number): number {
  */
 export function formatTimeLeft(ms: number): string {
   const minutes = Math.max(0, Math.floor(ms / 60_000));
-  return `${twoDigits(Math.floor(minutes / 60))}h ${twoDigits(minutes % 60)}m`;
+  return `${padToTwoDigits(Math.floor(minutes / 60))}h ${padToTwoDigits(minutes % 60)}m`;
 }
 
 export interface Trip {
   /** Whether the user is in that country or on the way there. */
-  isAtDestination: boolean;
+  isCurrentDestination: boolean;
   /** The earliest landing there in epoch milliseconds. In the past if the user is already there. */
   arrivalAt: number;
   /** The earliest return home, in epoch milliseconds. */
@@ -51,12 +51,12 @@ export function findEarliestTrip(to: CountryName, flight: Flight, ticket: Travel
   const currentCountry = CountryHelper.fromName(flight.destination);
   const landingMs = getLandingTime(flight);
   const earliestDeparture = Math.max(now, landingMs);
-  const isAtDestination = currentCountry === to;
-  const arrivalTime = isAtDestination
+  const isCurrentDestination = currentCountry === to;
+  const arrivalTime = isCurrentDestination
     ? landingMs
     : earliestDeparture + (minutesTo(currentCountry) + minutesTo(to)) * 60_000;
   return {
-    isAtDestination,
+    isCurrentDestination,
     arrivalAt: arrivalTime,
     returnAt: Math.max(earliestDeparture, arrivalTime) + minutesTo(to) * 60_000,
   };

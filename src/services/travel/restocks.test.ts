@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
-import { getDepletionRate, getRecentSamples, predictRestock, readStockHistory } from "./restocks.ts";
+import { getChartSamples, getDepletionRate, predictRestock, readStockHistory } from "./restocks.ts";
 import { getProfit, getProfitPerHour } from "./stock_profit.ts";
 import { isTourismDay } from "./tourism_day.ts";
 
 const now = 1_700_000_000_000;
 const secondsAgo = (seconds: number) => now / 1000 - seconds;
-const history = (average: number, emptyAgo: number) =>
+const createHistory = (average: number, emptyAgo: number) =>
   readStockHistory({ restockElapsed: [average], lastEmpty: secondsAgo(emptyAgo) });
 
 test.each([
@@ -30,7 +30,7 @@ test.each([
 ])(
   "expects the restock of an item that returns every %i s and sold out %i s ago in %i s",
   (average, emptyAgo, inSeconds, isOverdue) => {
-    expect(predictRestock(history(average, emptyAgo), now)).toEqual({ at: now + inSeconds * 1000, isOverdue });
+    expect(predictRestock(createHistory(average, emptyAgo), now)).toEqual({ at: now + inSeconds * 1000, isOverdue });
   },
 );
 
@@ -43,7 +43,7 @@ test("treats missing values in a stock's history as unknown", () => {
     ],
     averageSoldOutSeconds: 0,
     restockReliability: 0,
-    lastEmpty: 0,
+    lastSoldOutAt: 0,
   });
   expect(predictRestock(past, now)).toBeNull();
   expect(getDepletionRate(readStockHistory({}))).toBe(0);
@@ -61,8 +61,8 @@ test.each([
 test("shortens the chart to twelve hours when there were many restocks", () => {
   const createSamples = (count: number) =>
     Array.from({ length: count * 2 }, (_, n) => ({ at: n * 7200, quantity: n % 2 === 0 ? 9 : 0 }));
-  expect(getRecentSamples(createSamples(5))).toEqual({ samples: createSamples(5), isCut: false });
-  const { samples: last, isCut } = getRecentSamples(createSamples(6));
+  expect(getChartSamples(createSamples(5))).toEqual({ samples: createSamples(5), isCut: false });
+  const { samples: last, isCut } = getChartSamples(createSamples(6));
   expect([last.length, last[0]!.at, isCut]).toEqual([7, 5 * 7200, true]);
 });
 

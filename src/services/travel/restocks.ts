@@ -15,7 +15,7 @@ export interface StockHistory {
   /** Percentage of restocks whose delay was near the average. */
   restockReliability: number;
   /** When the item was last sold out, in epoch seconds; 0 if never. */
-  lastEmpty: number;
+  lastSoldOutAt: number;
 }
 
 const minRestockCycles = 6;
@@ -39,7 +39,7 @@ export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: Clo
     averageSoldOutSeconds,
     restockReliability:
       restockDelays.length < minRestockCycles ? 0 : Math.trunc((reliableCycles * 100) / restockDelays.length),
-    lastEmpty: isNumber(lastEmpty) ? lastEmpty : 0,
+    lastSoldOutAt: isNumber(lastEmpty) ? lastEmpty : 0,
   };
 }
 
@@ -47,17 +47,17 @@ const maxQuickRestockSeconds = 5 * 3600;
 
 /** Returns when the next restock is expected, in epoch milliseconds, or null if unknown. */
 export function predictRestock(
-  { averageSoldOutSeconds, lastEmpty }: StockHistory,
+  { averageSoldOutSeconds, lastSoldOutAt }: StockHistory,
   now: number,
 ): { at: number; isOverdue: boolean } | null {
-  if (averageSoldOutSeconds < 1 || lastEmpty <= 0) return null;
+  if (averageSoldOutSeconds < 1 || lastSoldOutAt <= 0) return null;
   const seconds = now / 1000;
-  const nextAt = lastEmpty + averageSoldOutSeconds;
+  const nextAt = lastSoldOutAt + averageSoldOutSeconds;
   if (nextAt > seconds) return { at: nextAt * 1000, isOverdue: false };
   if (averageSoldOutSeconds < maxQuickRestockSeconds && seconds < nextAt + Math.trunc(averageSoldOutSeconds / 2))
     return { at: nextAt * 1000, isOverdue: true };
-  const cycleCount = Math.floor((seconds - lastEmpty) / averageSoldOutSeconds);
-  return { at: (lastEmpty + averageSoldOutSeconds * (cycleCount + 1)) * 1000, isOverdue: false };
+  const cycleCount = Math.floor((seconds - lastSoldOutAt) / averageSoldOutSeconds);
+  return { at: (lastSoldOutAt + averageSoldOutSeconds * (cycleCount + 1)) * 1000, isOverdue: false };
 }
 
 /** Returns how many items are sold per second since the last restock; 0 if unknown. */
@@ -78,12 +78,12 @@ export const findRestocks = (samples: readonly StockSample[]): StockSample[] =>
   samples.filter(({ quantity }, index) => index > 0 && quantity > 0 && samples[index - 1]!.quantity === 0);
 
 const maxRestocksInFullChart = 6;
-const recentChartSeconds = 12 * 3600;
+const shortenedChartSeconds = 12 * 3600;
 
 /** Returns the samples for a small chart: the last 12 hours if there were many restocks, else all. */
-export function getRecentSamples(samples: readonly StockSample[]): { samples: readonly StockSample[]; isCut: boolean } {
+export function getChartSamples(samples: readonly StockSample[]): { samples: readonly StockSample[]; isCut: boolean } {
   const restocks = findRestocks(samples).length + Number((samples[0]?.quantity ?? 0) > 0);
   if (restocks < maxRestocksInFullChart) return { samples, isCut: false };
-  const chartStart = samples.at(-1)!.at - recentChartSeconds;
+  const chartStart = samples.at(-1)!.at - shortenedChartSeconds;
   return { samples: samples.filter(({ at }) => at >= chartStart), isCut: true };
 }

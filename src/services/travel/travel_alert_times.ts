@@ -2,7 +2,7 @@
  * How long before the landing a reminder comes, by the stored code. The three values are in seconds, minutes and
  * seconds.
  */
-const aheadTimesByCode: Record<string, [notification: number, alarm: number, timer: number]> = {
+const leadTimesByCode: Record<string, [notification: number, alarm: number, timer: number]> = {
   exact: [0, 0, 0],
   "0": [20, 0, 30],
   "1": [40, 1, 45],
@@ -10,11 +10,11 @@ const aheadTimesByCode: Record<string, [notification: number, alarm: number, tim
   "3": [120, 5, 120],
   "4": [300, 5, 300],
 };
-const getAheadTimes = (code: string) =>
-  (Object.hasOwn(aheadTimesByCode, code) ? aheadTimesByCode[code] : undefined) ?? aheadTimesByCode["0"]!;
+const getLeadTimes = (code: string) =>
+  (Object.hasOwn(leadTimesByCode, code) ? leadTimesByCode[code] : undefined) ?? leadTimesByCode["0"]!;
 
 export const travelReminderTimes = {
-  notificationSeconds: (code: string) => getAheadTimes(code)[0],
-  alarmMinutes: (code: string) => getAheadTimes(code)[1],
-  timerSeconds: (code: string) => getAheadTimes(code)[2],
+  notificationSeconds: (code: string) => getLeadTimes(code)[0],
+  alarmMinutes: (code: string) => getLeadTimes(code)[1],
+  timerSeconds: (code: string) => getLeadTimes(code)[2],
 };

@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { OpenPageContext } from "../common/open_page.ts";
+import { PageHandleContext } from "../common/page_handle.ts";
 import PrefsLocalAfterImportDialog from "./after_import_dialog.tsx";
 
 afterEach(() => {
@@ -12,9 +12,9 @@ test("can't be closed before the user can have read it", () => {
   vi.useFakeTimers();
   const close = vi.fn();
   render(
-    <OpenPageContext.Provider value={{ id: 1, close }}>
+    <PageHandleContext.Provider value={{ id: 1, close }}>
       <PrefsLocalAfterImportDialog />
-    </OpenPageContext.Provider>,
+    </PageHandleContext.Provider>,
   );
   const dialog = screen.getByRole("dialog");
   const buttonTexts = [];

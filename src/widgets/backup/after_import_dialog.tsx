@@ -1,14 +1,14 @@
 import Button from "@mui/material/Button";
 import { useEffect, useState } from "react";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 
 const closeLockSeconds = 6;
 
 /** Shown after an import of local settings. The cloud has created a new user for the app, who has no alerts yet. */
 export default function PrefsLocalAfterImportDialog() {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   /** Seconds until the dialog can be closed. Negative: it can be closed. */
   const [secondsLeft, setSecondsLeft] = useState(closeLockSeconds);
   const canClose = secondsLeft < 0;

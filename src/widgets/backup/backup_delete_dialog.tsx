@@ -2,11 +2,11 @@ import { mdiDeleteOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { unawaited } from "../../utils/unawaited.ts";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import { OnlineBackupDialog, useOnlineBackup } from "./online_backup_dialog.tsx";
 
 const BackupDeleteDialog = observer(() => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const backup = useOnlineBackup();
   const hasBackup = backup.settingsCopy.size > 0;
   const deleteBackup = async () => {

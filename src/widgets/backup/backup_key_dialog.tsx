@@ -1,12 +1,12 @@
 import Button from "@mui/material/Button";
 import { useState } from "react";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 import { BackupKeyField } from "./key_field.tsx";
 
 export default function BackupKeyDialog() {
-  const { close } = useOpenPage<"BackupKeyDialog">();
+  const { close } = usePageHandle<"BackupKeyDialog">();
   const [key, setKey] = useState("");
   return (
     <KuvoDialog

@@ -6,7 +6,7 @@ import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 import { storeReminderShownTime } from "./backup_reminder.ts";
 import { BackupKeyField } from "./key_field.tsx";
@@ -28,7 +28,7 @@ const getReminderTexts = (days: number) =>
  * and "Disable reminders".
  */
 export default function BackupReminderDialog({ days }: { days: number }) {
-  const { close } = useOpenPage<"BackupReminderDialog">();
+  const { close } = usePageHandle<"BackupReminderDialog">();
   const [key, setKey] = useState("");
   const [isCreating, setIsCreating] = useState(false);
 
@@ -62,7 +62,7 @@ export default function BackupReminderDialog({ days }: { days: number }) {
   };
   return (
     <KuvoDialog
-      badge={{ path: mdiContentSaveOutline, color: "var(--orange)" }}
+      badge={{ icon: mdiContentSaveOutline, color: "var(--orange)" }}
       title="Backup Reminder"
       onClose={() => !isCreating && close()}
       actions={

@@ -2,7 +2,7 @@ import { mdiDownload } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { ChosenBackupGroups } from "../../providers/backup/online_backup.ts";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import {
   BackupImportWidget,
   BackupRestoreButton,
@@ -12,7 +12,7 @@ import {
 
 /** Restores the user's lists from their online backup. */
 const BackupRestoreDialog = observer(() => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const backup = useOnlineBackup();
   const [chosenGroups] = useState(() => new ChosenBackupGroups());
   const { settingsCopy } = backup;

@@ -5,12 +5,12 @@ import { useState } from "react";
 import { ChosenBackupGroups } from "../../providers/backup/online_backup.ts";
 import { assessIncoming, backupGroups, countUnreadableEntries } from "../../providers/backup/online_backup_groups.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import { BackupGroupRow, OnlineBackupDialog, useOnlineBackup } from "./online_backup_dialog.tsx";
 
 /** Uploads the user's lists as an online backup. */
 const BackupSaveDialog = observer(() => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const backup = useOnlineBackup();
   const [chosenGroups] = useState(() => new ChosenBackupGroups());
   const uploadBackup = async () => {

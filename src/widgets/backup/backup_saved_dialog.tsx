@@ -1,11 +1,11 @@
 import Button from "@mui/material/Button";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 
 /** Asks the user whether the file was saved, because browsers don't report that. */
 export default function BackupSavedDialog({ name }: { name: string }) {
-  const { close } = useOpenPage<"BackupSavedDialog">();
+  const { close } = usePageHandle<"BackupSavedDialog">();
   return (
     <KuvoDialog
       title="Is the file there?"

@@ -10,7 +10,7 @@ import type { JsonObject } from "../../utils/exact_json.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../common/form.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import { PasswordField } from "../common/password_field.tsx";
 import { SheetTabs } from "../common/sheet.tsx";
 import {
@@ -123,7 +123,7 @@ const SharedBackupForm = observer(
 
 /** Lets the user share their online backup with other players, and import a backup that another player has shared. */
 const BackupShareDialog = observer(() => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const backup = useOnlineBackup();
   const [tab, setTab] = useState<"configure" | "import">("configure");
   const [sharing] = useState(() => new BackupSharing());

@@ -1,6 +1,6 @@
 import Button from "@mui/material/Button";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 import type { BackupSummary } from "./local_backup.ts";
 
@@ -29,7 +29,7 @@ export const BackupWarnings = ({ hasScriptsOfOthers, runningScriptCount, skipped
 );
 
 export default function ConfirmRestoreDialog(backupSummary: BackupSummary) {
-  const { close } = useOpenPage<"ConfirmRestoreDialog">();
+  const { close } = usePageHandle<"ConfirmRestoreDialog">();
   return (
     <KuvoDialog
       title="Confirm restore"

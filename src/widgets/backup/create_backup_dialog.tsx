@@ -6,13 +6,13 @@ import { useState } from "react";
 import type { BackupExportMode } from "../../services/backup/backup_format.ts";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 import { BackupKeyField } from "./key_field.tsx";
 
 /** Lets the user choose between a private and a shareable backup, and where to save it. */
 export default function CreateBackupDialog() {
-  const { close } = useOpenPage<"CreateBackupDialog">();
+  const { close } = usePageHandle<"CreateBackupDialog">();
   const [mode, setMode] = useState<BackupExportMode>("private");
   const [key, setKey] = useState("");
   const createSaveHandler = (to: "local" | "other") => () => close({ to, mode, key: key.trim() });

@@ -1,5 +1,5 @@
 import TextField from "@mui/material/TextField";
-import { maxKeyLength } from "../../services/backup/backup_format.ts";
+import { maxEncryptionKeyLength } from "../../services/backup/backup_format.ts";
 import { noAutoCorrectProps } from "../common/no_auto_correct.ts";
 
 interface Props {
@@ -26,7 +26,7 @@ export const BackupKeyField = ({ label, placeholder, value, onChange, onEnter, a
     onKeyDown={(event) => event.key === "Enter" && onEnter()}
     slotProps={{
       inputLabel: { shrink: true },
-      htmlInput: { maxLength: maxKeyLength, ...noAutoCorrectProps, autoComplete: "off" },
+      htmlInput: { maxLength: maxEncryptionKeyLength, ...noAutoCorrectProps, autoComplete: "off" },
     }}
   />
 );

@@ -3,15 +3,15 @@ import { platform } from "../../platform/platform.ts";
 import {
   type BackupContent,
   type BackupExportMode,
-  countStartedScripts,
+  countEnabledScripts,
   getBackupFileName,
   hasKnownSettings,
   hasScriptsOfOthers,
   inspectBackup,
-  maxFileBytes,
+  maxBackupBytes,
   readBackup,
 } from "../../services/backup/backup_format.ts";
-import { showFailedImport } from "../../services/backup/import_outcome.ts";
+import { showImportFailure } from "../../services/backup/import_outcome.ts";
 import { PrefsBackupService } from "../../services/backup/prefs_backup_service.ts";
 import { prefs } from "../../services/prefs.ts";
 import { reloadClient } from "../../services/reload_client.ts";
@@ -71,7 +71,7 @@ export async function saveBackup() {
 
 /** Returns null if the file isn't text or is larger than any backup. */
 export function decodeBackupFile(bytes: Uint8Array): string | null {
-  if (bytes.length > maxFileBytes) return null;
+  if (bytes.length > maxBackupBytes) return null;
   try {
     return decodeUtf8(bytes);
   } catch {
@@ -95,7 +95,7 @@ export const summarizeBackup = (text: string, content: BackupContent): BackupSum
   settingCount: content.entryCount,
   isShareable: inspectBackup(text).mode === "shareable",
   hasScriptsOfOthers: hasScriptsOfOthers(content),
-  runningScriptCount: countStartedScripts(content),
+  runningScriptCount: countEnabledScripts(content),
   skippedCount: content.skippedCount,
 });
 
@@ -123,7 +123,7 @@ export async function restoreBackup(text: string, key: string) {
     await PrefsBackupService.scheduleImport(text, key);
   } catch (error) {
     // Reports the failed import. The host has ended meanwhile, so the app will reload by itself.
-    showFailedImport();
+    showImportFailure();
     throw error;
   }
   find("HostConnection")?.close();
@@ -147,7 +147,7 @@ export async function restoreFromFile() {
   const invalidFileError = "Invalid key or corrupt file";
   const text = decodeBackupFile(file.bytes);
   if (text === null) {
-    showBackupError(file.bytes.length > maxFileBytes ? "This file is too large for a backup" : invalidFileError);
+    showBackupError(file.bytes.length > maxBackupBytes ? "This file is too large for a backup" : invalidFileError);
     return;
   }
   const navigation = the("Navigation");

@@ -11,7 +11,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../common/form.tsx";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { LoadingMessage } from "../common/states.tsx";
+import { LoadingMessage } from "../common/status_messages.tsx";
 import "./backup.css";
 
 /** Loads the user's online backup, and keeps it up to date while the dialog is open. */

@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { createTestPlatform } from "../../../host/testing.ts";
 import { writeBackup } from "../../services/backup/backup_format.ts";
 import { standIn } from "../../testing.ts";
-import { OpenPageContext } from "../common/open_page.ts";
+import { PageHandleContext } from "../common/page_handle.ts";
 import ConfirmRestoreDialog from "./confirm_restore_dialog.tsx";
 import type { BackupSummary } from "./local_backup.ts";
 import PreferencesImportDialog from "./preferences_import_dialog.tsx";
@@ -54,9 +54,9 @@ test("can't be cancelled or started twice while the host is receiving the import
   const close = vi.fn();
   const bytes = new TextEncoder().encode('{"kuvo_defaultTimeFormat":"12","_backup_protection":"none"}');
   render(
-    <OpenPageContext value={{ id: 1, close }}>
+    <PageHandleContext value={{ id: 1, close }}>
       <PreferencesImportDialog bytes={bytes} />
-    </OpenPageContext>,
+    </PageHandleContext>,
   );
   fireEvent.click(screen.getByRole("button", { name: "Import" }));
   fireEvent.click(screen.getByRole("button", { name: "Cancel" }));

@@ -1,10 +1,10 @@
 import Button from "@mui/material/Button";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { inspectBackup, looksLikeBackup, maxFileBytes, readBackup } from "../../services/backup/backup_format.ts";
+import { inspectBackup, looksLikeBackup, maxBackupBytes, readBackup } from "../../services/backup/backup_format.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 import { BackupWarnings } from "./confirm_restore_dialog.tsx";
 import { BackupKeyField } from "./key_field.tsx";
@@ -32,7 +32,7 @@ function inspectBackupFile(bytes: Uint8Array) {
 
 /** Imports a backup file that the user has opened with the app. The file may be of any kind. */
 export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const [file] = useState(() => inspectBackupFile(bytes));
   const [key, setKey] = useState("");
   const [isBusy, setIsBusy] = useState(false);
@@ -40,7 +40,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
   if (!file) {
     return (
       <KuvoDialog title="Import preferences" onClose={close} actions={<Button onClick={() => close()}>Close</Button>}>
-        {bytes.length > maxFileBytes
+        {bytes.length > maxBackupBytes
           ? "This file is too large for a backup."
           : "This file is no backup of Zendra Kuvo."}
       </KuvoDialog>

@@ -37,7 +37,7 @@ export const ChainWidget = observer(() => {
       <span>
         {(!apiFailed || watcherActive) && (
           <IconButton
-            path={mdiEye}
+            icon={mdiEye}
             label="Chain watcher"
             isPressed={watcherActive}
             className={watcherActive ? "k-orange" : ""}
@@ -46,7 +46,7 @@ export const ChainWidget = observer(() => {
         )}
         {offersPanicMode && !apiFailed && (
           <IconButton
-            path={mdiAlphaPCircle}
+            icon={mdiAlphaPCircle}
             label="Panic mode"
             isPressed={panicModeActive}
             className={panicModeActive ? "k-orange" : ""}
@@ -59,7 +59,7 @@ export const ChainWidget = observer(() => {
         <EnergyBars />
       </div>
       <IconButton
-        path={mdiCogOutline}
+        icon={mdiCogOutline}
         label="Chain watcher options"
         onTap={() => unawaited(the("Navigation").openDialog("ChainWidgetOptions", {}), "chain watcher options")}
       />

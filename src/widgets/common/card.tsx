@@ -57,7 +57,7 @@ export function Card({
           <>
             <span className="k-grow" />
             <IconButton
-              path={isOpen ? mdiChevronUp : mdiChevronDown}
+              icon={isOpen ? mdiChevronUp : mdiChevronDown}
               label={isOpen ? `Fold ${title}` : `Open ${title}`}
               onTap={onToggle}
             />

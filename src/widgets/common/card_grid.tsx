@@ -61,7 +61,7 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
   const ids = useMemo(() => items.map((item) => String(getId(item))), [items]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each measurement may have changed the sizes
   const layout = useMemo(() => {
-    const { width, remPx, getHeight } = sizes;
+    const { listWidth: width, remPx, getHeight } = sizes;
     return new CardLayout(
       ids,
       { listWidth: width, minCardWidth: minCardWidth * remPx, getHeight },
@@ -154,14 +154,14 @@ const getCardElements = (list: HTMLElement) => [...(list.children as HTMLCollect
 
 /** Measures the list's width and the heights of the drawn cards. */
 class CardSizes {
-  width: number;
+  listWidth: number;
   remPx = 16;
   /** The most common card height, used for cards that were never drawn. */
   private _typicalHeight = 134;
   private readonly _heights = new Map<string, number>();
 
   constructor(scroller: HTMLElement) {
-    this.width = scroller.clientWidth;
+    this.listWidth = scroller.clientWidth;
   }
 
   get hasMeasuredCards() {
@@ -174,8 +174,8 @@ class CardSizes {
     const width = list.clientWidth;
     const rem = getRemPixels();
     if (width === 0) return false;
-    if (width !== this.width || rem !== this.remPx) {
-      this.width = width;
+    if (width !== this.listWidth || rem !== this.remPx) {
+      this.listWidth = width;
       this.remPx = rem;
       // Discards the stored heights, which depend on the width and the text size.
       this._heights.clear();

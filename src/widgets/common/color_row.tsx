@@ -73,7 +73,7 @@ export function ColorRow({ label, help, value, onChange }: Props) {
   );
 }
 
-const colorHues = {
+const shadesByHueName = {
   Red: red,
   Pink: pink,
   Purple: purple,
@@ -94,16 +94,16 @@ const colorHues = {
   Grey: grey,
   "Blue grey": blueGrey,
 };
-type Hue = keyof typeof colorHues;
+type HueName = keyof typeof shadesByHueName;
 
 /** Returns the name of the hue that has this colour among its shades. */
-const findHue = (color: number) =>
-  (Object.keys(colorHues) as Hue[]).find((name) =>
-    Object.values<string>(colorHues[name]).includes(formatHexColor(color)),
+const findHueName = (color: number) =>
+  (Object.keys(shadesByHueName) as HueName[]).find((name) =>
+    Object.values<string>(shadesByHueName[name]).includes(formatHexColor(color)),
   );
 
 function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
-  const hue = findHue(value);
+  const hue = findHueName(value);
   const renderSwatch = (name: string, hex: string, chosen: boolean) => (
     <button
       key={name}
@@ -120,13 +120,15 @@ function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
     <div className="k-swatches">
       <h3>Select color</h3>
       <div>
-        {(Object.keys(colorHues) as Hue[]).map((name) => renderSwatch(name, colorHues[name][500], name === hue))}
+        {(Object.keys(shadesByHueName) as HueName[]).map((name) =>
+          renderSwatch(name, shadesByHueName[name][500], name === hue),
+        )}
       </div>
       {hue && (
         <>
           <h3>Select color shade</h3>
           <div>
-            {Object.entries<string>(colorHues[hue]).map(([shade, hex]) =>
+            {Object.entries<string>(shadesByHueName[hue]).map(([shade, hex]) =>
               renderSwatch(`${hue} ${shade}`, hex, hex === formatHexColor(value)),
             )}
           </div>

@@ -30,7 +30,7 @@ export function ConfirmDialog({
   return (
     <KuvoDialog
       title={title}
-      badge={isDestructive ? { path: mdiDeleteForever } : undefined}
+      badge={isDestructive ? { icon: mdiDeleteForever } : undefined}
       onClose={onCancel}
       dismissible={dismissible}
       actions={

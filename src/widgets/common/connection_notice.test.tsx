@@ -33,7 +33,7 @@ test("reloads the app after a restart of the host, but waits while a dialog has 
       </div>
     </>,
   );
-  render(<ConnectionNotice link={hostConnection} />);
+  render(<ConnectionNotice connection={hostConnection} />);
   advanceOneSecond();
   expect(reload).not.toHaveBeenCalled();
   expect(screen.getByRole("status").textContent).toContain("when you are done writing");
@@ -45,13 +45,13 @@ test("reloads the app after a restart of the host, but waits while a dialog has 
 test("asks before a reload would lose text on a covered page", () => {
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reload.mockClear();
-  const link = { state: new ValueStream("restarted") } as unknown as HostConnection;
+  const connection = { state: new ValueStream("restarted") } as unknown as HostConnection;
   render(
     <div style={{ display: "none" }}>
       <textarea data-unsent defaultValue="a list to import" />
     </div>,
   );
-  render(<ConnectionNotice link={link} />);
+  render(<ConnectionNotice connection={connection} />);
   expect(reload).not.toHaveBeenCalled();
   expect(screen.getByRole("status").textContent).toContain("on another page");
   fireEvent.click(screen.getByRole("button"));
@@ -78,8 +78,8 @@ test("shows text that the user was typing on a web page when the host ended, so 
       readOnly: false,
     });
   const renderAfterRestart = () => {
-    const link = { state: new ValueStream("restarted") } as unknown as HostConnection;
-    return render(<ConnectionNotice link={link} />);
+    const connection = { state: new ValueStream("restarted") } as unknown as HostConnection;
+    return render(<ConnectionNotice connection={connection} />);
   };
   typeInPageField("textarea", "Dear Odette, bring the long ladder");
   const notice = renderAfterRestart();
@@ -100,14 +100,14 @@ test("shows text that the user was typing on a web page when the host ended, so 
 test("shows unsubmitted text to copy after another device has taken over the app", () => {
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reload.mockClear();
-  const link = { state: new ValueStream("overtaken") } as unknown as HostConnection;
+  const connection = { state: new ValueStream("overtaken") } as unknown as HostConnection;
   render(
     <div role="dialog">
       <input aria-label="name" defaultValue=" " />
       <textarea defaultValue="Ask Marta before you hit" />
     </div>,
   );
-  render(<ConnectionNotice link={link} />);
+  render(<ConnectionNotice connection={connection} />);
   const cover = screen.getByRole("alertdialog");
   expect(within(cover).getByRole<HTMLTextAreaElement>("textbox").value).toBe("Ask Marta before you hit");
   expect(reload).not.toHaveBeenCalled();

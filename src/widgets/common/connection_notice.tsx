@@ -26,13 +26,13 @@ export function useIsConnectionLost(): boolean {
 }
 
 /** Shows why the app can't reach the host, or nothing while the connection works. */
-export function ConnectionNotice({ link }: { link: HostConnection }) {
+export function ConnectionNotice({ connection }: { connection: HostConnection }) {
   const state = useSyncExternalStore(
-    (onStoreChange) => link.state.listen(onStoreChange),
-    () => link.state.value,
+    (onStoreChange) => connection.state.listen(onStoreChange),
+    () => connection.state.value,
   );
   if (state === "connecting") return null;
-  if (state === "open") return <SlowHostNotice link={link} />;
+  if (state === "open") return <SlowHostNotice connection={connection} />;
   if (state === "restarted") return <HostRestartedNotice />;
   if (state === "overtaken") return <AppUsedElsewhereNotice />;
   if (state === "lost") {
@@ -48,12 +48,12 @@ export function ConnectionNotice({ link }: { link: HostConnection }) {
         <>
           <h1>In use elsewhere</h1>
           <p>Zendra Kuvo is open in another window or on another device.</p>
-          <button type="button" disabled={state === "taking"} onClick={() => link.takeOver()}>
+          <button type="button" disabled={state === "taking"} onClick={() => connection.takeOver()}>
             {state === "taking" ? "Connecting to your computer..." : "Use it here"}
           </button>
         </>
       )}
-      {state === "refused" && <SignInForm link={link} />}
+      {state === "refused" && <SignInForm connection={connection} />}
       {state === "barred" && <BlockedWebSocketNotice />}
     </FullScreenCover>
   );
@@ -63,10 +63,10 @@ export function ConnectionNotice({ link }: { link: HostConnection }) {
  * Shows that the host is slow to answer, before the connection counts as lost. Without this notice a tap would seem to
  * do nothing.
  */
-function SlowHostNotice({ link }: { link: HostConnection }) {
+function SlowHostNotice({ connection }: { connection: HostConnection }) {
   const isHostSlow = useSyncExternalStore(
-    (onStoreChange) => link.isStalled.listen(onStoreChange),
-    () => link.isStalled.value,
+    (onStoreChange) => connection.isStalled.listen(onStoreChange),
+    () => connection.isStalled.value,
   );
   return (
     isHostSlow && (
@@ -86,12 +86,12 @@ const signInErrors = {
  * Lets the user enter the address or code that signs this browser in. An app on a phone's home screen needs the field:
  * it has no address bar and doesn't share the browser's sign-in.
  */
-function SignInForm({ link }: { link: HostConnection }) {
+function SignInForm({ connection }: { connection: HostConnection }) {
   const [addressOrCode, setAddressOrCode] = useState("");
   const [signInState, setSignInState] = useState<keyof typeof signInErrors | "asking" | null>(null);
   const signIn = async () => {
     setSignInState("asking");
-    const isSignedIn = await link.signIn(addressOrCode).catch(() => null);
+    const isSignedIn = await connection.signIn(addressOrCode).catch(() => null);
     if (!isSignedIn) setSignInState(isSignedIn === null ? "away" : "refused");
   };
   return (
@@ -105,7 +105,7 @@ function SignInForm({ link }: { link: HostConnection }) {
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          unawaited(signIn(), "way in");
+          unawaited(signIn(), "sign in");
         }}
       >
         <input

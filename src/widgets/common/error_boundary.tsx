@@ -1,6 +1,6 @@
 import { Component, type ReactNode } from "react";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { FileLoadError } from "../../utils/load_file.ts";
+import { FileLoadError } from "../../utils/load_app_files.ts";
 import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 

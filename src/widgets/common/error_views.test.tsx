@@ -7,7 +7,7 @@ import { lazyView } from "./lazy_view.tsx";
 
 let isHostUp: boolean;
 let logLines: string[];
-let stopLog: () => void;
+let stopListeningToLog: () => void;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -19,12 +19,12 @@ beforeEach(() => {
   // React also prints errors to the console that an error boundary has caught.
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   logLines = [];
-  stopLog = onLog(({ text }) => logLines.push(text));
+  stopListeningToLog = onLog(({ text }) => logLines.push(text));
 });
 
 afterEach(() => {
   cleanup();
-  stopLog();
+  stopListeningToLog();
   vi.useRealTimers();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();

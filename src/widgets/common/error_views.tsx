@@ -2,12 +2,12 @@ import Modal from "@mui/material/Modal";
 import { useEffect } from "react";
 import { reloadClient } from "../../services/reload_client.ts";
 import { layoutPart } from "../../utils/layout_parts.ts";
-import { FileLoadError, isHostReachable } from "../../utils/load_file.ts";
+import { FileLoadError, isHostReachable } from "../../utils/load_app_files.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import type { ViewError } from "./error_boundary.tsx";
 import { PageFrame } from "./page_frame.tsx";
-import { CardErrorMessage, ErrorMessage } from "./states.tsx";
+import { CardErrorMessage, ErrorMessage } from "./status_messages.tsx";
 
 const retryIntervalMs = 2000;
 

@@ -2,7 +2,7 @@ import { mdiTab } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { useEffect, useState } from "react";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
-import { useOpenPage } from "./open_page.ts";
+import { usePageHandle } from "./page_handle.ts";
 
 interface Props {
   icon?: string | null;
@@ -48,13 +48,13 @@ function takeFirstParagraphs(paragraphs: readonly string[]): readonly string[] {
 /** Dialog that explains something to the user. A long text is shortened, with a "More" button for the rest. */
 export function ExplanationDialog(props: Props) {
   const { icon = mdiTab, title, paragraphs, lockedSeconds = 0, dismissible = false, closeLabel = "Close" } = props;
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const secondsLeft = useCountdown(lockedSeconds);
   const [isExpanded, setIsExpanded] = useState(false);
   const visibleParagraphs = isExpanded ? paragraphs : takeFirstParagraphs(paragraphs);
   return (
     <KuvoDialog
-      badge={icon === null ? undefined : { path: icon }}
+      badge={icon === null ? undefined : { icon }}
       title={title}
       dismissible={dismissible}
       onClose={() => close()}

@@ -69,7 +69,7 @@ export function FormRow({
             <IconButton
               isSmall
               size="s"
-              path={mdiInformationOutline}
+              icon={mdiInformationOutline}
               label={typeof label === "string" ? `About "${label}"` : "What is this?"}
               className="k-quiet"
               onTap={onInfo}
@@ -102,7 +102,7 @@ export function NavigationRow({ label, icon = mdiArrowRight, color, disabled, op
   return (
     <FormRow {...row} label={<span className={disabled ? "k-quiet" : ""}>{label}</span>} isRowTappable>
       <IconButton
-        path={icon}
+        icon={icon}
         color={color}
         label={label}
         disabled={disabled}

@@ -2,7 +2,7 @@ import type { DriveStep } from "driver.js";
 import { when } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import { findTopLayer } from "../../utils/back_gesture.ts";
-import { loadFile } from "../../utils/load_file.ts";
+import { importAppFile } from "../../utils/load_app_files.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 export interface TourStep {
@@ -35,7 +35,7 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
   unawaited(async () => {
     // Waits until the user's session is restored, because the view for that covers the tour's targets.
     await when(() => !find("AuthRecovery")?.recoveryScreen);
-    const [{ driver }] = await loadFile(() => Promise.all([import("driver.js"), import("./guided_tour.css")]));
+    const [{ driver }] = await importAppFile(() => Promise.all([import("driver.js"), import("./guided_tour.css")]));
     const unseenSteps = getUnseenSteps();
     if (unseenSteps.length === 0) return;
     for (const { id } of unseenSteps) settings.addShowCase(id);
@@ -55,9 +55,9 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
     // Moves the tour to the new element or ends the tour after the phone was turned, which may render the page again or
     // hide the target.
     const targetObserver = new ResizeObserver(([resizeEntry]) => {
-      const at = tour.getActiveIndex() ?? 0;
+      const stepIndex = tour.getActiveIndex() ?? 0;
       if (isElementVisible(resizeEntry!.target)) return;
-      if (isElementVisible(unseenSteps[at]!.target)) tour.moveTo(at);
+      if (isElementVisible(unseenSteps[stepIndex]!.target)) tour.moveTo(stepIndex);
       else tour.destroy();
     });
     let acceptTapsAfter = Number.POSITIVE_INFINITY;

@@ -3,7 +3,7 @@ import { Icon } from "./icon.tsx";
 import { useLongPress } from "./use_long_press.ts";
 
 interface Props {
-  path: string;
+  icon: string;
   /** Accessible label and tooltip: what the button does. */
   label: string;
   onTap(event: MouseEvent<HTMLButtonElement>): void;
@@ -44,14 +44,14 @@ export function IconButton(props: Props) {
       onClick={props.onTap}
       {...longPressHandlers}
     >
-      <Icon path={props.path} size={props.size} color={props.color} />
+      <Icon path={props.icon} size={props.size} color={props.color} />
       {props.caption && <b aria-hidden="true">{props.caption === true ? props.label : props.caption}</b>}
     </button>
   );
 }
 
 /** Text with an icon button in it. A tap on the text activates the button, too. */
-export const IconButtonText = ({ className, children }: { className: string; children: ReactNode }) => (
+export const TextWithIconButton = ({ className, children }: { className: string; children: ReactNode }) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the children include the button
   <label className={className}>{children}</label>
 );

@@ -1,5 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
-import { LoadingSkeleton } from "./states.tsx";
+import { LoadingSkeleton } from "./status_messages.tsx";
 
 /**
  * Keeps the height of its last content while the next content loads, so that everything below stays in place. Before

@@ -14,7 +14,7 @@ export const KuvoBrowserIcon = observer(() => {
   return (
     <span className="k-counted">
       <IconButton
-        path={mdiWeb}
+        icon={mdiWeb}
         label="Browser"
         caption
         onTap={() => browser.kuvoIconActivation(true, true)}

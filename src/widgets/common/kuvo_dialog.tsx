@@ -17,13 +17,13 @@ import { useRestoreFocus } from "./use_restore_focus.ts";
  * The dialog's name for screen readers is its title or the text in `name`. If both are undefined, the whole content is
  * the name.
  */
-type DialogName = { title: ReactNode; name?: undefined } | { title?: undefined; name: string };
+type TitleOrName = { title: ReactNode; name?: undefined } | { title?: undefined; name: string };
 
-type Props = DialogName & {
+type Props = TitleOrName & {
   open?: boolean;
   onClose(): void;
   /** Icon in a circle on the dialog's top edge. */
-  badge?: { path: string; color?: string } | ReactElement;
+  badge?: { icon: string; color?: string } | ReactElement;
   /** Buttons at the lower right. Buttons that delete something have the colour "error". */
   actions?: ReactNode;
   /** Whether a tap outside closes the dialog. "Back" and Escape always do. */
@@ -48,7 +48,7 @@ export function KuvoDialog(props: Props) {
     >
       {badge && (
         <span className="k-dialog-badge">
-          {isValidElement(badge) ? badge : <Icon path={badge.path} color={badge.color} size="xl" />}
+          {isValidElement(badge) ? badge : <Icon path={badge.icon} color={badge.color} size="xl" />}
         </span>
       )}
       <FocusedDialogContent id={title ? undefined : nameId} sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>

@@ -1,6 +1,6 @@
 import { type ComponentType, type ReactNode, useEffect, useState } from "react";
-import { continueUserAction } from "../../utils/last_action.ts";
-import { loadFile } from "../../utils/load_file.ts";
+import { linkDelayedChangeToAction } from "../../utils/last_action.ts";
+import { importAppFile } from "../../utils/load_app_files.ts";
 
 /**
  * Returns a component that loads its file when it is first rendered, and shows `placeholder` until then. Replaces React's
@@ -17,8 +17,8 @@ export function lazyView<P extends object>(
     const [loadError, setLoadError] = useState<unknown>();
     useEffect(() => {
       if (LoadedView) return;
-      const continueAction = continueUserAction();
-      loadFile(loadModule).then((file) => {
+      const continueAction = linkDelayedChangeToAction();
+      importAppFile(loadModule).then((file) => {
         LoadedView = file.default;
         continueAction();
         setReady(true);

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { gameUrl, openTappedLink, type TappedLink } from "../../services/open_link.ts";
+import { getGameUrl, openTappedLink, type TappedLink } from "../../services/open_link.ts";
 import { useLongPress } from "./use_long_press.ts";
 
 interface Props {
@@ -17,7 +17,7 @@ interface Props {
  * settings.
  */
 export function LinkButton({ openLink = openTappedLink, path, label, className = "", children }: Props) {
-  const openPath = (shortTap: boolean) => openLink({ url: gameUrl(path), shortTap });
+  const openPath = (shortTap: boolean) => openLink({ url: getGameUrl(path), shortTap });
   const longPressHandlers = useLongPress(() => openPath(false));
   return (
     <button

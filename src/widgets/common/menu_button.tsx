@@ -6,7 +6,7 @@ import { Icon } from "./icon.tsx";
 import { IconButton } from "./icon_button.tsx";
 
 export interface MenuAction {
-  path?: string;
+  icon?: string;
   label: string;
   /** Small text below the label. */
   details?: ReactNode;
@@ -16,7 +16,7 @@ export interface MenuAction {
 }
 
 interface Props {
-  path: string;
+  icon: string;
   label: string;
   actions: readonly MenuAction[];
   isSmall?: boolean;
@@ -37,7 +37,7 @@ export function MenuButton({ actions, ...button }: Props) {
           onClose={() => setAnchor(null)}
           slotProps={{ list: { "aria-label": button.label } }}
         >
-          {actions.map(({ path, label, details, isChosen, run }) => (
+          {actions.map(({ icon, label, details, isChosen, run }) => (
             <MenuItem
               key={label}
               selected={isChosen}
@@ -51,7 +51,7 @@ export function MenuButton({ actions, ...button }: Props) {
                 run();
               }}
             >
-              {path && <Icon path={path} />}
+              {icon && <Icon path={icon} />}
               <span>
                 {label}
                 {details && <span className="k-line k-t12">{details}</span>}

@@ -67,7 +67,7 @@ test("moves the focus into an opened page and back to where it was, unless anoth
   const openPage = () => void navigation.open("AlternativeKeysPage", {});
   render(
     <>
-      <MenuButton path="" label="Opener" actions={[{ label: "Keys", run: openPage }]} />
+      <MenuButton icon="" label="Opener" actions={[{ label: "Keys", run: openPage }]} />
       <input />
       <OpenPages />
     </>,

@@ -9,8 +9,8 @@ import { ErrorBoundary } from "./error_boundary.tsx";
 import { ErrorDialog, ErrorPage } from "./error_views.tsx";
 import { focusPage } from "./focus_page.ts";
 import { lazyView } from "./lazy_view.tsx";
-import { OpenPageContext, useBackHandler, useOpenPage } from "./open_page.ts";
-import { LoadingPage } from "./states.tsx";
+import { PageHandleContext, useBackHandler, usePageHandle } from "./page_handle.ts";
+import { LoadingPage } from "./status_messages.tsx";
 
 type PageComponent = ComponentType<object>;
 
@@ -25,7 +25,7 @@ const componentByLoader = new WeakMap<object, PageComponent>();
  * never arrive on a bad connection.
  */
 function LoadingPageNotice() {
-  const { id, close } = useOpenPage();
+  const { id, close } = usePageHandle();
   useBackHandler(id, close);
   return (
     <div className="k-late">
@@ -138,7 +138,7 @@ const OpenPageView = observer(({ page, close, isDialog }: OpenPageViewProps) => 
   );
   if (!View) return null;
   return (
-    <OpenPageContext.Provider value={pageHandle}>
+    <PageHandleContext.Provider value={pageHandle}>
       <ErrorBoundary
         name={page.name}
         fallback={(fault) =>
@@ -147,6 +147,6 @@ const OpenPageView = observer(({ page, close, isDialog }: OpenPageViewProps) => 
       >
         <View {...page.props} />
       </ErrorBoundary>
-    </OpenPageContext.Provider>
+    </PageHandleContext.Provider>
   );
 });

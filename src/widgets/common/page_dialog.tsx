@@ -6,7 +6,7 @@ import { type ReactNode, useId } from "react";
 import { the } from "../../config/registry.ts";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { IconButton } from "./icon_button.tsx";
-import { useOpenPage } from "./open_page.ts";
+import { usePageHandle } from "./page_handle.ts";
 import { PageTitle } from "./page_title.tsx";
 import { StorageNotice } from "./storage_notice.tsx";
 
@@ -29,7 +29,7 @@ interface Props {
  */
 export const PageDialog = observer(
   ({ title, actions, fixedContent, isScrollable = true, isHidden = false, children }: Props) => {
-    const { close } = useOpenPage();
+    const { close } = usePageHandle();
     const isFullScreen = useMediaQuery("(max-width: 799px)");
     const titleId = useId();
     return (
@@ -50,7 +50,7 @@ export const PageDialog = observer(
       >
         <div className={`k-page ${the("SettingsProvider").appBarTop ? "" : "k-low"}`}>
           <header className="k-bar" {...layoutPart("titleBar")}>
-            <IconButton path={mdiArrowLeft} label="Back" onTap={() => close()} />
+            <IconButton icon={mdiArrowLeft} label="Back" onTap={() => close()} />
             <PageTitle id={titleId} title={title} />
             {actions}
           </header>

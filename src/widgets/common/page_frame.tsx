@@ -7,7 +7,7 @@ import { NotificationBell } from "../notifications/notification_bell.tsx";
 import { focusPage } from "./focus_page.ts";
 import { IconButton } from "./icon_button.tsx";
 import { KuvoBrowserIcon } from "./kuvo_browser_icon.tsx";
-import { useBackHandler, useOpenPage } from "./open_page.ts";
+import { useBackHandler, usePageHandle } from "./page_handle.ts";
 import { PageTitle } from "./page_title.tsx";
 import { SplitScreenButton } from "./split_screen_button.tsx";
 
@@ -36,7 +36,7 @@ interface Props {
 export const PageFrame = observer((props: Props) => {
   const { title, actions, barContent, fixedContent, footer, onBack, scrollRef, isScrollable = true, children } = props;
   const settings = the("SettingsProvider");
-  const { id, close } = useOpenPage();
+  const { id, close } = usePageHandle();
   const goBack = onBack ?? close;
   const pageRef = useRef<HTMLDivElement>(null);
   const titleId = useId();
@@ -54,9 +54,9 @@ export const PageFrame = observer((props: Props) => {
         {barContent ?? (
           <>
             {id === undefined ? (
-              <IconButton path={mdiMenu} label="Menu" onTap={() => settings.openDrawerRequests.emit("menu")} />
+              <IconButton icon={mdiMenu} label="Menu" onTap={() => settings.openDrawerRequests.emit("menu")} />
             ) : (
-              <IconButton path={mdiArrowLeft} label="Back" onTap={() => goBack()} />
+              <IconButton icon={mdiArrowLeft} label="Back" onTap={() => goBack()} />
             )}
             {id === undefined && <KuvoBrowserIcon />}
             {id === undefined && <SplitScreenButton />}

@@ -32,7 +32,7 @@ export function PasswordField({ label, value, error, onChange, inputAttributes: 
           endAdornment: (
             <InputAdornment position="end">
               <IconButton
-                path={isShown ? mdiEyeOffOutline : mdiEyeOutline}
+                icon={isShown ? mdiEyeOffOutline : mdiEyeOutline}
                 label={isShown ? "Hide the password" : "Show the password"}
                 onTap={() => setIsShown(!isShown)}
               />

@@ -36,7 +36,7 @@ export function SearchField({ placeholder, value, onChange, maxLength }: Props) 
         value={value}
         onChange={(event) => onChange(event.target.value)}
       />
-      {value !== "" && <IconButton path={mdiClose} label="Clear" onTap={clearText} />}
+      {value !== "" && <IconButton icon={mdiClose} label="Clear" onTap={clearText} />}
     </p>
   );
 }

@@ -15,7 +15,7 @@ export const SplitScreenButton = observer(() => {
   const { webViewSplitActive, splitScreenSide } = browser;
   return (
     <IconButton
-      path={mdiViewSplitVertical}
+      icon={mdiViewSplitVertical}
       label="Split screen"
       caption
       isPressed={webViewSplitActive}

@@ -2,7 +2,7 @@ import { mdiAirplane, mdiHandcuffs, mdiHospital } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, useEffect } from "react";
 import { find } from "../../config/registry.ts";
-import { twoDigits } from "../../utils/numbers.ts";
+import { padToTwoDigits } from "../../utils/numbers.ts";
 import { Icon } from "./icon.tsx";
 import { useClockValue } from "./use_clock_value.ts";
 
@@ -27,7 +27,7 @@ export const StatusColorCounter = observer(() => {
   const statusLook = statusStyles[status?.statusColor ?? "ok"];
   if (secondsLeft === 0 || !statusLook) return null;
   const hours = Math.floor(secondsLeft / 3600);
-  const minutesAndSeconds = `${twoDigits(Math.floor(secondsLeft / 60) % 60)}:${twoDigits(secondsLeft % 60)}`;
+  const minutesAndSeconds = `${padToTwoDigits(Math.floor(secondsLeft / 60) % 60)}:${padToTwoDigits(secondsLeft % 60)}`;
   return (
     <span className="k-counter k-stay" style={{ "--state": statusLook.fill } as CSSProperties}>
       <Icon path={statusLook.icon} label={statusLook.name} />

@@ -7,7 +7,7 @@ import { MenuButton } from "./menu_button.tsx";
 import { type SwipeSide, useCardSwipe } from "./use_card_swipe.ts";
 
 export interface CardAction {
-  path: string;
+  icon: string;
   label: string;
   /** Background colour of the action's button. */
   color: string;
@@ -23,7 +23,7 @@ interface Props {
   children: ReactNode;
 }
 
-const swipeSidesFromLeft: readonly (SwipeSide | null)[] = ["start", null, "end"];
+const cardPositionsFromLeft: readonly (SwipeSide | null)[] = ["start", null, "end"];
 /** Maximum pause in ms between the wheel events of one trackpad swipe. A swipe opens or closes only one side. */
 const maxWheelPauseMs = 150;
 let lastWheelEventAt = 0;
@@ -57,7 +57,7 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
     const isSameSwipe = timeStamp - lastWheelEventAt < maxWheelPauseMs;
     lastWheelEventAt = timeStamp;
     if (isSameSwipe || Math.abs(deltaX) <= Math.abs(deltaY)) return;
-    const newSide = swipeSidesFromLeft[swipeSidesFromLeft.indexOf(open) + Math.sign(deltaX)];
+    const newSide = cardPositionsFromLeft[cardPositionsFromLeft.indexOf(open) + Math.sign(deltaX)];
     if (newSide === null || (newSide && swipeFractions[newSide] > 0)) setOpen(newSide);
   };
   const hasCardMenu = hasMouse();
@@ -74,9 +74,9 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
         onFocus={() => setOpen(side)}
         onBlur={() => setOpen(null)}
       >
-        {actions.map(({ path, label, color, run }) => (
+        {actions.map(({ icon, label, color, run }) => (
           <button
-            key={path}
+            key={icon}
             type="button"
             tabIndex={hasCardMenu ? -1 : undefined}
             aria-label={`${label}: ${name}`}
@@ -84,7 +84,7 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
             style={{ background: color }}
             onClick={() => closeAndRun(run)}
           >
-            <Icon path={path} size="l" />
+            <Icon path={icon} size="l" />
             {label}
           </button>
         ))}
@@ -112,9 +112,9 @@ export function CardMenu({ name, actions }: { name: string; actions: readonly Ca
   return (
     <span className="k-card-menu">
       {otherActions.length === 0 ? (
-        <IconButton path={firstAction.path} label={`${firstAction.label}: ${name}`} onTap={firstAction.run} />
+        <IconButton icon={firstAction.icon} label={`${firstAction.label}: ${name}`} onTap={firstAction.run} />
       ) : (
-        <MenuButton isSmall size="s" path={mdiDotsVertical} label={`More for ${name}`} actions={actions} />
+        <MenuButton isSmall size="s" icon={mdiDotsVertical} label={`More for ${name}`} actions={actions} />
       )}
     </span>
   );

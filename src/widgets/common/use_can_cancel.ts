@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { pauseUntilNoticed } from "../../utils/pause.ts";
+import { pauseAfterButtonChange } from "../../utils/pause.ts";
 
 /**
  * Returns whether the user can cancel `request`: false for the first half second, so that an accidental second tap on the
@@ -8,7 +8,7 @@ import { pauseUntilNoticed } from "../../utils/pause.ts";
 export function useCanCancel(request: object | null): boolean {
   const [noticedRequest, setNoticedRequest] = useState<object | null>(null);
   useEffect(() => {
-    if (request) void pauseUntilNoticed().then(() => setNoticedRequest(request));
+    if (request) void pauseAfterButtonChange().then(() => setNoticedRequest(request));
   }, [request]);
   return request !== null && request === noticedRequest;
 }

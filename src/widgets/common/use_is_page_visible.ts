@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from "react";
 import { find, the } from "../../config/registry.ts";
 import type { DrawerSection } from "../../models/drawer_section.ts";
-import { useOpenPage } from "./open_page.ts";
+import { usePageHandle } from "./page_handle.ts";
 
 function listenToVisibility(onStoreChange: () => void) {
   document.addEventListener("visibilitychange", onStoreChange);
@@ -16,7 +16,7 @@ export const useIsAppHidden = (): boolean => useSyncExternalStore(listenToVisibi
  * `observer` components.
  */
 export function useIsPageVisible(section: DrawerSection): boolean {
-  const { id } = useOpenPage();
+  const { id } = usePageHandle();
   const isHidden = useIsAppHidden();
   const browser = find("WebViewProvider");
   const isCovered = browser?.browserShowInForeground === true && !browser.webViewSplitActive;

@@ -4,7 +4,7 @@ import { IconButton } from "./icon_button.tsx";
 
 test("measures a long press by the event times, also on a busy device; the menu key and Shift+F10 count as long presses", () => {
   const [onTap, onLongPress] = [vi.fn(), vi.fn()];
-  render(<IconButton path="" label="Lock" onTap={onTap} onLongPress={onLongPress} />);
+  render(<IconButton icon="" label="Lock" onTap={onTap} onLongPress={onLongPress} />);
   const target = screen.getByRole("button");
   const touchButton = (ms: number) => {
     fireEvent.pointerDown(target);

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useMemo } from "react";
-import { pauseUntilNoticed } from "../../utils/pause.ts";
+import { pauseAfterButtonChange } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /**
@@ -8,7 +8,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 async function ignoreRepeatedEnter(element: HTMLElement) {
   const ignoreEnter = (event: KeyboardEvent) => event.key === "Enter" && event.preventDefault();
   element.addEventListener("keydown", ignoreEnter);
-  await pauseUntilNoticed();
+  await pauseAfterButtonChange();
   element.removeEventListener("keydown", ignoreEnter);
 }
 

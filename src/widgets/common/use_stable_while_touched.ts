@@ -51,7 +51,7 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
     const onTouchStart = (event: TouchEvent) => {
       startTouch(event);
       // Listens on the touched element itself: if it is removed from the document, its events no longer reach the list.
-      const onTouchEnd = (late: Event) => (late as TouchEvent).touches.length === 0 && endTouch();
+      const onTouchEnd = (endEvent: Event) => (endEvent as TouchEvent).touches.length === 0 && endTouch();
       for (const type of ["touchend", "touchcancel"]) event.target?.addEventListener(type, onTouchEnd, { once: true });
     };
     const isMouse = ({ pointerType, button }: PointerEvent) => pointerType === "mouse" && button <= 0;

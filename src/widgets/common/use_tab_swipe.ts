@@ -7,10 +7,11 @@ export function useTabSwipe<T>(tabs: readonly T[], selectedTab: T, onChange: (ta
   const touchStart = useRef<{ clientX: number; clientY: number } | null>(null);
   return {
     onTouchStart({ touches, target, currentTarget }: TouchEvent) {
-      const on = target as Element;
+      const touchedElement = target as Element;
       // Ignores touches on sliders, which use sideways movements themselves, and touches in a dialog over the tabs,
       // which also reach this handler through React.
-      const canSwipe = touches.length === 1 && currentTarget.contains(on) && !on.closest(".MuiSlider-root");
+      const canSwipe =
+        touches.length === 1 && currentTarget.contains(touchedElement) && !touchedElement.closest(".MuiSlider-root");
       touchStart.current = canSwipe ? touches[0]! : null;
     },
     onTouchEnd({ changedTouches }: TouchEvent) {

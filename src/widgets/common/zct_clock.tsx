@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { find, the } from "../../config/registry.ts";
-import { clockText, getTimeParts, TimeFormatter } from "../../services/time_formatter.ts";
+import { formatClockTime, getTimeParts, TimeFormatter } from "../../services/time_formatter.ts";
 import { TickingText } from "./ticking_text.tsx";
 import { useClockValue } from "./use_clock_value.ts";
 
@@ -26,7 +26,9 @@ export const ZctClock = observer(({ isLarge }: Props) => {
   });
   const time = (
     <TickingText
-      getText={(now) => clockText(getTimeParts(new Date(now), "zendraTime"), currentTimeFormat, showSecondsInClock)}
+      getText={(now) =>
+        formatClockTime(getTimeParts(new Date(now), "zendraTime"), currentTimeFormat, showSecondsInClock)
+      }
     />
   );
   // Uses a lighter orange in app bars, because the light theme's orange isn't readable there.

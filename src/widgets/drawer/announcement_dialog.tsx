@@ -1,14 +1,14 @@
 import { mdiBullhorn } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 
 /** Shows an announcement from the cloud server to all users. */
 export default function AnnouncementDialog({ text }: { text: string }) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   return (
     <KuvoDialog
-      badge={{ path: mdiBullhorn, color: "var(--blue)" }}
+      badge={{ icon: mdiBullhorn, color: "var(--blue)" }}
       title="Announcement"
       onClose={close}
       actions={<Button onClick={() => close()}>Close</Button>}

@@ -2,15 +2,15 @@ import { mdiNewBox } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { platform } from "../../platform/platform.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import { latestChanges } from "./latest_changes.ts";
 
 /** Shows what is new, once after an update. */
 export default function ChangelogDialog() {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   return (
     <KuvoDialog
-      badge={{ path: mdiNewBox, color: "var(--blue)" }}
+      badge={{ icon: mdiNewBox, color: "var(--blue)" }}
       title={`New in version ${platform().config.version}`}
       onClose={close}
       actions={<Button onClick={() => close()}>Great!</Button>}

@@ -40,7 +40,7 @@ export const DrawerHeader = observer(() => {
           {themeButtons.map(([name, icon, label]) => (
             <IconButton
               key={name}
-              path={icon}
+              icon={icon}
               label={`${label} theme`}
               isPressed={theme.currentTheme === name}
               onTap={() => theme.changeTheme(name)}

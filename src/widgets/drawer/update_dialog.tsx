@@ -3,14 +3,14 @@ import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 
 /** Tells the user that a newer version is available. The update itself is done on the computer that runs the host. */
 export default function UpdateDialog({ details }: { details: string }) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   return (
     <KuvoDialog
-      badge={{ path: mdiUpdate, color: "var(--green)" }}
+      badge={{ icon: mdiUpdate, color: "var(--green)" }}
       title="A new version is available"
       onClose={close}
       actions={

@@ -1,5 +1,5 @@
 import type { CSSProperties } from "react";
-import { twoDigits } from "../../utils/numbers.ts";
+import { padToTwoDigits } from "../../utils/numbers.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
 import "./ffscouter.css";
 
@@ -19,7 +19,7 @@ export function HourlyActivityBars({ hours }: Props) {
         {hours.map((value, hour) => {
           const barHeightPx = Math.max(2, Math.min(1, Math.max(0, value)) * 56);
           const style = { "--high": `${barHeightPx}px`, "--much": hour === currentHour ? 1 : 0.35 };
-          return <i key={twoDigits(hour)} style={style as CSSProperties} />;
+          return <i key={padToTwoDigits(hour)} style={style as CSSProperties} />;
         })}
       </div>
       <p className="k-hours-below">
@@ -41,10 +41,10 @@ export function ActivityHeatmap({ hours }: Props) {
         {hours.map((value, hour) => {
           const relativeActivity = most > least ? (value - least) / (most - least) : 0;
           const style = { "--much": 0.08 + 0.92 * relativeActivity ** 1.5 } as CSSProperties;
-          const text = `${twoDigits(hour)}:00 ZCT: ${Math.round(value * 100)}% active`;
+          const text = `${padToTwoDigits(hour)}:00 ZCT: ${Math.round(value * 100)}% active`;
           return (
             <i
-              key={twoDigits(hour)}
+              key={padToTwoDigits(hour)}
               className={hour === currentHour ? "k-current" : undefined}
               style={style}
               title={text}

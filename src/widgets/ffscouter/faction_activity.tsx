@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { find } from "../../config/registry.ts";
-import { LoadingSkeleton } from "../common/states.tsx";
+import { LoadingSkeleton } from "../common/status_messages.tsx";
 import { ActivityHeatmap } from "./activity_charts.tsx";
 import { useFFScouterData } from "./use_ffscouter_data.ts";
 

@@ -1,8 +1,8 @@
 import Button from "@mui/material/Button";
 import type { FFScouterActivityPattern } from "../../providers/ffscouter/activity_pattern.ts";
-import { twoDigits } from "../../utils/numbers.ts";
+import { padToTwoDigits } from "../../utils/numbers.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
 import { HourlyActivityBars } from "./activity_charts.tsx";
 
@@ -14,7 +14,7 @@ export default function FFScouterActivityDialog({
   pattern: FFScouterActivityPattern;
   name?: string;
 }) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const onlinePercent = useClockValue(() => Math.round(pattern.valueAt() * 100));
   const hours = pattern.hourly();
   const peakHour = hours.indexOf(Math.max(...hours));
@@ -25,7 +25,7 @@ export default function FFScouterActivityDialog({
       actions={<Button onClick={() => close()}>Close</Button>}
     >
       <p>Now: ~{onlinePercent}% likely active</p>
-      <p style={{ marginBottom: 12 }}>Most active around {twoDigits(peakHour)}:00</p>
+      <p style={{ marginBottom: 12 }}>Most active around {padToTwoDigits(peakHour)}:00</p>
       <HourlyActivityBars hours={hours} />
     </KuvoDialog>
   );

@@ -1,17 +1,17 @@
 import Button from "@mui/material/Button";
 import { Fragment } from "react";
 import { estimatedArrival, type FFScouterFlight } from "../../models/ffscouter/responses.ts";
-import { clockText, getTimeParts } from "../../services/time_formatter.ts";
+import { formatClockTime, getTimeParts } from "../../services/time_formatter.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import "./ffscouter.css";
 
 const formatGameTime = (seconds: number | null) =>
-  seconds === null ? "" : clockText(getTimeParts(new Date(seconds * 1000), "zendraTime"), "h24");
+  seconds === null ? "" : formatClockTime(getTimeParts(new Date(seconds * 1000), "zendraTime"), "h24");
 
 /** Shows what the battle score service knows about a player's flight. */
 export default function FFScouterFlightDialog({ flight }: { flight: FFScouterFlight }) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const { earliestArrivalTime: earliest, latestArrivalTime: latest } = flight;
   const hasArrivalWindow = earliest !== null && latest !== null && earliest < latest;
   const flightDetails = [

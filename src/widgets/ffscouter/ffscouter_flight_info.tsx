@@ -4,7 +4,7 @@ import { find, the } from "../../config/registry.ts";
 import { estimatedArrival, type FFScouterFlight } from "../../models/ffscouter/responses.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { LoadingSkeleton } from "../common/states.tsx";
+import { LoadingSkeleton } from "../common/status_messages.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
 import { useFFScouterData } from "./use_ffscouter_data.ts";
 
@@ -50,7 +50,7 @@ function FlightCountdown({ flight, arrival }: { flight: FFScouterFlight; arrival
       <IconButton
         isSmall
         size="s"
-        path={mdiInformationOutline}
+        icon={mdiInformationOutline}
         label="When do they land?"
         className="k-blue"
         onTap={() => unawaited(the("Navigation").openDialog("FFScouterFlightDialog", { flight }), "flight")}

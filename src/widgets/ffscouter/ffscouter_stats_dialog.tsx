@@ -14,7 +14,7 @@ import { formatBigNumbers } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
-import { LoadingMessage } from "../common/states.tsx";
+import { LoadingMessage } from "../common/status_messages.tsx";
 import "./ffscouter.css";
 import { FFScouterStatsState } from "./ffscouter_stats_state.ts";
 

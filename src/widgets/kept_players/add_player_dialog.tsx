@@ -24,7 +24,7 @@ export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
   return (
     <KuvoDialog
       name="Add a player"
-      badge={{ path: icon }}
+      badge={{ icon }}
       dismissible={false}
       onClose={cancelRequest}
       actions={

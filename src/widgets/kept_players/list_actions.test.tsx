@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
-import { pauseUntilNoticed } from "../../utils/pause.ts";
+import { pauseAfterButtonChange } from "../../utils/pause.ts";
 import { ListActions } from "./list_actions.tsx";
 
 let app: TestApp;
@@ -25,7 +25,7 @@ test("doesn't stop the refresh of a list on a double tap, but on a later tap", a
   const stopButton = await screen.findByRole("button", { name: "Stop refreshing" });
   fireEvent.click(stopButton);
   expect(list.runningRefresh?.isStopped).toBe(false);
-  await act(pauseUntilNoticed);
+  await act(pauseAfterButtonChange);
   fireEvent.click(stopButton);
   await screen.findByRole("button", { name: "Refresh all" });
 });

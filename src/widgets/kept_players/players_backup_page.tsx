@@ -16,7 +16,7 @@ import {
 import type { ImportedPlayer, StoredPlayerList } from "../../providers/kept_players/stored_player_list.ts";
 import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
 import { copyText } from "../../services/copy_text.ts";
-import { createTabValue } from "../../utils/tab_value.ts";
+import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
@@ -131,7 +131,7 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
   const { list, backupKey } = props;
   const { runningImport, name } = list;
   // Stores the text until it has been imported, because phones may unload the app in the background.
-  const storedText = createTabValue<string>(`kuvo_importText_${name}`);
+  const storedText = createSessionStorageValue<string>(`kuvo_importText_${name}`);
   const [text, setText] = useState(() => (runningImport ? "" : (storedText.get() ?? "")));
   const [error, setError] = useState("");
   const [outcome, setOutcome] = useState<ImportOutcome | null>(null);

@@ -29,7 +29,7 @@ export function useNameSearch(title: string, { filterText, setFilterText }: Name
     ),
     button: (
       <IconButton
-        path={isOpen ? mdiClose : mdiMagnify}
+        icon={isOpen ? mdiClose : mdiMagnify}
         label={isOpen ? "Close the search field" : "Search"}
         caption={isOpen ? "Close" : "Search"}
         className={filterText === "" ? "" : "k-in-force"}

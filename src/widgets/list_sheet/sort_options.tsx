@@ -59,7 +59,7 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
           }
         />
         <IconButton
-          path={isFavorite ? mdiStar : mdiStarOutline}
+          icon={isFavorite ? mdiStar : mdiStarOutline}
           label={`Favorite: ${label}`}
           isPressed={isFavorite}
           className={isFavorite ? "k-orange" : ""}

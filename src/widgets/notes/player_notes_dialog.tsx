@@ -6,18 +6,18 @@ import { type CSSProperties, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { type NoteColor, noColorCode, noteColors } from "../../providers/notes/player_note.ts";
-import { createTabValue } from "../../utils/tab_value.ts";
+import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../common/on_enter.ts";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 
 type NoteDraft = NonNullable<Pages["PlayerNotesDialog"]["draft"]>;
 
 /** The unsaved note, stored in the browser tab: phones may unload the app while the user looks something up. */
-const storedDraft = createTabValue<NoteDraft & { playerId: string }>("kuvo_noteDraft");
+const storedDraft = createSessionStorageValue<NoteDraft & { playerId: string }>("kuvo_noteDraft");
 const getStoredDraft = (playerId: string) => {
   const draft = storedDraft.get();
   return draft?.playerId === playerId ? draft : undefined;
@@ -29,7 +29,7 @@ const moveCursorToEnd = (field: HTMLTextAreaElement | null) =>
 
 /** Edits the user's note about a player, and the note's colour. Saving an empty text deletes the note. */
 export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages["PlayerNotesDialog"]) {
-  const openPage = useOpenPage();
+  const openPage = usePageHandle();
   const notes = the("PlayerNotesController");
   const [savedNote] = useState(() => notes.getNoteForPlayer(playerId));
   const [{ text, color }, setTyped] = useState<NoteDraft>(

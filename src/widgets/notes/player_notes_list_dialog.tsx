@@ -16,16 +16,16 @@ import { useState } from "react";
 import { Virtuoso } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
 import { getNoteColor, getPlayerDisplayName, type PlayerNote } from "../../providers/notes/player_note.ts";
-import { gameUrl, openLink } from "../../services/open_link.ts";
+import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { ListDialog } from "../common/list_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import { SearchField } from "../common/search_field.tsx";
-import { EmptyMessage } from "../common/states.tsx";
+import { EmptyMessage } from "../common/status_messages.tsx";
 import { CardMenu, SwipeCard } from "../common/swipe_card.tsx";
 import { StatsLine } from "../stats/stats_line.tsx";
 import { type NoteSort, NotesListState } from "./notes_list_state.ts";
@@ -38,7 +38,7 @@ const sortButtons: Record<NoteSort, [text: string, icon: string]> = {
 
 /** Lists all notes that the user has written about players. */
 const PlayerNotesListDialog = observer(() => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const [listState] = useState(() => new NotesListState());
   const { visibleNotes, query, sort, isAscending } = listState;
   return (
@@ -101,10 +101,10 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
   const editNote = () =>
     unawaited(the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName }), "player note");
   const openProfile = () => {
-    openLink(gameUrl(`profiles.php?XID=${playerId}`));
+    openLink(getGameUrl(`profiles.php?XID=${playerId}`));
     close();
   };
-  const cardActions = [{ path: mdiDelete, label: "Delete", color: "#C62828", run: () => removeNote(note) }];
+  const cardActions = [{ icon: mdiDelete, label: "Delete", color: "#C62828", run: () => removeNote(note) }];
   return (
     <div className="n-slot">
       <SwipeCard name={getPlayerDisplayName(note)} endActions={cardActions}>
@@ -122,7 +122,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
             <StatsLine knownPlayer={{ playerId: Number(playerId), playerName }} />
             <span className="k-line k-end" style={{ gap: 0 }}>
               <CardMenu name={getPlayerDisplayName(note)} actions={cardActions} />
-              <IconButton path={mdiAccountArrowRight} label="Open profile" onTap={openProfile} />
+              <IconButton icon={mdiAccountArrowRight} label="Open profile" onTap={openProfile} />
             </span>
           </p>
         </section>

@@ -4,14 +4,14 @@ import { platform } from "../../platform/platform.ts";
 import type { ExactAlarmSettings } from "../../services/exact_alarms.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 
 const askNextTimeSetting = 1;
 const neverAskAgainSetting = 2;
 
 /** Explains why the app needs the permission for exact alarms, on devices that haven't granted it yet. */
 export default function AlarmPermissionsDialog({ settings }: { settings: ExactAlarmSettings }) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const closeWithAnswer = (answer: number) => {
     settings.exactPermissionDialogShownAndroid = answer;
     close();
@@ -25,7 +25,7 @@ export default function AlarmPermissionsDialog({ settings }: { settings: ExactAl
   };
   return (
     <KuvoDialog
-      badge={{ path: mdiAlarm }}
+      badge={{ icon: mdiAlarm }}
       title="Exact Alarm Permissions"
       dismissible={false}
       onClose={close}

@@ -19,7 +19,7 @@ export const NotificationBell = observer(({ isHiddenWithoutNews = false }: { isH
   return (
     <span className="k-bell">
       <IconButton
-        path={mdiBellOutline}
+        icon={mdiBellOutline}
         label={unseenCount > 0 ? `Notifications, ${unseenCount} new` : "Notifications"}
         onTap={openTray}
       />

@@ -15,7 +15,7 @@ import { Badge } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { Sheet } from "../common/sheet.tsx";
-import { EmptyMessage } from "../common/states.tsx";
+import { EmptyMessage } from "../common/status_messages.tsx";
 import { dismissTimedToasts } from "../common/toasts.tsx";
 import { DeviceNotificationsRow } from "./device_notifications_row.tsx";
 import { LiveNotificationText } from "./live_notification_text.tsx";
@@ -92,7 +92,7 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
         </button>
         {(!ongoing || live) && (
           <IconButton
-            path={mdiClose}
+            icon={mdiClose}
             label={`Dismiss ${title}`}
             className="k-quiet"
             onTap={() => unawaited(tray.dismissNotification(notification), "notification")}

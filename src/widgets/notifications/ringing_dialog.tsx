@@ -4,13 +4,13 @@ import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 
 /**
  * Shows alarms and timers that are ringing. Stays open until the user stops them, here or in the list of notifications.
  */
 const RingingDialog = observer(() => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const alarms = the("RingingAlarms");
   const { ringingAlarms } = alarms;
   const hasStoppedRinging = ringingAlarms.length === 0;
@@ -28,7 +28,7 @@ const RingingDialog = observer(() => {
   return (
     <KuvoDialog
       key={urgentPageId}
-      badge={{ path: hasOnlyTimers ? mdiTimerOutline : mdiAlarm }}
+      badge={{ icon: hasOnlyTimers ? mdiTimerOutline : mdiAlarm }}
       title={hasOnlyTimers ? "Time is up" : "Alarm"}
       dismissible={false}
       onClose={alarms.stopAllAlarms}

@@ -1,19 +1,19 @@
 import { mdiChartLine } from "@mdi/js";
 import Button from "@mui/material/Button";
-import { gameUrl, openLink } from "../../services/open_link.ts";
+import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 
 /** Shows stock alerts that arrived while the app was closed. */
 export default function StockAlertsDialog({ text }: { text: string }) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const openExchange = () => {
     close();
-    openLink(gameUrl("page.php?sid=stocks"));
+    openLink(getGameUrl("page.php?sid=stocks"));
   };
   return (
     <KuvoDialog
-      badge={{ path: mdiChartLine, color: "var(--green)" }}
+      badge={{ icon: mdiChartLine, color: "var(--green)" }}
       title="STOCK MARKET UPDATE!"
       onClose={close}
       actions={

@@ -1,7 +1,7 @@
 import { mdiExitRun, mdiExitToApp, mdiHandcuffs, mdiHospital } from "@mdi/js";
 import type { ReactNode } from "react";
 import { releaseDelaySeconds } from "../../providers/war/release_reminders.ts";
-import { twoDigits } from "../../utils/numbers.ts";
+import { padToTwoDigits } from "../../utils/numbers.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
@@ -23,10 +23,10 @@ interface Props {
 function formatReleaseTime(seconds: number): string {
   if (seconds <= -releaseDelaySeconds) return "";
   const secondsLeft = Math.max(1, seconds);
-  if (secondsLeft < 60) return `${twoDigits(secondsLeft)} sec`;
-  const minutes = twoDigits((secondsLeft / 60) % 60);
+  if (secondsLeft < 60) return `${padToTwoDigits(secondsLeft)} sec`;
+  const minutes = padToTwoDigits((secondsLeft / 60) % 60);
   return secondsLeft < 3600
-    ? `${minutes}m ${twoDigits(secondsLeft % 60)}s`
+    ? `${minutes}m ${padToTwoDigits(secondsLeft % 60)}s`
     : `${Math.floor(secondsLeft / 3600)}h ${minutes}m`;
 }
 

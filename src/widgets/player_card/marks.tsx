@@ -69,7 +69,7 @@ export function BountyMark({ bounty }: { bounty: string | null | undefined }) {
   if (!bounty) return null;
   const text = HtmlParser.fix(bounty);
   const showAmount = () => showToast({ text, color: toastColors.blue });
-  return <IconButton isSmall path={mdiBullseyeArrow} label={text} className="k-orange" onTap={showAmount} />;
+  return <IconButton isSmall icon={mdiBullseyeArrow} label={text} className="k-orange" onTap={showAmount} />;
 }
 
 /** Faction icon of a player, highlighted if it is the user's own faction. A tap shows the faction's name. */
@@ -157,7 +157,7 @@ interface RefreshButtonProps {
 
 export const RefreshButton = ({ name, isRefreshing, onTap }: RefreshButtonProps) => (
   <IconButton
-    path={isRefreshing ? mdiLoading : mdiRefresh}
+    icon={isRefreshing ? mdiLoading : mdiRefresh}
     label={isRefreshing ? `Refreshing ${name}` : `Refresh ${name}`}
     className={isRefreshing ? "pc-busy" : ""}
     disabled={isRefreshing}

@@ -33,5 +33,5 @@ export function getPanicTargetActions(player: PanicTargetModel & { id: number })
     }
   };
   const label = isAlreadyTarget ? "PANIC TARGET" : "Add to panic!";
-  return [{ path: mdiAlphaPCircleOutline, label, color: "#1565C0", run: togglePanicTarget }];
+  return [{ icon: mdiAlphaPCircleOutline, label, color: "#1565C0", run: togglePanicTarget }];
 }

@@ -57,7 +57,7 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
           {player.name} [{playerId}]
         </span>
         <IconButton
-          path={mdiContentCopy}
+          icon={mdiContentCopy}
           label="Copy the ID"
           onTap={() => copyToClipboard(String(playerId), `Your ${relation}'s ID [${playerId}]`)}
         />
@@ -111,7 +111,7 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
         <section className="k-line">
           Discord ID
           <IconButton
-            path={mdiContentCopy}
+            icon={mdiContentCopy}
             label="Copy the Discord ID"
             onTap={() => copyToClipboard(discordId, `Your ${relation}'s Discord ID (${discordId})`)}
           />

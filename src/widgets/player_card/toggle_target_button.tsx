@@ -2,7 +2,7 @@ import { mdiLoading, mdiMinusCircleOutline, mdiPlusCircleOutline } from "@mdi/js
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { pauseUntilNoticed } from "../../utils/pause.ts";
+import { pauseAfterButtonChange } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
@@ -20,7 +20,7 @@ export const ToggleTargetButton = observer(({ name, id }: { name: string; id: st
     };
     return (
       <IconButton
-        path={mdiMinusCircleOutline}
+        icon={mdiMinusCircleOutline}
         label={`Remove ${name} from your targets`}
         className="k-red"
         onTap={() => unawaited(removeTarget, "remove target")}
@@ -29,18 +29,18 @@ export const ToggleTargetButton = observer(({ name, id }: { name: string; id: st
   }
   const addTarget = async () => {
     setIsAdding(true);
-    const addResult = await getPendingIds("targets").until([id], async () =>
+    const addResult = await getPendingIds("targets").keepUntilDone([id], async () =>
       targets.addTarget(await targets.getAttacks(), id),
     );
     if (addResult.success)
       showToast({ ...toastOptions, text: `Added ${addResult.name} [${id}]`, color: toastColors.green });
     else showToast({ ...toastOptions, text: `Error adding ${id}. ${addResult.errorReason}`, color: toastColors.red });
-    await pauseUntilNoticed();
+    await pauseAfterButtonChange();
     setIsAdding(false);
   };
   return (
     <IconButton
-      path={isAdding ? mdiLoading : mdiPlusCircleOutline}
+      icon={isAdding ? mdiLoading : mdiPlusCircleOutline}
       label={`Add ${name} to your targets`}
       className={isAdding ? "pc-busy" : "k-green"}
       disabled={isAdding}

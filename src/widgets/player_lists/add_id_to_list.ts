@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { createPendingIds } from "../../utils/tab_value.ts";
+import { createPendingIdStore } from "../../utils/session_storage_value.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { addFactionOfPlayerToWar, addFactionToWar } from "../war/add_faction.ts";
 import { addFriendlyFaction } from "./add_friendly_faction.ts";
@@ -56,7 +56,7 @@ type PlayerListKey = keyof typeof addFunctionByList;
  * Returns the ids that are still being added to a list. They are stored in the browser tab, so that the app can add
  * them after a reload.
  */
-export const getPendingIds = (list: PlayerListKey) => createPendingIds(`kuvo_asked_${list}`);
+export const getPendingIds = (list: PlayerListKey) => createPendingIdStore(`kuvo_asked_${list}`);
 
 /**
  * Adds an id to one of the user's lists. If the app reloads before the game has responded, it adds the id afterwards.
@@ -64,23 +64,23 @@ export const getPendingIds = (list: PlayerListKey) => createPendingIds(`kuvo_ask
  */
 export const addIdToList = async (list: PlayerListKey, id: string, cancelled?: AbortSignal): Promise<ToastRequest> => ({
   subject: `${list} ${id}`,
-  ...(await getPendingIds(list).until([id], () => addFunctionByList[list](id, cancelled), cancelled)),
+  ...(await getPendingIds(list).keepUntilDone([id], () => addFunctionByList[list](id, cancelled), cancelled)),
 });
 
 /** Cancels a running import of a faction into the friends. The import doesn't continue after a reload either. */
 export function cancelFriendsImport() {
   the("FriendsProvider").factionImport?.cancelImport();
-  getPendingIds("friendsByFaction").forget();
-  getPendingIds("friendsByMember").forget();
+  getPendingIds("friendsByFaction").clear();
+  getPendingIds("friendsByMember").clear();
 }
 
 /** Discards all pending ids, because another player has signed in. */
 export function discardPendingIds() {
-  for (const list of Object.keys(addFunctionByList) as PlayerListKey[]) getPendingIds(list).forget();
+  for (const list of Object.keys(addFunctionByList) as PlayerListKey[]) getPendingIds(list).clear();
 }
 
 /** Adds the ids that were still pending when the app reloaded. */
 export async function addPendingIds() {
   for (const list of Object.keys(addFunctionByList) as PlayerListKey[])
-    for (const id of getPendingIds(list).left()) showToast(await addIdToList(list, id));
+    for (const id of getPendingIds(list).getAll()) showToast(await addIdToList(list, id));
 }

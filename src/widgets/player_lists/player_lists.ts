@@ -46,7 +46,7 @@ function createTargetList({ playerId }: ListedPlayer): PlayerList | undefined {
     isListed: target !== undefined,
     async addPlayer() {
       const id = String(playerId);
-      const addResult = await getPendingIds("targets").until([id], async () =>
+      const addResult = await getPendingIds("targets").keepUntilDone([id], async () =>
         list.addTarget(await list.getAttacks(), id),
       );
       return addResult.success
@@ -70,7 +70,7 @@ function createStakeoutList({ playerId, playerName }: ListedPlayer): PlayerList 
     isListed: stakeout !== undefined,
     async addPlayer() {
       const id = String(playerId);
-      const addResult = await getPendingIds("stakeouts").until([id], () => stakeouts.addStakeout(id));
+      const addResult = await getPendingIds("stakeouts").keepUntilDone([id], () => stakeouts.addStakeout(id));
       return addResult.success
         ? {
             ...createAddedToast(
@@ -101,7 +101,7 @@ function createPanicTargetList({ playerId }: ListedPlayer): PlayerList | undefin
       if (chain.panicTargets.length >= maxPanicTargets)
         return createErrorToast(`There are already ${maxPanicTargets} targets in the Panic Mode list, remove some!`);
       const id = String(playerId);
-      const target = await getPendingIds("panic").until([id], () => ApiCallsV1.getTarget(id));
+      const target = await getPendingIds("panic").keepUntilDone([id], () => ApiCallsV1.getTarget(id));
       if (target instanceof ApiError)
         return createErrorToast(`Can't locate the given target: ${target.zendraErrorDetails}`);
       const { name, level, faction } = target;
@@ -123,7 +123,7 @@ function createWarFactionList({ playerName, factionId }: ListedPlayer): PlayerLi
     isListed: war.isInRoster(factionId),
     async addPlayer() {
       const id = String(factionId);
-      const addResult = await getPendingIds("war").until([id], () => war.addFaction(id));
+      const addResult = await getPendingIds("war").keepUntilDone([id], () => war.addFaction(id));
       if (addResult.success) return createAddedToast(`Added ${HtmlParser.fix(addResult.name)} to war factions!`);
       return addResult.error
         ? createErrorToast(`There was an error adding ${playerName}'s faction to War!`)

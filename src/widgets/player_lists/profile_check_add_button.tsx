@@ -18,7 +18,7 @@ export const ProfileCheckAddButton = observer(({ isOnCard = false, ...player }: 
     : [mdiAccountPlus, mdiAccountCheck];
   return (
     <IconButton
-      path={isListed ? listedIcon : addIcon}
+      icon={isListed ? listedIcon : addIcon}
       className={isListed ? "k-orange" : isOnCard ? "" : "k-green"}
       label={isListed ? `${player.playerName} is in your lists` : `Add ${player.playerName} to a list`}
       onTap={() => unawaited(the("Navigation").openDialog("ProfileCheckAddDialog", player), "lists of a player")}

@@ -3,18 +3,18 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { copyText } from "../../services/copy_text.ts";
-import { gameUrl } from "../../services/open_link.ts";
-import { pauseUntilNoticed } from "../../utils/pause.ts";
+import { getGameUrl } from "../../services/open_link.ts";
+import { pauseAfterButtonChange } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import { getListsForPlayer, type ListedPlayer, type PlayerList } from "./player_lists.ts";
 
 /** Shows in which of the user's lists a player is, with buttons to add or remove them. */
 const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const { playerId, playerName } = player;
   return (
     <KuvoDialog
@@ -24,7 +24,7 @@ const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
     >
       <div style={{ display: "grid", gridTemplateColumns: "1fr 1fr", gap: 8 }}>
         <CopyButton copiedName="ID" text={String(playerId)} />
-        <CopyButton copiedName="Link" text={gameUrl(`profiles.php?XID=${playerId}`)} />
+        <CopyButton copiedName="Link" text={getGameUrl(`profiles.php?XID=${playerId}`)} />
         {getListsForPlayer(player).map((list) => (
           <ListButton key={list.singularListName} list={list} toastSubject={`${list.singularListName} ${playerId}`} />
         ))}
@@ -59,7 +59,7 @@ function ListButton({ list: { singularListName, isListed, addPlayer, removePlaye
     setIsBusy(true);
     try {
       showToast({ ...(await (isListed ? removePlayer() : addPlayer())), subject: toastSubject });
-      await pauseUntilNoticed();
+      await pauseAfterButtonChange();
     } finally {
       setIsBusy(false);
     }

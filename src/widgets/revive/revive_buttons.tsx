@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import {
   getReviveServiceLabel,
-  hasReviveService,
+  isReviveServiceConfigured,
   reviveServiceNames,
 } from "../../services/external/revive_services.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -18,10 +18,10 @@ import { reviveTexts } from "./revive_texts.ts";
 export function getReviveActions(profile: OwnProfileExtended | null) {
   const settings = the("SettingsProvider");
   const enabledServices = reviveServiceNames.filter(
-    (name) => settings[reviveServiceSettings[name]] && hasReviveService(name),
+    (name) => settings[reviveServiceSettings[name]] && isReviveServiceConfigured(name),
   );
   return enabledServices.map((service) => ({
-    path: reviveTexts[service].icon,
+    icon: reviveTexts[service].icon,
     label: `Request a revive (${getReviveServiceLabel(service)})`,
     run: () => unawaited(the("Navigation").openDialog("ReviveDialog", { service, profile }), "revive dialog"),
   }));
@@ -30,7 +30,7 @@ export function getReviveActions(profile: OwnProfileExtended | null) {
 /** A button for each enabled revive service, while the user is in hospital. */
 export const ReviveButtons = observer(({ profile }: { profile: OwnProfileExtended }) => {
   if (profile.status?.state !== "Hospital") return null;
-  return getReviveActions(profile).map(({ path, label, run }) => (
+  return getReviveActions(profile).map(({ icon, label, run }) => (
     <button
       key={label}
       type="button"
@@ -38,7 +38,7 @@ export const ReviveButtons = observer(({ profile }: { profile: OwnProfileExtende
       style={{ minHeight: 44, gap: 12, width: "100%" }}
       onClick={run}
     >
-      <Icon path={path} size="l" color="var(--red)" />
+      <Icon path={icon} size="l" color="var(--red)" />
       {label}
     </button>
   ));

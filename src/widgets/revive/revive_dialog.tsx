@@ -4,10 +4,10 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { platform } from "../../platform/platform.ts";
 import { getReviveServiceLabel, type ReviveServiceName } from "../../services/external/revive_services.ts";
-import { gameUrl, openLink } from "../../services/open_link.ts";
+import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import { useLongPress } from "../common/use_long_press.ts";
 import { getRevivePrice, isReviveRequestPending, requestRevive } from "./revive_requests.ts";
 import { reviveTexts } from "./revive_texts.ts";
@@ -20,7 +20,7 @@ interface Props {
 
 /** Describes a revive service and its price. The user can request a revive here. */
 const ReviveDialog = observer(({ service, profile }: Props) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const [price] = useState(() => getRevivePrice(service));
   const isOpenRef = useRef(true);
   useEffect(() => {
@@ -39,7 +39,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
   };
   const openForumThread = (tap: "short" | "long") => {
     close();
-    openLink(gameUrl(forumPath), tap);
+    openLink(getGameUrl(forumPath), tap);
   };
   const openChat = () => {
     const { clientDevice } = platform();
@@ -58,7 +58,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
     <KuvoDialog
       onClose={close}
       dismissible={false}
-      badge={{ path: icon, color: "var(--red)" }}
+      badge={{ icon, color: "var(--red)" }}
       title={`REQUEST A REVIVE FROM ${getReviveServiceLabel(service).toUpperCase()}`}
       actions={
         <>

@@ -74,7 +74,7 @@ export async function requestRevive({
   }
   const request = { profile, price, hospitalCountry: countryCheck(description, state) };
   unawaited(async () => {
-    const { text, isDone: isSuccess } = await showToastIfInterrupted(
+    const { text, isAccepted: isSuccess } = await showToastIfInterrupted(
       callMedic(name, request),
       createOutcomeToast(getNoResponseText(name), false),
     );

@@ -1,17 +1,17 @@
 import Button from "@mui/material/Button";
 import {
   getReviveServiceLabel,
-  hasReviveService,
+  isReviveServiceConfigured,
   reviveServiceNames,
 } from "../../services/external/revive_services.ts";
-import { AppSwitch } from "../common/app_switch.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
+import { SettingSwitchRow } from "../common/setting_switch_row.tsx";
 import { reviveServiceSettings } from "./revive_service_settings.ts";
 
 /** Lets the user choose which revive services the app offers while they are in hospital. */
 export default function RevivingServicesDialog() {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   return (
     <KuvoDialog title="Reviving services" onClose={close} actions={<Button onClick={() => close()}>Close</Button>}>
       <p className="k-t12">
@@ -19,11 +19,13 @@ export default function RevivingServicesDialog() {
         option to call one of their revivers from several places (e.g. Profile and Chaining sections).
       </p>
       {reviveServiceNames.map((name) => (
-        <AppSwitch
+        <SettingSwitchRow
           key={name}
           field={reviveServiceSettings[name]}
           label={`${getReviveServiceLabel(name)} Reviving Services`}
-          help={hasReviveService(name) ? undefined : "Not offered: the app's configuration has no address for it."}
+          help={
+            isReviveServiceConfigured(name) ? undefined : "Not offered: the app's configuration has no address for it."
+          }
         />
       ))}
       <p className="k-t12" style={{ marginTop: 15 }}>

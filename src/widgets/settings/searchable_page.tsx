@@ -44,7 +44,7 @@ export const SearchablePage = observer(({ title, sections, header, alwaysVisible
       actions={
         <>
           {actions}
-          <IconButton ref={searchButtonRef} path={mdiMagnify} label="Search" caption onTap={() => setQuery("")} />
+          <IconButton ref={searchButtonRef} icon={mdiMagnify} label="Search" caption onTap={() => setQuery("")} />
         </>
       }
     >
@@ -80,7 +80,7 @@ function PageSearchField({ placeholder, setQuery, openerRef }: PageSearchFieldPr
   };
   return (
     <>
-      <IconButton path={mdiClose} label="End the search" onTap={() => setQuery(null)} />
+      <IconButton icon={mdiClose} label="End the search" onTap={() => setQuery(null)} />
       <AppBarSearchField
         ref={inputRef}
         label={placeholder}
@@ -90,7 +90,7 @@ function PageSearchField({ placeholder, setQuery, openerRef }: PageSearchFieldPr
         onEscape={() => setQuery(null)}
         openerRef={openerRef}
       />
-      {text && <IconButton path={mdiBackspaceOutline} label="Clear" onTap={clearQuery} />}
+      {text && <IconButton icon={mdiBackspaceOutline} label="Clear" onTap={clearQuery} />}
     </>
   );
 }

@@ -3,8 +3,8 @@ import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import type { BooleanSettingName } from "../../providers/settings_provider.ts";
 import type { BooleanBrowserSetting } from "../../providers/web_view/browser_settings.ts";
-import { AppSwitch } from "../common/app_switch.tsx";
 import { SwitchRow } from "../common/form.tsx";
+import { SettingSwitchRow } from "../common/setting_switch_row.tsx";
 import type { SearchableRow } from "./searchable_rows.tsx";
 
 export interface SettingRowTexts {
@@ -29,7 +29,7 @@ export const createAppSwitchRow = (
   isIndented?: boolean,
 ): SearchableRow => ({
   label,
-  view: <AppSwitch field={field} label={label} help={help} isIndented={isIndented} />,
+  view: <SettingSwitchRow field={field} label={label} help={help} isIndented={isIndented} />,
 });
 
 export const createBrowserSwitchRow = (field: BooleanBrowserSetting, label: string, help?: string): SearchableRow => ({

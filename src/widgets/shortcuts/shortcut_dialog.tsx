@@ -4,7 +4,7 @@ import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
 import type { EditableShortcutFields } from "../../models/shortcuts/shortcut.ts";
 import { readClipboard } from "../../services/read_clipboard.ts";
-import { completeTypedAddress, getAddressError, secureAddress } from "../../services/secure_address.ts";
+import { completeTypedAddress, getAddressError, toSecureAddress } from "../../services/secure_address.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
@@ -23,7 +23,7 @@ const getNameError = (name: string): string => (isBlank(name) ? "Cannot be empty
 function getUrlError(url: string): string {
   const text = url.trim().toLowerCase();
   const isPlainHttp = text.includes("http://") && !text.includes("https://");
-  return isPlainHttp && secureAddress(text) !== text ? "Invalid, HTTPS needed!" : getAddressError(url);
+  return isPlainHttp && toSecureAddress(text) !== text ? "Invalid, HTTPS needed!" : getAddressError(url);
 }
 
 interface Props {
@@ -104,7 +104,7 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
             }}
             onChange={(event) => updateLook({ url: event.target.value })}
           />
-          <IconButton path={mdiContentPaste} label="Paste" onTap={() => unawaited(pasteUrl, "paste")} />
+          <IconButton icon={mdiContentPaste} label="Paste" onTap={() => unawaited(pasteUrl, "paste")} />
         </div>
         {urlHelp && (
           <p className="k-help" style={{ margin: "4px 0 12px" }}>

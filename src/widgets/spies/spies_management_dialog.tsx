@@ -13,9 +13,9 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { ListDialog } from "../common/list_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import { SearchField } from "../common/search_field.tsx";
-import { EmptyMessage, LoadingMessage } from "../common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../common/status_messages.tsx";
 import { SpiesSearch } from "./spies_search.ts";
 import { getOtherSpiesSource, SpiesSourceIcon, SpyReportsAge, spiesSourceNames } from "./spies_source.tsx";
 
@@ -38,7 +38,7 @@ async function updateSpies() {
 
 /** Manages the spy reports of the user's faction: their source, their age, and a list with a search. */
 const SpiesManagementDialog = observer(() => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const { runningFetch, cancelRequests } = the("SpiesController");
   return (
     <ListDialog
@@ -90,7 +90,7 @@ const SpyList = observer(() => {
             <SpyReportsAge />
           </span>
           <IconButton
-            path={mdiSwapHorizontal}
+            icon={mdiSwapHorizontal}
             label={`Switch to ${spiesSourceNames[otherSource]}`}
             onTap={switchSource}
           />
@@ -147,9 +147,9 @@ function SpyCard({ spy }: { spy: Spy }) {
           <b className="k-cut">{name}</b>
           {playerId && <span className="k-t12 k-quiet">[{playerId}]</span>}
           {playerId && (
-            <IconButton path={mdiInformationOutline} label={`What is known of ${name}`} onTap={openStatsDialog} />
+            <IconButton icon={mdiInformationOutline} label={`What is known of ${name}`} onTap={openStatsDialog} />
           )}
-          {playerId && <IconButton path={mdiNoteEditOutline} label={`Note about ${name}`} onTap={editNote} />}
+          {playerId && <IconButton icon={mdiNoteEditOutline} label={`Note about ${name}`} onTap={editNote} />}
         </p>
         <SpiedStat label="STR" spied={spy.strength} hasDate={hasDateForEachStat} />
         <SpiedStat label="DEF" spied={spy.defense} hasDate={hasDateForEachStat} />

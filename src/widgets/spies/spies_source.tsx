@@ -31,7 +31,7 @@ const SelectedSpiesSource = observer(() => (
 
 /** Menu action that opens the dialog for spy reports. Used in lists that show spied stats. */
 export const manageSpiesAction: MenuAction = {
-  path: mdiIncognito,
+  icon: mdiIncognito,
   label: "Manage Spies",
   details: <SelectedSpiesSource />,
   run: () => unawaited(the("Navigation").openDialog("SpiesManagementDialog", {}), "spies"),

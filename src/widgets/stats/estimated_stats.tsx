@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import type { CountComparison, ProfileSummary, TrainingComparison } from "../../providers/strength/training.ts";
-import { ErrorMessage, LoadingMessage } from "../common/states.tsx";
+import { ErrorMessage, LoadingMessage } from "../common/status_messages.tsx";
 import { sslProbabilityByTone } from "./training_marks.tsx";
 import { useRequest } from "./use_request.ts";
 

@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { fetchOvikEstimate } from "../../providers/strength/ovik_estimate.ts";
 import { readTimestamp } from "../../services/time_formatter.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
-import { LoadingMessage } from "../common/states.tsx";
+import { LoadingMessage } from "../common/status_messages.tsx";
 import { useRequest } from "./use_request.ts";
 
 const formatStat = (value: number | null) => (value === null ? "unknown" : formatBigNumbers(value));

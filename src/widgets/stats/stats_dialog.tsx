@@ -10,7 +10,7 @@ import { isOvikEnabled } from "../../providers/strength/ovik_estimate.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 import { FFScouterStatsDialog } from "../ffscouter/ffscouter_stats_dialog.tsx";
 import { SpiesSourceIcon } from "../spies/spies_source.tsx";
 import { EstimatedStats } from "./estimated_stats.tsx";
@@ -34,7 +34,7 @@ const battleScoreLogo = <b aria-hidden="true">F F S</b>;
 
 /** Shows everything that the app knows about a player's strength, with a tab for each source. */
 const StatsDialog = observer(({ playerId, playerName, profileSummary }: Pages["StatsDialog"]) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const spy = find("SpiesController")?.findSpy(String(playerId), playerName);
   const [selectedTab, setSelectedTab] = useState<StatsTab>(spy ? "spied" : "estimated");
   /** Opened tabs stay mounted, so that they keep their data. */
@@ -70,7 +70,7 @@ const StatsDialog = observer(({ playerId, playerName, profileSummary }: Pages["S
     >
       <header data-theme="extraDark">
         <p className="k-line">
-          <IconButton path={mdiClose} label="Close" onTap={() => close()} />
+          <IconButton icon={mdiClose} label="Close" onTap={() => close()} />
           <b className="k-cut">{playerName || "Stats"}</b>
         </p>
         <div role="tablist">

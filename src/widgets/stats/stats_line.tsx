@@ -60,7 +60,7 @@ export function StrengthText({ strength }: { strength: Strength }) {
 function OldSpyReportMark({ months, color }: { months: number; color: string }) {
   const label = `Spy is ${formatCount(months, "month")} old`;
   const showOldSpyToast = () => showToast({ text: `${label}, the battle score counts in its place`, seconds: 5 });
-  return <IconButton isSmall size="s" path={mdiHistory} label={label} className={color} onTap={showOldSpyToast} />;
+  return <IconButton isSmall size="s" icon={mdiHistory} label={label} className={color} onTap={showOldSpyToast} />;
 }
 
 /** Button that opens the `StatsDialog`, which shows everything known about a player's strength. */
@@ -68,7 +68,7 @@ export const StatsButton = ({ tone, ...player }: Pages["StatsDialog"] & Pick<Str
   <IconButton
     isSmall
     size="s"
-    path={mdiInformationOutline}
+    icon={mdiInformationOutline}
     label={`What is known of ${player.playerName || "this player"}`}
     className={getColorClass({ tone })}
     onTap={() => unawaited(the("Navigation").openDialog("StatsDialog", player), "stats")}

@@ -15,7 +15,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { AlertToggle } from "../common/alert_toggle.tsx";
 import { SelectRow } from "../common/form.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 
 function formatDelay(delay: number): string {
   if (delay === 0) return "On time";
@@ -26,7 +26,7 @@ function formatDelay(delay: number): string {
  * Reminds the user to leave in time for a restock. They can shift the departure, because the forecast may not be exact.
  */
 const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const departureReminders = the("DepartureReminders");
   const { reminders } = departureReminders;
   const reminderId = getDepartureReminderId(departure);
@@ -63,7 +63,7 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   return (
     <KuvoDialog
       title="Departure notification"
-      badge={{ path: mdiAirplaneClock }}
+      badge={{ icon: mdiAirplaneClock }}
       dismissible={false}
       onClose={close}
       actions={<Button onClick={() => close()}>Close</Button>}

@@ -1,7 +1,7 @@
 import { mdiPackageVariantClosed } from "@mdi/js";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { gameUrl, type TappedLink } from "../../services/open_link.ts";
+import { getGameUrl, type TappedLink } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 
@@ -14,7 +14,7 @@ type LaunchBrowser = (link: TappedLink) => void;
 export async function openForeignStocks(launchBrowser: LaunchBrowser, canFly = () => true): Promise<boolean> {
   const result = await the("Navigation").open("ForeignStockPage", {});
   if (!result?.flagPressed || !canFly()) return false;
-  launchBrowser({ url: gameUrl("travelagency.php"), shortTap: result.shortTap });
+  launchBrowser({ url: getGameUrl("travelagency.php"), shortTap: result.shortTap });
   return true;
 }
 

@@ -15,15 +15,15 @@ import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { noAutoCorrectProps } from "../common/no_auto_correct.ts";
 import { createEnterHandler } from "../common/on_enter.ts";
-import { useOpenPage } from "../common/open_page.ts";
-import { CardErrorMessage, LoadingMessage } from "../common/states.tsx";
+import { usePageHandle } from "../common/page_handle.ts";
+import { CardErrorMessage, LoadingMessage } from "../common/status_messages.tsx";
 import { CodeEditor } from "./code_editor.tsx";
 import { ScriptOverlayDialog } from "./script_overlay_dialogs.tsx";
 import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
 /** Dialog to add a userscript, as text or from a URL, or to edit one. */
 const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDialog"]) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const [state] = useState(() => new UserScriptsAddDialogState({ script, url, close: () => close() }));
   useEffect(() => {
     const saveDraftWhenHidden = () => document.hidden && state.saveDraft();
@@ -114,7 +114,7 @@ const ScriptTextForm = observer(({ state }: Props) => (
 const ScriptUrlForm = observer(({ state }: Props) => (
   <div className="u-add">
     <h2 className="k-line u-title">
-      <IconButton path={mdiArrowLeft} label="Back to the script" onTap={() => state.selectTab("manual")} />
+      <IconButton icon={mdiArrowLeft} label="Back to the script" onTap={() => state.selectTab("manual")} />
       {state.script ? "Remote script update" : "Remote script load"}
     </h2>
     <TextField
@@ -199,7 +199,7 @@ const CustomApiKeyButton = observer(({ state }: Props) => {
         {hasCustomKey ? "Edit API Key" : "Set API Key"}
       </Button>
       <IconButton
-        path={mdiInformationOutline}
+        icon={mdiInformationOutline}
         label="About custom API keys"
         onTap={() => state.showOverlayDialog({ is: "aboutKeys" })}
       />

@@ -10,7 +10,7 @@ import {
 import type { ScriptChange } from "../../providers/userscripts/user_scripts_provider.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { createTabValue } from "../../utils/tab_value.ts";
+import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -29,7 +29,7 @@ export type OverlayDialog =
  * aren't stored.
  */
 type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & { of: string | null };
-const storedScriptDraft = createTabValue<ScriptDraft>("kuvo_scriptDraft");
+const storedScriptDraft = createSessionStorageValue<ScriptDraft>("kuvo_scriptDraft");
 
 const fileNamePattern = /([^/?#]+)\/?(?:[?#].*)?$/;
 const noHeaderWarning = "No header was found in the script, it will be injected in all pages!";
@@ -190,7 +190,7 @@ export class UserScriptsAddDialogState {
   }
 
   private _warnAboutMissingKey(): boolean {
-    if (clock.getElapsedMs(this._keyWarningShownAt) < minWarningReadMs && this.customApiKey === "") return true;
+    if (clock.getMsSince(this._keyWarningShownAt) < minWarningReadMs && this.customApiKey === "") return true;
     this._closeKeyWarning?.();
     if (!this.usesApiKey || this.customApiKey !== "" || this._tabsWarnedAboutKey.has(this.selectedTab)) return false;
     this._tabsWarnedAboutKey.add(this.selectedTab);

@@ -1,6 +1,6 @@
 import Button from "@mui/material/Button";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 
 const problemTexts = {
   load: {
@@ -15,7 +15,7 @@ const problemTexts = {
 
 /** Shown when the stored userscripts can't be read. Closes with the result "reset" if the user wants to delete them. */
 export default function UserScriptsWarningDialog({ problem }: { problem: keyof typeof problemTexts }) {
-  const { close } = useOpenPage<"UserScriptsWarningDialog">();
+  const { close } = usePageHandle<"UserScriptsWarningDialog">();
   const { title, text } = problemTexts[problem];
   const actions =
     problem === "load" ? (

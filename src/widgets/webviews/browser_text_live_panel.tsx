@@ -4,13 +4,13 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
-import { useOpenPage } from "../common/open_page.ts";
+import { usePageHandle } from "../common/page_handle.ts";
 
 const [minZoom, maxZoom, zoomStep] = [50, 200, 5];
 
 /** Changes the text size of all web pages, while they stay visible. */
 const BrowserTextLivePanel = observer(() => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const settings = the("SettingsProvider");
   const zoom = settings.androidBrowserTextZoom;
   const { webViewSplitActive: isBeside, splitScreenPosition } = the("WebViewProvider");
@@ -37,7 +37,7 @@ const BrowserTextLivePanel = observer(() => {
       <div className="k-line">
         <Icon path={mdiFormatSize} />
         <b className="k-grow">Browser text size</b>
-        <IconButton path={mdiClose} label="Close" onTap={() => close()} />
+        <IconButton icon={mdiClose} label="Close" onTap={() => close()} />
       </div>
       <div className="k-line" style={{ gap: 16, paddingRight: 8 }}>
         <span>Zoom</span>

@@ -10,7 +10,7 @@ import { toCssColor } from "../../utils/stored_color.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
 import { ErrorBoundary } from "../common/error_boundary.tsx";
-import { LoadingMessage } from "../common/states.tsx";
+import { LoadingMessage } from "../common/status_messages.tsx";
 import { useIsAppHidden } from "../common/use_is_page_visible.ts";
 import { savedAttackSeries } from "./chaining/saved_series.ts";
 import { WebviewFab } from "./fab/webview_fab.tsx";

@@ -4,7 +4,7 @@ import { log } from "../../utils/log.ts";
 
 /** Measures how long the user has the app in front, starting with the first valid API key. */
 export class StatsController {
-  private _since: number | undefined;
+  private _checkedInAt: number | undefined;
 
   async logFirstLoginEver() {
     if ((await prefs.getStatsFirstLoginTimestamp()) !== 0) return;
@@ -14,14 +14,14 @@ export class StatsController {
   }
 
   async logCheckIn() {
-    if (this._since !== undefined || (await prefs.getStatsFirstLoginTimestamp()) === 0) return;
-    this._since = clock.now();
+    if (this._checkedInAt !== undefined || (await prefs.getStatsFirstLoginTimestamp()) === 0) return;
+    this._checkedInAt = clock.now();
   }
 
   async logCheckOut() {
-    const since = this._since;
+    const since = this._checkedInAt;
     if (since === undefined) return;
-    this._since = undefined;
+    this._checkedInAt = undefined;
     const seconds = Math.max(0, Math.round((clock.now() - since) / 1000));
     await prefs.setStatsCumulatedAppUseSeconds((await prefs.getStatsCumulatedAppUseSeconds()) + seconds);
   }

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
 import type { PersonalBars } from "../../../models/profile/shared_blocks.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { toDate } from "../../../utils/days.ts";
 import { AlertColumnHeading, Card } from "../../../widgets/common/card.tsx";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
@@ -38,10 +38,10 @@ export const BarsCard = observer(({ page }: CardProps) => {
 
   const openBarPage = (bar: BarName, shortTap: boolean) => {
     const { lifeBarOption } = the("SettingsProvider");
-    if (bar !== "life") page.launchBrowser({ url: gameUrl(barPagePaths[bar]), shortTap });
+    if (bar !== "life") page.launchBrowser({ url: getGameUrl(barPagePaths[bar]), shortTap });
     else if (lifeBarOption === "ask") setPendingTap({ shortTap });
-    else if (lifeBarOption === "inventory") page.launchBrowser({ url: gameUrl(inventoryPath), shortTap });
-    else if (lifeBarOption === "faction") page.launchBrowser({ url: gameUrl(factionArmouryPath), shortTap });
+    else if (lifeBarOption === "inventory") page.launchBrowser({ url: getGameUrl(inventoryPath), shortTap });
+    else if (lifeBarOption === "faction") page.launchBrowser({ url: getGameUrl(factionArmouryPath), shortTap });
   };
 
   return (
@@ -63,7 +63,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
               {bar === "energy" && isChaining && (
                 <IconButton
                   isSmall
-                  path={mdiLinkVariant}
+                  icon={mdiLinkVariant}
                   label="Open the chain"
                   className="k-blue p-mark"
                   onTap={() => the("DrawerPageState").callSectionFromOutside("chaining")}
@@ -79,7 +79,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
       {pendingTap && (
         <MedicalItemsSourceDialog
           onClose={() => setPendingTap(null)}
-          onChoose={(path) => page.launchBrowser({ url: gameUrl(path), ...pendingTap })}
+          onChoose={(path) => page.launchBrowser({ url: getGameUrl(path), ...pendingTap })}
         />
       )}
     </Card>
@@ -131,7 +131,7 @@ function MedicalItemsSourceDialog({ onClose, onChoose }: { onClose(): void; onCh
     <KuvoDialog
       name="Medical items"
       onClose={onClose}
-      badge={{ path: mdiHospital, color: "var(--red)" }}
+      badge={{ icon: mdiHospital, color: "var(--red)" }}
       maxWidth={300}
       actions={<Button onClick={onClose}>Cancel</Button>}
     >

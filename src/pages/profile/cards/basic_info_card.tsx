@@ -94,7 +94,7 @@ const JobRows = observer(({ page }: { page: ProfilePageState }) => {
             <IconButton
               isSmall
               size="s"
-              path={mdiInformationOutline}
+              icon={mdiInformationOutline}
               label="All job points"
               onTap={() => setIsJobPointsDialogOpen(true)}
             />

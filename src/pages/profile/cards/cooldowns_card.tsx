@@ -5,7 +5,7 @@ import { the } from "../../../config/registry.ts";
 import type { TimeZoneSetting } from "../../../models/clock_settings.ts";
 import { getTimeParts } from "../../../services/time_formatter.ts";
 import { toDate } from "../../../utils/days.ts";
-import { twoDigits } from "../../../utils/numbers.ts";
+import { padToTwoDigits } from "../../../utils/numbers.ts";
 import { AlertColumnHeading, Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
@@ -31,7 +31,7 @@ const getCooldownIconNumber = (seconds: number, steps: readonly number[]): numbe
 export function formatTimeLeft(endTime: Date, serverTime: Date): string {
   const minutes = Math.floor((endTime.getTime() - serverTime.getTime()) / 60_000);
   if (minutes < 1) return "in a few seconds";
-  return `in ${twoDigits(Math.floor(minutes / 60))}h ${twoDigits(minutes % 60)}m`;
+  return `in ${padToTwoDigits(Math.floor(minutes / 60))}h ${padToTwoDigits(minutes % 60)}m`;
 }
 
 /** Whether `endTime` is at least a day away. Cooldown lines then emphasize the date instead of the hours left. */

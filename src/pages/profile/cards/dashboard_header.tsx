@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
 import { allowedIcons } from "../../../models/profile/allowed_icons.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { formatInteger } from "../../../utils/numbers.ts";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
@@ -54,12 +54,12 @@ const WalletDialog = observer(({ page, onClose }: CardProps & { onClose(): void 
   ];
   const openVault = () => {
     onClose();
-    page.launchBrowser({ url: gameUrl(allowedIcons.icon32.url), shortTap: true });
+    page.launchBrowser({ url: getGameUrl(allowedIcons.icon32.url), shortTap: true });
   };
   return (
     <KuvoDialog
       onClose={onClose}
-      badge={{ path: mdiWallet, color: "var(--brown)" }}
+      badge={{ icon: mdiWallet, color: "var(--brown)" }}
       title="WALLET"
       maxWidth={320}
       actions={

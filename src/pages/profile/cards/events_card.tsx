@@ -2,11 +2,11 @@ import { mdiOpenInNew } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type MouseEvent, memo } from "react";
 import { the } from "../../../config/registry.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { formatCount } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
-import { CardErrorMessage } from "../../../widgets/common/states.tsx";
+import { CardErrorMessage } from "../../../widgets/common/status_messages.tsx";
 import { useLongPress } from "../../../widgets/common/use_long_press.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { EventIcons } from "./event_icons.tsx";
@@ -28,7 +28,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
   }
   const unreadCount = page.profile?.notifications?.events ?? 0;
   const count = Math.min(eventsShowNumber, events.length);
-  const openEventsPage = (shortTap: boolean) => launchBrowser({ url: gameUrl("events.php#/step=all"), shortTap });
+  const openEventsPage = (shortTap: boolean) => launchBrowser({ url: getGameUrl("events.php#/step=all"), shortTap });
   const readableEvents = events.flatMap(({ event, timestamp }) => (event ? { event, timestamp: timestamp ?? 0 } : []));
   return (
     <Card
@@ -37,7 +37,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
       onToggle={() => page.toggleCard("isEventsCardOpen")}
       actions={
         <IconButton
-          path={mdiOpenInNew}
+          icon={mdiOpenInNew}
           label="Open the events page"
           onTap={() => openEventsPage(true)}
           onLongPress={() => openEventsPage(false)}

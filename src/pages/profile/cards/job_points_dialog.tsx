@@ -35,7 +35,7 @@ export function JobPointsDialog({ job, jobpoints, onClose }: Props) {
   return (
     <KuvoDialog
       onClose={onClose}
-      badge={{ path: mdiBriefcase, color: "var(--brown)" }}
+      badge={{ icon: mdiBriefcase, color: "var(--brown)" }}
       title="JOB POINTS"
       actions={<Button onClick={onClose}>Close</Button>}
     >

@@ -5,7 +5,7 @@ import { useState } from "react";
 import type { UserItemMarketResponse } from "../../../models/api_v2/market_responses.ts";
 import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { formatProfit } from "../../../services/travel/profit_formatter.ts";
 import { formatCount, formatInteger } from "../../../utils/numbers.ts";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
@@ -91,7 +91,7 @@ const OffersSummaryLine = observer(({ channel, offers, page }: Props) => {
         {offers.length === 1 ? "1 item" : `${formatInteger(amount)} items`}{" "}
         <span className="k-quiet">(${formatProfit(value)})</span>
       </span>
-      <IconButton isSmall className="k-end" path={icon} label={openLabel} onTap={() => setIsOffersDialogOpen(true)} />
+      <IconButton isSmall className="k-end" icon={icon} label={openLabel} onTap={() => setIsOffersDialogOpen(true)} />
       {isOffersDialogOpen && (
         <OffersDialog channel={channel} offers={offers} page={page} onClose={() => setIsOffersDialogOpen(false)} />
       )}
@@ -104,19 +104,19 @@ function OffersDialog({ channel, offers, page, onClose }: Props & { onClose(): v
   const { amount, value } = getOfferTotals(offers);
   const openGamePage = (shortTap: boolean) => {
     onClose();
-    page.launchBrowser({ url: gameUrl(path), shortTap });
+    page.launchBrowser({ url: getGameUrl(path), shortTap });
   };
   return (
     <KuvoDialog
       onClose={onClose}
       dismissible={false}
-      badge={{ path: icon }}
+      badge={{ icon }}
       title={
         <span className="k-line" style={{ justifyContent: "center" }}>
           {title}
           <IconButton
             isSmall
-            path={mdiOpenInApp}
+            icon={mdiOpenInApp}
             label="Open its page in the game"
             onTap={() => openGamePage(true)}
             onLongPress={() => openGamePage(false)}

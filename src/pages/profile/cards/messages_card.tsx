@@ -2,7 +2,7 @@ import { mdiAccountDetails, mdiBriefcase, mdiEmail, mdiEmailOpen, mdiOpenInNew, 
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { ZendraMessage } from "../../../models/profile/own_profile_extended.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
 import { JsonObject, type JsonValue } from "../../../utils/exact_json.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
@@ -32,8 +32,8 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
     );
   }
   const createPageOpener = (path: string) => ({
-    onTap: () => launchBrowser({ url: gameUrl(path), shortTap: true }),
-    onLongPress: () => launchBrowser({ url: gameUrl(path), shortTap: false }),
+    onTap: () => launchBrowser({ url: getGameUrl(path), shortTap: true }),
+    onLongPress: () => launchBrowser({ url: getGameUrl(path), shortTap: false }),
   });
   const shownMessages = messages.slice(0, messagesShowNumber);
   return (
@@ -41,7 +41,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
       title="Messages"
       isOpen={isMessagesCardOpen}
       onToggle={() => page.toggleCard("isMessagesCardOpen")}
-      actions={<IconButton path={mdiOpenInNew} label="Open the messages page" {...createPageOpener("messages.php")} />}
+      actions={<IconButton icon={mdiOpenInNew} label="Open the messages page" {...createPageOpener("messages.php")} />}
     >
       {isMessagesCardOpen ? (
         <EventTimeline end={`Showing last ${shownMessages.length} messages`}>
@@ -60,7 +60,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
                 </span>
                 <IconButton
                   isSmall
-                  path={read === 0 ? mdiEmail : mdiEmailOpen}
+                  icon={read === 0 ? mdiEmail : mdiEmailOpen}
                   label={read === 0 ? "Read the new message" : "Read the message again"}
                   color={read === 0 ? "var(--green)" : undefined}
                   {...createPageOpener(`messages.php#/p=read&ID=${encodeURIComponent(id)}&suffix=inbox`)}

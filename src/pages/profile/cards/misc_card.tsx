@@ -12,7 +12,7 @@ import { formatDollars, formatInteger } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
-import { CardErrorMessage } from "../../../widgets/common/states.tsx";
+import { CardErrorMessage } from "../../../widgets/common/status_messages.tsx";
 import { fetchCompanyAddiction } from "../company_addiction.ts";
 import { disregardCrime, fetchUserCrime, isCrimeDisregarded } from "../organized_crimes.ts";
 import type { CardQuery, ProfilePageState } from "../profile_page_state.ts";
@@ -87,7 +87,7 @@ const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
       <Icon path={mdiFingerprint} />
       <span className={`k-grow ${ocReady || ocEventsReady ? "k-orange" : ""}`}>{text}</span>
       {!ocNamedStatusText && (
-        <IconButton path={mdiClose} size="s" label="Disregard this crime" onTap={() => setIsDialogOpen(true)} />
+        <IconButton icon={mdiClose} size="s" label="Disregard this crime" onTap={() => setIsDialogOpen(true)} />
       )}
       {isDialogOpen && (
         <DisregardCrimeDialog disregardCallback={() => disregardCrime(ocTime)} onClose={() => setIsDialogOpen(false)} />

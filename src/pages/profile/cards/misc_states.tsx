@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import { CardErrorMessage, LoadingSkeleton } from "../../../widgets/common/states.tsx";
+import { CardErrorMessage, LoadingSkeleton } from "../../../widgets/common/status_messages.tsx";
 import type { CardProps } from "./card_props.ts";
 
 /** Shows a loading placeholder, or the error, until the slowly changing data is loaded. */

@@ -4,7 +4,7 @@ import { the } from "../../../config/registry.ts";
 import { type RankedWar, WarFaction } from "../../../models/chaining/ranked_wars_model.ts";
 import { createTimeFormatter } from "../../../providers/create_time_formatter.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
-import { twoDigits } from "../../../utils/numbers.ts";
+import { padToTwoDigits } from "../../../utils/numbers.ts";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { TickingText } from "../../../widgets/common/ticking_text.tsx";
@@ -26,8 +26,8 @@ export function formatCountdown(ms: number, showTotalHours: boolean): string {
   const seconds = Math.max(0, Math.floor(ms / 1000));
   const hours = Math.floor(seconds / 3600);
   const days = showTotalHours ? 0 : Math.floor(hours / 24);
-  const timeParts = [`${twoDigits(Math.floor(seconds / 60) % 60)}m`, `${twoDigits(seconds % 60)}s`];
-  if (hours > 0) timeParts.unshift(`${twoDigits(hours - days * 24)}h`);
+  const timeParts = [`${padToTwoDigits(Math.floor(seconds / 60) % 60)}m`, `${padToTwoDigits(seconds % 60)}s`];
+  if (hours > 0) timeParts.unshift(`${padToTwoDigits(hours - days * 24)}h`);
   if (days > 0) timeParts.unshift(`${days}d`);
   return timeParts.join(" ");
 }

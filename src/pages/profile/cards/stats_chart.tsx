@@ -110,10 +110,10 @@ function RecordingResultToast({ isRecorded, message, onClose }: RecordingResult 
               Open Zendra Stats
             </Button>
             <span className="k-grow" />
-            <IconButton path={mdiContentCopy} label="Copy" onTap={() => unawaited(copyMessage(), "copy")} />
+            <IconButton icon={mdiContentCopy} label="Copy" onTap={() => unawaited(copyMessage(), "copy")} />
           </>
         )}
-        <IconButton path={mdiClose} label="Close" onTap={onClose} />
+        <IconButton icon={mdiClose} label="Close" onTap={onClose} />
       </div>
     </div>
   );

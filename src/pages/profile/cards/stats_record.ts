@@ -52,7 +52,7 @@ async function sendRecordRequestSafely(): Promise<RecordingResult> {
 async function sendRecordRequest(): Promise<RecordingResult> {
   const key = encodeURIComponent(the("UserController").alternativeZendraStatsKey);
   const path = `/api/v2/${key}/battlestats/record`;
-  const { status, text } = await requestService("zendrastats", path, { totalMs: 10_000 });
+  const { status, text } = await requestService("zendrastats", path, { timeoutMs: 10_000 });
   if (isUnknownUserResponse(status, text)) {
     return {
       isRecorded: false,

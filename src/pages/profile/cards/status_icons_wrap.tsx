@@ -4,7 +4,7 @@ import { the } from "../../../config/registry.ts";
 import { allowedIconIds, allowedIcons } from "../../../models/profile/allowed_icons.ts";
 import type { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
 import type { IconKey } from "../../../models/profile/zendra_icons.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { useLongPress } from "../../../widgets/common/use_long_press.ts";
@@ -20,7 +20,7 @@ const formatIconCaption = (text: string): string =>
 
 export function getIconPageUrl(id: IconKey, playerId: number | null): string {
   const { url } = allowedIcons[id];
-  return gameUrl(id === "icon13" ? `${url}${playerId}` : url);
+  return getGameUrl(id === "icon13" ? `${url}${playerId}` : url);
 }
 
 /** Returns the icons to show, in the order of `allowedIcons`. */

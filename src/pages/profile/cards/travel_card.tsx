@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
 import { notificationTypes } from "../../../services/exact_alarms.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
@@ -57,7 +57,8 @@ const FlightActions = observer(({ page }: CardProps) => {
 
 /** Swaps tap and long press: shortly before landing, players want the full browser with a single tap. */
 const ArrivalButton = observer(({ page }: CardProps) => {
-  const launchGameBrowser = ({ shortTap }: { shortTap: boolean }) => page.launchBrowser({ url: gameUrl(""), shortTap });
+  const launchGameBrowser = ({ shortTap }: { shortTap: boolean }) =>
+    page.launchBrowser({ url: getGameUrl(""), shortTap });
   return (
     <div className="k-row p-keys">
       <LinkButton
@@ -145,7 +146,7 @@ const UpcomingCrimeWarning = observer(({ page }: CardProps) => {
         <IconButton
           isSmall
           size="s"
-          path={mdiInformationOutline}
+          icon={mdiInformationOutline}
           label="About this crime"
           onTap={() => setIsDialogOpen(true)}
         />

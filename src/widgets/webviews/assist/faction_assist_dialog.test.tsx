@@ -12,7 +12,7 @@ import { prefs } from "../../../services/prefs.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { onLog } from "../../../utils/log.ts";
 import { recordToasts } from "../../../utils/testing.ts";
-import { OpenPageContext } from "../../common/open_page.ts";
+import { PageHandleContext } from "../../common/page_handle.ts";
 import FactionAssistDialog from "./faction_assist_dialog.tsx";
 import { requestFactionAssist } from "./request_faction_assist.ts";
 
@@ -40,9 +40,9 @@ afterEach(async () => {
 
 async function openAssistDialog() {
   render(
-    <OpenPageContext.Provider value={{ id: 1, close: closeDialog }}>
+    <PageHandleContext.Provider value={{ id: 1, close: closeDialog }}>
       <FactionAssistDialog playerId={9} />
-    </OpenPageContext.Provider>,
+    </PageHandleContext.Provider>,
   );
   await screen.findByText("Name & Level");
   return screen.queryAllByRole("checkbox").map((box) => (box as HTMLInputElement).checked);

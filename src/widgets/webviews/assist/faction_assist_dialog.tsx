@@ -19,8 +19,8 @@ import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../common/open_page.ts";
-import { LoadingSkeleton } from "../../common/states.tsx";
+import { usePageHandle } from "../../common/page_handle.ts";
+import { LoadingSkeleton } from "../../common/status_messages.tsx";
 import {
   fetchOpponentFacts,
   getFactText,
@@ -43,7 +43,7 @@ const factRows: readonly (readonly [OptionalFact, label: string, icon: string])[
  * Lets the user choose what the request for help says about their opponent. Closes with that data, or without a result.
  */
 export default function FactionAssistDialog({ playerId }: { playerId: number }) {
-  const { close } = useOpenPage<"FactionAssistDialog">();
+  const { close } = usePageHandle<"FactionAssistDialog">();
   const [facts, setFacts] = useState<AttackAssistRequest | null>(null);
   const [chosen, setChosen] = useState<ReadonlyMap<string, boolean>>(new Map());
   const isFactChosen = (choice: OptionalFact) => chosen.get(choice) ?? true;
@@ -64,7 +64,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
   };
   return (
     <KuvoDialog
-      badge={{ path: mdiAccountGroupOutline }}
+      badge={{ icon: mdiAccountGroupOutline }}
       title="Faction assistance"
       dismissible={false}
       onClose={() => close()}

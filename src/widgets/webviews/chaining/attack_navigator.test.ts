@@ -6,7 +6,7 @@ import type { ChainingPayload } from "../../../models/browser/chaining_payload.t
 import { TargetModel } from "../../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
-import { attackUrl, gameUrl } from "../../../services/open_link.ts";
+import { getAttackUrl, getGameUrl } from "../../../services/open_link.ts";
 import { standIn } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
@@ -126,10 +126,10 @@ test("skips targets in hospital, and shows notes for and refreshes only the atta
 
 test("stays on a healing page that the user opened during the search for a target", async () => {
   profilesById["11"] = { color: "red" };
-  const healingPage = { description: "Personal", url: gameUrl("item.php#medical-items") };
+  const healingPage = { description: "Personal", url: getGameUrl("item.php#medical-items") };
   navigator.startSeries(createSeries(3));
   navigator.checkFirstTarget();
-  page.load(attackUrl(11));
+  page.load(getAttackUrl(11));
   navigator.openHealingPage(healingPage);
   await waitUntilIdle();
   expect([page.currentUrl, navigator.targetIndex, toastTexts]).toEqual([healingPage.url, 0, []]);
@@ -145,9 +145,9 @@ test("stays on a healing page that the user opened during the search for a targe
 
 test("stays on a page that the user opened by a link during the search for a target", async () => {
   navigator.startSeries(createSeries(3));
-  page.load(attackUrl(11));
+  page.load(getAttackUrl(11));
   navigator.openNextTarget();
-  page.requestedByPage = gameUrl("gym.php");
+  page.requestedByPage = getGameUrl("gym.php");
   await waitUntilIdle();
   expect([page.openedPages, navigator.targetIndex]).toEqual([["11"], 0]);
   page.requestedByPage = "";
@@ -156,17 +156,17 @@ test("stays on a page that the user opened by a link during the search for a tar
 });
 
 test("returns from a healing page to the current target, and doesn't skip a target whose page hadn't loaded", async () => {
-  const healingPage = { description: "Personal", url: gameUrl("item.php#medical-items") };
+  const healingPage = { description: "Personal", url: getGameUrl("item.php#medical-items") };
   navigator.startSeries(createSeries(4));
   await openNextTarget();
   const { load } = page;
   const requestedUrls: string[] = [];
   page.load = (url) => void requestedUrls.push(url);
   navigator.openNextTarget();
-  await vi.waitFor(() => expect(requestedUrls).toEqual([attackUrl(13)]));
+  await vi.waitFor(() => expect(requestedUrls).toEqual([getAttackUrl(13)]));
   navigator.openHealingPage(healingPage);
   await waitUntilIdle();
-  expect([navigator.returnToAttack(), requestedUrls.at(-1)]).toEqual([true, attackUrl(12)]);
+  expect([navigator.returnToAttack(), requestedUrls.at(-1)]).toEqual([true, getAttackUrl(12)]);
   expect(navigator.returnToAttack()).toBe(false);
   page.load = load;
   await openNextTarget();
@@ -285,7 +285,7 @@ test("stops the search of the previous series when another starts, and refreshes
 test("doesn't skip a target after a second tap during loading, and keeps other pages' own titles", async () => {
   skipRules.later = false;
   const { load } = page;
-  runInAction(() => load(attackUrl(11)));
+  runInAction(() => load(getAttackUrl(11)));
   page.load = () => undefined;
   navigator.startSeries(createSeries(3));
   navigator.openNextTarget();
@@ -293,10 +293,10 @@ test("doesn't skip a target after a second tap during loading, and keeps other p
   expect(navigator.targetIndex).toBe(1);
   // Checks that the series would continue with A after a reload now, as A's page is still open.
   expect(navigator.remainingSeriesForReload?.attackNameList).toEqual(["A", "B", "C"]);
-  runInAction(() => load(gameUrl("page.php?sid=attack&user2ID=12")));
+  runInAction(() => load(getGameUrl("page.php?sid=attack&user2ID=12")));
   await waitUntilIdle();
   expect(navigator.targetTitle).toBe("B");
-  runInAction(() => load(gameUrl("item.php#medical-items")));
+  runInAction(() => load(getGameUrl("item.php#medical-items")));
   expect(navigator.targetTitle).toBeNull();
   expect(navigator.remainingSeries?.attackNameList).toEqual(["B", "C"]);
 });

@@ -4,7 +4,7 @@ import type { ChainingPayload } from "../../../models/browser/chaining_payload.t
 import type { HealingPages } from "../../../models/browser/healing_pages.ts";
 import type { TargetModel } from "../../../models/chaining/target_model.ts";
 import { getGamePage } from "../../../services/game_page.ts";
-import { attackUrl } from "../../../services/open_link.ts";
+import { getAttackUrl } from "../../../services/open_link.ts";
 import { showToast, type ToastRequest } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { fetchProfile, findNextTarget, getTargetName, type NextTarget } from "./next_target.ts";
@@ -192,7 +192,7 @@ export class AttackNavigator {
     const { series, _hasOpenedHealingPage } = this;
     this._hasOpenedHealingPage = false;
     if (!series || !_hasOpenedHealingPage) return false;
-    this._page.load(attackUrl(series.attackIdList[this.targetIndex]!));
+    this._page.load(getAttackUrl(series.attackIdList[this.targetIndex]!));
     return true;
   }
 
@@ -269,7 +269,7 @@ export class AttackNavigator {
     // Removes a first target that was skipped, as it wasn't attacked.
     this._attackedIds = [...(startIndex === 0 ? this._attackedIds.slice(0, -1) : this._attackedIds), id];
     this._page.setBackButtonClosesBrowser(true);
-    this._page.load(attackUrl(id));
+    this._page.load(getAttackUrl(id));
     const hasTargetLoaded = () => getAttackedPlayerId(this._page.currentUrl) === id;
     await when(() => hasTargetLoaded() || this._hasOpenedHealingPage, { timeout: maxPageLoadMs }).catch(
       () => undefined,

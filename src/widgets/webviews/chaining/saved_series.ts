@@ -1,5 +1,5 @@
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
-import { createTabValue } from "../../../utils/tab_value.ts";
+import { createSessionStorageValue } from "../../../utils/session_storage_value.ts";
 
 /** The rest of a series of attacks, saved so that it continues after a reload of the app. */
-export const savedAttackSeries = createTabValue<ChainingPayload>("kuvo_series");
+export const savedAttackSeries = createSessionStorageValue<ChainingPayload>("kuvo_series");

@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { attackUrl } from "../../../services/open_link.ts";
+import { getAttackUrl } from "../../../services/open_link.ts";
 import { standIn, testApp } from "../../../testing.ts";
 import type { TabPage } from "../page/page_module.ts";
 import { AttackNavigator } from "./attack_navigator.ts";
@@ -31,7 +31,7 @@ test(`doesn't end the series by a second tap on "Next attack" while the last tar
   const endButton = screen.getByRole("button", { name: "End the series" });
   fireEvent.click(endButton);
   expect(onEndSeries).not.toHaveBeenCalled();
-  await act(async () => runInAction(() => Object.assign(page, { currentUrl: attackUrl("12") })));
+  await act(async () => runInAction(() => Object.assign(page, { currentUrl: getAttackUrl("12") })));
   fireEvent.click(endButton);
   expect(onEndSeries).toHaveBeenCalledOnce();
 });
@@ -46,7 +46,7 @@ test("refreshes a target again that is attacked after the user has returned to t
     updateTargetsAfterAttacks: async (ids) => void refreshedIds.push([...ids]),
   });
   const attackPage = {
-    currentUrl: attackUrl("11"),
+    currentUrl: getAttackUrl("11"),
     destinationUrl: "",
     load: () => undefined,
     setBackButtonClosesBrowser: () => undefined,

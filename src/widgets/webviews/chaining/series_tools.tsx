@@ -15,13 +15,13 @@ interface Props {
 export const AttackSeriesTools = observer(({ attackNavigator, onEndSeries }: Props) => (
   <>
     <IconButton
-      path={mdiLinkVariant}
+      icon={mdiLinkVariant}
       label="Chain panel"
       isPressed={attackNavigator.isChainPanelShown}
       onTap={attackNavigator.toggleChainPanel}
     />
     <MenuButton
-      path={mdiMedicalBag}
+      icon={mdiMedicalBag}
       label="Healing"
       actions={chainingAidPopupChoices.map((choice) => ({
         label: choice.description,
@@ -31,7 +31,7 @@ export const AttackSeriesTools = observer(({ attackNavigator, onEndSeries }: Pro
     {!attackNavigator.isAtLastTarget ? (
       <span data-tour="next-attack">
         <IconButton
-          path={mdiPlayPause}
+          icon={mdiPlayPause}
           label="Next attack"
           disabled={attackNavigator.isLoadingTarget}
           onTap={attackNavigator.openNextTarget}
@@ -41,7 +41,7 @@ export const AttackSeriesTools = observer(({ attackNavigator, onEndSeries }: Pro
     ) : (
       onEndSeries && (
         <IconButton
-          path={mdiStopCircleOutline}
+          icon={mdiStopCircleOutline}
           label="End the series"
           // Disabled at first, so that a second tap on "Next attack", which this button replaces, doesn't end the
           // series.

@@ -2,11 +2,11 @@ import Button from "@mui/material/Button";
 import type { Pages } from "../../../config/pages.ts";
 import { platform } from "../../../platform/platform.ts";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../common/open_page.ts";
+import { usePageHandle } from "../../common/page_handle.ts";
 
 /** Tells the user to report bugs of this app to its developers, not in the game's own forum. */
 export default function BugReportWarningDialog({ page }: Pages["BugReportWarningDialog"]) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const { clientDevice, config } = platform();
   const { support_thread: thread, chat_community: chat } = config.services;
   return (

@@ -2,7 +2,7 @@ import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import { createCustomShortcut } from "../../../models/shortcuts/shortcut.ts";
 import { kuvoIconPath } from "../../../models/shortcuts/shortcut_icon_option.ts";
-import { useOpenPage } from "../../common/open_page.ts";
+import { usePageHandle } from "../../common/page_handle.ts";
 import { ShortcutDialog } from "../../shortcuts/shortcut_dialog.tsx";
 
 const maxNameLength = 30;
@@ -10,7 +10,7 @@ const defaultColor = 0xffff9800;
 
 /** Creates a shortcut to a web page. */
 export default function CustomShortcutDialog({ name, url }: Pages["CustomShortcutDialog"]) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   return (
     <ShortcutDialog
       initialValues={{

@@ -8,10 +8,10 @@ import { SwitchRow } from "../../common/form.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../common/on_enter.ts";
-import { useOpenPage } from "../../common/open_page.ts";
+import { usePageHandle } from "../../common/page_handle.ts";
 
 export default function EditTabDialog({ tab }: { tab: TabDetails }) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const [name, setName] = useState(tab.customName);
   const [isInTitle, setIsInTitle] = useState(tab.customNameInTitle);
   const [isInTab, setIsInTab] = useState(tab.customNameInTab);
@@ -42,7 +42,7 @@ export default function EditTabDialog({ tab }: { tab: TabDetails }) {
           onChange={(event) => setName(event.target.value)}
           onKeyDown={createEnterHandler(() => saveTabName(name, isInTitle, isInTab))}
         />
-        <IconButton path={mdiDelete} label="Empty the field" onTap={() => setName("")} />
+        <IconButton icon={mdiDelete} label="Empty the field" onTap={() => setName("")} />
       </div>
       <SwitchRow label="Show in page title" value={isInTitle} onChange={setIsInTitle} />
       <SwitchRow label="Show in tab" value={isInTab} onChange={setIsInTab} />

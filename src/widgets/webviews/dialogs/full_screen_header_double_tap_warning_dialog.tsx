@@ -2,15 +2,15 @@ import { mdiAlert } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { useCountdown } from "../../common/explanation_dialog.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../common/open_page.ts";
+import { usePageHandle } from "../../common/page_handle.ts";
 
 /** Asks for confirmation, with a countdown so that the user reads the text. Closes with true if the user confirms. */
 export default function FullScreenHeaderDoubleTapWarningDialog() {
-  const { close } = useOpenPage<"FullScreenHeaderDoubleTapWarningDialog">();
+  const { close } = usePageHandle<"FullScreenHeaderDoubleTapWarningDialog">();
   const secondsLeft = useCountdown(8);
   return (
     <KuvoDialog
-      badge={{ path: mdiAlert }}
+      badge={{ icon: mdiAlert }}
       title="Warning!"
       dismissible={false}
       onClose={() => close(false)}

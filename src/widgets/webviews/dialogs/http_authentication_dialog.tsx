@@ -4,17 +4,17 @@ import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { noAutoCorrectProps } from "../../common/no_auto_correct.ts";
-import { useOpenPage } from "../../common/open_page.ts";
+import { usePageHandle } from "../../common/page_handle.ts";
 
 /** Asks for the user name and password that a website requires. They are used for this session only and not saved. */
 export default function HttpAuthenticationDialog({ host, realm }: { host: string; realm: string }) {
-  const { close } = useOpenPage<"HttpAuthenticationDialog">();
+  const { close } = usePageHandle<"HttpAuthenticationDialog">();
   const [user, setUser] = useState("");
   const [password, setPassword] = useState("");
   const submitLogin = () => close({ user: user.trim(), password: password.trim() });
   return (
     <KuvoDialog
-      badge={{ path: mdiLock }}
+      badge={{ icon: mdiLock }}
       title="Authentication Required"
       onClose={() => close()}
       actions={

@@ -4,13 +4,13 @@ import { useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../common/on_enter.ts";
-import { useOpenPage } from "../../common/open_page.ts";
+import { usePageHandle } from "../../common/page_handle.ts";
 
 const leavePageQuestion = "Leave this page? What you entered may be lost.";
 
 /** Shows an alert, question or text prompt of a web page, or asks before leaving the page. */
 export default function JavascriptDialog({ kind, text, initial, host }: Pages["JavascriptDialog"]) {
-  const { close } = useOpenPage<"JavascriptDialog">();
+  const { close } = usePageHandle<"JavascriptDialog">();
   const [answer, setAnswer] = useState(initial);
   const acceptDialog = () => close({ accept: true, text: answer });
   const dialogHeading = `${host || "The page"} says`;

@@ -4,10 +4,10 @@ import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import { copyText } from "../../../services/copy_text.ts";
-import { secureAddress } from "../../../services/secure_address.ts";
+import { toSecureAddress } from "../../../services/secure_address.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { useOpenPage } from "../../common/open_page.ts";
+import { usePageHandle } from "../../common/page_handle.ts";
 import { downloadImage } from "../page/downloads.ts";
 
 const autoCloseDelayMs = 5000;
@@ -17,17 +17,20 @@ const copyLink = (link: string) =>
   copyText(link, { text: `Link copied to the clipboard: ${link}`, maxLines: 4, isAboutBrowser: true });
 
 const openInNewTab = (url: string, inFront: boolean) =>
-  void the("WebViewProvider").addTab({ url: secureAddress(url), inFront });
+  void the("WebViewProvider").addTab({ url: toSecureAddress(url), inFront });
 
 function openShortcutDialog(link: string) {
   if (!isWebAddress(link)) showBrowserToast({ text: "URL error!", color: toastColors.orange });
   else
-    unawaited(the("Navigation").openDialog("CustomShortcutDialog", { name: "", url: secureAddress(link) }), "shortcut");
+    unawaited(
+      the("Navigation").openDialog("CustomShortcutDialog", { name: "", url: toSecureAddress(link) }),
+      "shortcut",
+    );
 }
 
 /** The menu for a link or image after a long press. It closes by itself after some seconds. */
 export default function LongPressCard({ page, link, image }: Pages["LongPressCard"]) {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const latestClose = useRef(close);
   useEffect(() => {
     const timer = window.setTimeout(() => latestClose.current(), autoCloseDelayMs);

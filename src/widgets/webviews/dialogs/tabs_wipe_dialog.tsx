@@ -5,10 +5,10 @@ import { the } from "../../../config/registry.ts";
 import { type TabsWipeTimeRange, tabsWipeChoices } from "../../../models/browser/tabs_wipe_time_range.ts";
 import { SelectRow, SwitchRow } from "../../common/form.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../common/open_page.ts";
+import { usePageHandle } from "../../common/page_handle.ts";
 
 export default function TabsWipeDialog() {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const [locked, setLocked] = useState(false);
   const [range, setRange] = useState<TabsWipeTimeRange>("any");
   const wipeTabs = () => {
@@ -17,7 +17,7 @@ export default function TabsWipeDialog() {
   };
   return (
     <KuvoDialog
-      badge={{ path: mdiTabRemove }}
+      badge={{ icon: mdiTabRemove }}
       title="Wipe Tabs"
       dismissible={false}
       onClose={() => close()}

@@ -5,8 +5,8 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { IconButton } from "../../common/icon_button.tsx";
-import { useOpenPage } from "../../common/open_page.ts";
-import { EmptyMessage } from "../../common/states.tsx";
+import { usePageHandle } from "../../common/page_handle.ts";
+import { EmptyMessage } from "../../common/status_messages.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { WebPageState } from "./web_page_state.ts";
 
@@ -14,7 +14,7 @@ const dialogStyle = { m: 0, width: "calc(100% - 24px)", height: "calc(100% - 32p
 
 /** Shows a web page over the app. Only its button closes it, so that typed text isn't lost by a stray tap. */
 const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDialog"]) => {
-  const { close } = useOpenPage<"WebPageDialog">();
+  const { close } = usePageHandle<"WebPageDialog">();
   const [page] = useState(() => new WebPageState(url, untilSuccess ? { onSuccess: () => close("success") } : {}));
   useEffect(() => page.dispose, [page]);
   const { controller, errorMessage, progress } = page;
@@ -33,11 +33,11 @@ const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDial
         )}
       </div>
       <p>
-        {hasArrows && <IconButton path={mdiArrowLeft} label="Back in the page" onTap={page.goBack} />}
+        {hasArrows && <IconButton icon={mdiArrowLeft} label="Back in the page" onTap={page.goBack} />}
         <button type="button" className="k-tap k-grow" onClick={() => close()}>
           CLOSE
         </button>
-        {hasArrows && <IconButton path={mdiArrowRight} label="Forward in the page" onTap={page.goForward} />}
+        {hasArrows && <IconButton icon={mdiArrowRight} label="Forward in the page" onTap={page.goForward} />}
       </p>
     </Dialog>
   );

@@ -2,7 +2,7 @@ import { makeAutoObservable, runInAction } from "mobx";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { secureAddress } from "../../../services/secure_address.ts";
+import { toSecureAddress } from "../../../services/secure_address.ts";
 import { errorText } from "../../../utils/log.ts";
 import { RateLimiter } from "../../../utils/rate_limiter.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -94,7 +94,7 @@ export class WebPageState {
     unawaited(async () => {
       // Waits until the view has been created with its first address, as a new address would be lost before.
       await this._viewCreation;
-      if (!this.controller.isDisposed) await this.controller.view.load(secureAddress(url));
+      if (!this.controller.isDisposed) await this.controller.view.load(toSecureAddress(url));
     }, "web page");
   }
 
@@ -104,7 +104,7 @@ export class WebPageState {
       if (unavailableReason !== null) throw new Error(unavailableReason);
       if (this.controller.isDisposed) return;
       await this.controller.createView({
-        url: secureAddress(url),
+        url: toSecureAddress(url),
         isApart: true,
         scripts: [],
         settings: { ...getViewSettings({ allowDownloads: false }), cache: true },

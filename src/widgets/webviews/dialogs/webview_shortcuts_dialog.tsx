@@ -6,7 +6,7 @@ import { the } from "../../../config/registry.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../common/open_page.ts";
+import { usePageHandle } from "../../common/page_handle.ts";
 import { getShortcutId } from "../../shortcuts/shortcut_id.ts";
 import { ShortcutTile } from "../../shortcuts/shortcut_tile.tsx";
 
@@ -14,7 +14,7 @@ type Props = Pages["WebviewShortcutsDialog"];
 
 /** Lists the user's shortcuts, to open one in the current tab or a new one. */
 const WebviewShortcutsDialog = observer(({ page }: Props) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const { activeShortcuts } = the("ShortcutsProvider");
   const canOpenTabs = the("SettingsProvider").useTabsFullBrowser && (!page || page.tabTools !== undefined);
 

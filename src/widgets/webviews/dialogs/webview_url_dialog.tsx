@@ -23,7 +23,7 @@ import type { BrowsedPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { copyText } from "../../../services/copy_text.ts";
 import { getGamePage } from "../../../services/game_page.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { completeTypedAddress, getAddressError } from "../../../services/secure_address.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -32,14 +32,14 @@ import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../common/on_enter.ts";
-import { useOpenPage } from "../../common/open_page.ts";
+import { usePageHandle } from "../../common/page_handle.ts";
 import { requestFactionAssist } from "../assist/request_faction_assist.ts";
 import { DevToolsCooldownButton } from "./dev_tools_cooldown_button.tsx";
 import { OptionRow } from "./option_row.tsx";
 
 /** The menu of a web page: its address, shortcuts, search, zoom and developer tools. */
 const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const [url] = useState(page.currentUrl);
   const [typed, setTyped] = useState("");
   const [addressError, setAddressError] = useState("");
@@ -84,7 +84,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
 
   return (
     <KuvoDialog
-      badge={{ path: mdiWeb }}
+      badge={{ icon: mdiWeb }}
       title="Options"
       onClose={() => close()}
       actions={<Button onClick={() => close()}>Close</Button>}
@@ -123,9 +123,9 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           }}
           onKeyDown={createEnterHandler(openTypedAddress)}
         />
-        <IconButton path={mdiSend} label="Go" onTap={openTypedAddress} />
+        <IconButton icon={mdiSend} label="Go" onTap={openTypedAddress} />
       </div>
-      <OptionRow icon={mdiHome} text="Zendra Home" onTap={closeAndRun(() => page.load(gameUrl("")))} />
+      <OptionRow icon={mdiHome} text="Zendra Home" onTap={closeAndRun(() => page.load(getGameUrl("")))} />
       <OptionRow icon={mdiContentCopy} text="Copy URL" onTap={copyUrl} />
       <OptionRow
         icon={mdiHeart}
@@ -191,9 +191,9 @@ const ZoomRow = observer(({ onScaleChange }: { onScaleChange(scale: number): voi
   return (
     <div className="k-line" style={{ minHeight: 44 }}>
       <span className="k-grow">Zoom{scale === 0 ? "" : `: ${scale} %`}</span>
-      <IconButton path={mdiMinus} label="Smaller" onTap={() => setScale(getNextScale(scale, false))} />
-      <IconButton path={mdiRefresh} label="Normal size" onTap={() => setScale(0)} />
-      <IconButton path={mdiPlus} label="Larger" onTap={() => setScale(getNextScale(scale, true))} />
+      <IconButton icon={mdiMinus} label="Smaller" onTap={() => setScale(getNextScale(scale, false))} />
+      <IconButton icon={mdiRefresh} label="Normal size" onTap={() => setScale(0)} />
+      <IconButton icon={mdiPlus} label="Larger" onTap={() => setScale(getNextScale(scale, true))} />
     </div>
   );
 });

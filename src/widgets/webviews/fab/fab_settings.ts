@@ -1,7 +1,7 @@
 import { mdiArrowLeft, mdiArrowRight, mdiClose, mdiDeleteForeverOutline, mdiHome, mdiRefresh, mdiTab } from "@mdi/js";
 import { the } from "../../../config/registry.ts";
 import type { WebviewFabAction } from "../../../models/browser/webview_fab_action.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { toggleMenu } from "../screen/quick_menu.tsx";
 import { showLockedTabWarning } from "../screen/tab_lock.ts";
 
@@ -30,7 +30,7 @@ export const FabSettings = {
     const { currentUiMode, hideTabs, webViewSplitActive } = getWebViewProvider();
     switch (action) {
       case "home":
-        return () => getWebViewProvider().loadCurrentTabUrl(gameUrl(""));
+        return () => getWebViewProvider().loadCurrentTabUrl(getGameUrl(""));
       case "back":
         return () => getWebViewProvider().tryGoBack();
       case "forward":

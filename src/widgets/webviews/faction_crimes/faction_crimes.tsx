@@ -71,7 +71,7 @@ class NerveColumn {
 
   /** Repeats a failed request after the page was reloaded. */
   async retryFailedRequest() {
-    if (this.nerveDataSource && !this.nervesByMember && clock.getElapsedMs(this._requestedAt) > minRetryIntervalMs)
+    if (this.nerveDataSource && !this.nervesByMember && clock.getMsSince(this._requestedAt) > minRetryIntervalMs)
       await this.fetchNerves();
   }
 }

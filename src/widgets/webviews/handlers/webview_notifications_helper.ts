@@ -2,7 +2,7 @@ import type { Notifications, ScheduledNotification } from "../../../platform/not
 import { platform } from "../../../platform/platform.ts";
 import { showAlertConfirmationToast } from "../../../providers/notifications/alert_toasts.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../../services/notification_channels.ts";
-import { secureAddress } from "../../../services/secure_address.ts";
+import { toSecureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { toastColors } from "../../../utils/toasts.ts";
 
@@ -49,7 +49,7 @@ function toSecurePayload(payload: string): string | undefined {
   const url = rest.join(payloadSeparator);
   if (url === "") return `${time}${payloadSeparator}`;
   if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) return undefined;
-  return `${time}${payloadSeparator}${secureAddress(new URL(url).href)}`;
+  return `${time}${payloadSeparator}${toSecureAddress(new URL(url).href)}`;
 }
 
 /**

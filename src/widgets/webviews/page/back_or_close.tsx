@@ -9,12 +9,12 @@ interface Props {
 }
 
 /**
- * Time after a tap on "Back" in which taps on "Close" are ignored. The user can't have seen yet that the button has
- * changed.
+ * Minimum time between a tap on "Back" and one on "Close". An earlier tap is ignored, as the user can't have seen yet
+ * that the button has changed.
  */
 const minBackToCloseMs = 500;
 
-/** The first button of a browser's bar: "Back" or "Close browser". */
+/** The first button of a browser's app bar: "Back" or "Close browser". */
 export function BackOrCloseButton({ isCloseButton, onBack, onClose }: Props) {
   const lastBackTapAt = useRef(Number.NEGATIVE_INFINITY);
   const goBack = () => {
@@ -25,8 +25,8 @@ export function BackOrCloseButton({ isCloseButton, onBack, onClose }: Props) {
     if (performance.now() - lastBackTapAt.current > minBackToCloseMs) onClose();
   };
   return isCloseButton ? (
-    <IconButton path={mdiClose} label="Close browser" onTap={closeUnlessJustChanged} />
+    <IconButton icon={mdiClose} label="Close browser" onTap={closeUnlessJustChanged} />
   ) : (
-    <IconButton path={mdiArrowLeft} label="Back" onTap={goBack} />
+    <IconButton icon={mdiArrowLeft} label="Back" onTap={goBack} />
   );
 }

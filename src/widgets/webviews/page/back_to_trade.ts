@@ -15,8 +15,8 @@ const tradeSupplyPages: readonly (GamePageName | undefined)[] = [
 const isTradeSupplyUrl = (url: string) => tradeSupplyPages.includes(getGamePage(url)?.name);
 
 /**
- * Makes the first button of the bar return to the trade while the user fetches money or items for it. The button skips
- * the pages in between.
+ * Makes the app bar's back button return directly to the trade while the user fetches money or items for it on other
+ * pages.
  */
 export function backToTradeModule(page: TabPage): PageModule {
   const isFetchingForTrade = () => {
@@ -33,7 +33,7 @@ export function backToTradeModule(page: TabPage): PageModule {
     dispose: reaction(
       () => ({ url: page.currentUrl, returnsToTrade: isFetchingForTrade() }),
       ({ returnsToTrade: leadsBack }) => {
-        // Leaves the button unchanged during a series of attacks, where it returns to the attack.
+        // Leaves the back button unchanged during a series of attacks, where it returns to the attack.
         if (leadsBack || !page.attackNavigator.series) page.setBackButtonClosesBrowser(!leadsBack);
       },
       { equals: compareStructural },

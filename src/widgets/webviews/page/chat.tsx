@@ -48,7 +48,7 @@ const ChatButton = observer(({ page }: { page: TabPage }) => {
   };
   return (
     <IconButton
-      path={isChatHidden ? mdiChatRemove : mdiChat}
+      icon={isChatHidden ? mdiChatRemove : mdiChat}
       color={isChatHidden ? "#ffa726" : undefined}
       label={isChatHidden ? "Show the chat" : "Hide the chat"}
       onTap={() => toggleChat(false)}

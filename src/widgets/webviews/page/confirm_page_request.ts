@@ -5,8 +5,8 @@ const toastSeconds = 15;
 const confirmationEndTimesByPage = new WeakMap<object, number>();
 
 /**
- * Asks the user whether a web page may do something that they haven't tapped for. Resolves to true if they agree.
- * Further requests of the same page are refused while one is open.
+ * Asks the user before a web page does something without a tap, such as opening a tab. Resolves to true if they agree.
+ * While one question is open, the same page's further requests are refused.
  */
 export function confirmPageRequest(page: object, text: string, buttonText: string): Promise<boolean> {
   const now = clock.now();

@@ -3,7 +3,7 @@ import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { showToastIfInterrupted } from "../../../services/reload_client.ts";
-import { secureAddress } from "../../../services/secure_address.ts";
+import { toSecureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
@@ -25,12 +25,12 @@ export function downloadsModule(page: TabPage): PageModule {
     async onEngineEvent(event) {
       if (event.is !== "download") return;
       const { id, name, mime } = event;
-      const url = secureAddress(event.url);
+      const url = toSecureAddress(event.url);
       const transfer = new FileDownload(name || "file");
       // Starts the download at once, so the file may be complete before the user has agreed.
       const downloadedFileName = waitForEngineDownload(id, transfer);
       downloadedFileName.catch(() => undefined);
-      const isRequestedByUser = event.byTap || clock.getElapsedMs(imageRequestedAt) < 5000;
+      const isRequestedByUser = event.byTap || clock.getMsSince(imageRequestedAt) < 5000;
       // Resets the time, as it allows only one download. The web page's next file needs a question again.
       imageRequestedAt = Number.NEGATIVE_INFINITY;
       if (
@@ -48,7 +48,7 @@ export function downloadsModule(page: TabPage): PageModule {
         }));
       unawaited(platform().webViews.cancelDownload(id), "image");
       // Compares the tab's first address if there is no current one yet, as in a new tab for an image.
-      const isCurrentPage = url === (page.currentUrl || secureAddress(page.widget.url));
+      const isCurrentPage = url === (page.currentUrl || toSecureAddress(page.widget.url));
       if (isCurrentPage || !the("SettingsProvider").useTabsFullBrowser) return showImageInTab(page, url);
       the("WebViewProvider").addTab({ url, inFront: true });
     },
@@ -67,7 +67,7 @@ export async function downloadImage(page: WebViewPage, address: string) {
     );
     return;
   }
-  const url = secureAddress(address);
+  const url = toSecureAddress(address);
   await runDownload(new FileDownload(getFileName(url)), async () => {
     const { status, reason, headers, body } = await platform().http.request({ url, untrusted: true });
     if (status !== 200) throw new Error(`${status} ${reason}`);

@@ -6,7 +6,7 @@ import { platform } from "../../../platform/platform.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import type { ViewSettings } from "../../../platform/web_views.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { secureAddress } from "../../../services/secure_address.ts";
+import { toSecureAddress } from "../../../services/secure_address.ts";
 import { WebviewConfig } from "../../../services/webview_config.ts";
 import { errorText } from "../../../utils/log.ts";
 import { logToUser } from "../../../utils/log_to_user.ts";
@@ -19,7 +19,7 @@ const maxViewCreationMs = 2500;
 const maxViewRebuilds = 2;
 const [recoveryToastColor, recoveryToastBorderColor] = [0xff388e3c, 0xff1b5e20];
 
-/** The parts of a tab's page that its `EngineView` uses. */
+/** The parts of a tab's page state that its `EngineView` uses. */
 interface EngineViewOwner {
   readonly widget: WebViewFull;
   readonly isMounted: boolean;
@@ -140,9 +140,9 @@ export class EngineView {
 
   private async _createView(controller: WebViewController) {
     const { url, windowId, tabUid } = this._page.widget;
-    this._page.setPendingUrl(secureAddress(url));
+    this._page.setPendingUrl(toSecureAddress(url));
     await controller.createView({
-      url: windowId === null ? secureAddress(url) : undefined,
+      url: windowId === null ? toSecureAddress(url) : undefined,
       windowId: windowId ?? undefined,
       scripts: [{ name: "tab", source: createPageScript(setTabContext, tabUid), at: "start" }],
       settings: getViewSettings(this._page.widget),

@@ -25,8 +25,8 @@ export class FileDownload {
     this._abortController.abort();
   }
   /**
-   * Updates the progress from the engine's download. It counts as the first half; the second is the way from the host
-   * to the user's device.
+   * Updates the progress from the engine's download, which counts as the first half. The second half is the transfer
+   * from the host to the user's device.
    */
   onEngineProgress(received: number, total: number) {
     this._downloadedBytes = received;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { getPressedItem } from "./long_press.ts";
 
 let platform: TestPlatform;
@@ -28,6 +28,6 @@ test.each([
 });
 
 test("shows no menu for players, as the game has its own", () => {
-  const profile = gameUrl("profiles.php?XID=7");
+  const profile = getGameUrl("profiles.php?XID=7");
   expect(getPressedItem({ type: 7, extra: profile, url: profile }, currentUrl)).toBeNull();
 });

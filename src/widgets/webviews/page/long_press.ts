@@ -1,5 +1,5 @@
 import type { HitResult } from "../../../platform/web_views.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 
 /** The link and the image under a long press; at least one of them is set. */
 interface PressedItem {
@@ -21,7 +21,7 @@ export function getPressedItem({ type, extra, url }: HitResult, currentUrl: stri
   const image = type === imageHitType || type === linkedImageHitType ? extra : null;
   const hasLinkMenu =
     isOtherPage &&
-    ((type === linkHitType && !extra.includes(gameUrl("profiles.php?XID="))) ||
+    ((type === linkHitType && !extra.includes(getGameUrl("profiles.php?XID="))) ||
       (type === linkedImageHitType && !isHonorImage && !extra.includes("awardimages")));
   const hasImageMenu = image !== null && !isHonorImage;
   return (hasLinkMenu && link !== null) || hasImageMenu ? { link, image } : null;

@@ -1,7 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { registerGameHandlers } from "../handlers/handler_permissions.ts";
 import type { PageBridge } from "../handlers/page_bridge.ts";
 import { createScriptModule } from "./script_module.ts";
@@ -35,7 +35,7 @@ export function openMiniProfileLinksInNewTab(
 export function addMiniProfileHandler(controller: WebViewController) {
   return registerGameHandlers(controller, {
     KUVO_openProfileInNewTab([url]) {
-      if (typeof url !== "string" || !url.startsWith(gameUrl("profiles.php?"))) return;
+      if (typeof url !== "string" || !url.startsWith(getGameUrl("profiles.php?"))) return;
       const inFront = the("SettingsProvider").hitInMiniProfileOpensNewTabAndChangeTab;
       the("WebViewProvider").addTab({ url, inFront });
     },
@@ -48,7 +48,7 @@ export const miniProfileModule = createScriptModule({
   getArguments() {
     const { hitInMiniProfileOpensNewTab, useTabsFullBrowser } = the("SettingsProvider");
     if (!hitInMiniProfileOpensNewTab || !useTabsFullBrowser) return null;
-    return [platform().config.bridge.object, gameUrl("profiles.php?"), gameUrl("images/honors")];
+    return [platform().config.bridge.object, getGameUrl("profiles.php?"), getGameUrl("images/honors")];
   },
   script: openMiniProfileLinksInNewTab,
 });

@@ -2,7 +2,7 @@ import { find, the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { secureAddress } from "../../../services/secure_address.ts";
+import { toSecureAddress } from "../../../services/secure_address.ts";
 import { log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -54,7 +54,7 @@ export class PageNavigation {
     },
   };
 
-  // Decisions about navigations. They must not wait for the web page: it responds only after the decision.
+  // Handlers of navigation requests. They must not wait for the web page, which responds only after the decision.
 
   private _handleNavigation(target: string, byTap: boolean): boolean {
     const page = this._page;
@@ -64,7 +64,7 @@ export class PageNavigation {
       unawaited(this._offerUserScript(target, byTap), "offer script");
       return false;
     }
-    const secureUrl = secureAddress(target);
+    const secureUrl = toSecureAddress(target);
     if (secureUrl !== target) {
       page.load(secureUrl);
       return false;
@@ -131,7 +131,7 @@ export class PageNavigation {
     url: string | null;
     byTap: boolean;
   }): boolean {
-    const target = secureAddress(url ?? "");
+    const target = toSecureAddress(url ?? "");
     if (!byTap) {
       if (target !== "") unawaited(this._offerNewTab(target), "offer tab");
       return false;
@@ -159,8 +159,9 @@ export class PageNavigation {
   // Locked tabs
 
   /**
-   * Returns whether the tab's full lock forbids an address, and then shows a warning. A full lock keeps the visible tab
-   * on its page, except for the pairs of pages that the user has allowed.
+   * Returns true if the tab's full lock forbids an address, after showing a warning or opening the address in a new
+   * tab, as the user has chosen. A full lock keeps the visible tab on its page, except for the pairs of pages that the
+   * user has allowed.
    */
   refuseIfTabLocked(target: string): boolean {
     const page = this._page;
@@ -216,7 +217,7 @@ function hasSamePath(firstUrl: string, secondUrl: string): boolean {
 /** Returns whether one of the user's pairs of addresses allows this navigation, in either direction. */
 function isAllowedException(pairs: readonly (readonly string[])[], from: string, to: string): boolean {
   return pairs.some((pair) => {
-    const [one = "", other = ""] = pair.map((pattern) => secureAddress(pattern.trim()));
+    const [one = "", other = ""] = pair.map((pattern) => toSecureAddress(pattern.trim()));
     if (one === "" || other === "") return false;
     return (
       (matchesPattern(one, from) && matchesPattern(other, to)) ||

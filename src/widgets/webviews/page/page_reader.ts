@@ -104,8 +104,7 @@ export class PageReader {
   private get _activeQueries() {
     const { gamePage } = this._page;
     return this._queries.filter(
-      ({ query: { gamePages: on, isEnabled: isWanted } }) =>
-        gamePage && on.includes(gamePage.name) && isWanted?.() !== false,
+      ({ query: { gamePages, isEnabled } }) => gamePage && gamePages.includes(gamePage.name) && isEnabled?.() !== false,
     );
   }
 
@@ -166,8 +165,8 @@ const createReadScript = (queries: readonly TrackedQuery[], url: string) => `(()
   };
   return [${queries
     .map(
-      ({ query: { readValue, getArgument: given } }) =>
-        `readSafely(() => (${readValue})(${JSON.stringify(given?.()) ?? ""}))`,
+      ({ query: { readValue, getArgument } }) =>
+        `readSafely(() => (${readValue})(${JSON.stringify(getArgument?.()) ?? ""}))`,
     )
     .join(", ")}];
 })()`;

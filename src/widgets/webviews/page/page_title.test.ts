@@ -11,7 +11,7 @@ test.each([
   ["no heading yet, and a general title", { heading: null, title: "Zendra" }, "city"],
   ["no heading, as on the login page", { heading: null, title: "Log in | Zendra" }, undefined],
   ["no heading, as on a server's error page", { heading: null, title: "502 Bad Gateway" }, undefined],
-  ["no document, as the request failed", { heading: null, title: "", isMissing: true }, undefined],
+  ["no document, as the request failed", { heading: null, title: "", isErrorPage: true }, undefined],
 ])("finds the game's page at an address only if its title fits: %s", (_, read, name) => {
   setPlatform({ config: { gameSite } } as Platform);
   expect(getGamePage(`${gameSite}/city.php`, parsePageTitle(read).heading)?.name).toBe(name);

@@ -11,7 +11,7 @@ export const readTitleScript = `(() => {
   return {
     heading: heading?.innerHTML.slice(0, 2000) ?? null,
     title: document.title.slice(0, 300),
-    isMissing: isUntitled || location.protocol === "chrome-error:",
+    isErrorPage: isUntitled || location.protocol === "chrome-error:",
   };
 })()`;
 
@@ -25,20 +25,16 @@ interface PageTitleTexts {
 }
 
 /**
- * Returns a page's title: the game's own heading, else the document's title without the site's name. `displayedTitle`: the title
- * for the tab's bar; error and captcha pages are shown as "Zendra". `heading`: tells the game's pages apart; empty
- * while unknown. Many pages draw their heading late, so the document's title is used until then.
+ * Parses the title data of a web page. `title`: the game's own heading, else the document's title without the site's
+ * name. `displayedTitle`: the title for the tab's bar; error and captcha pages are shown as "Zendra". `heading`: tells
+ * the game's pages apart; empty until the game has added its heading.
  */
 export function parsePageTitle(titleTexts: unknown): { title: string; displayedTitle: string; heading: string } {
-  const {
-    heading: gameHeading,
-    title: documentTitle,
-    isErrorPage: isMissing,
-  } = (titleTexts ?? {}) as Partial<PageTitleTexts>;
+  const { heading: gameHeading, title: documentTitle, isErrorPage } = (titleTexts ?? {}) as Partial<PageTitleTexts>;
   let title = gameHeading ? HtmlParser.fix(gameHeading).trim() : "";
   if (!gameHeading) title = (documentTitle ?? "").split(" |")[0] ?? "";
   title = title.includes("https://www.") ? title.replaceAll("https://www.", "") : title.replaceAll("https://", "");
   const displayedTitle = /error|please validate/i.test(title) ? "Zendra" : title;
-  const heading = isMissing ? "Error" : gameHeading || !gameNameTitlePattern.test(title) ? title : "";
+  const heading = isErrorPage ? "Error" : gameHeading || !gameNameTitlePattern.test(title) ? title : "";
   return { title, displayedTitle, heading };
 }

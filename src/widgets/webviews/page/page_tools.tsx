@@ -20,7 +20,7 @@ export const PageToolButtons = observer(({ page }: { page: WebViewFullState }) =
         ),
     )}
     {the("SettingsProvider").browserRefreshMethod !== "pull" && (
-      <IconButton path={mdiRefresh} label="Reload" onTap={() => unawaited(page.reloadFromOutside(), "reload")} />
+      <IconButton icon={mdiRefresh} label="Reload" onTap={() => unawaited(page.reloadFromOutside(), "reload")} />
     )}
     {page.attackNavigator.series && (
       <AttackSeriesTools

@@ -40,7 +40,7 @@ export function createPageVisitModule(
     retryDelayMs = Math.min(retryDelayMs * 2, maxRetryDelayMs);
   };
   const runIfDue = () => {
-    if (!isActionPageVisible() || clock.getElapsedMs(lastRunAt) < minIntervalMs) return;
+    if (!isActionPageVisible() || clock.getMsSince(lastRunAt) < minIntervalMs) return;
     clearTimeout(retryTimer);
     lastRunAt = clock.now();
     unawaited(runAndScheduleRetry, name);

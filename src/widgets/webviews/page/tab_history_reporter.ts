@@ -76,7 +76,7 @@ export class TabHistoryReporter {
     }
     if (url === "" || marketItemUrlPattern.test(url)) return;
     this._pendingUrl = url;
-    const remainingMs = minReportIntervalMs - clock.getElapsedMs(this._reportedAt);
+    const remainingMs = minReportIntervalMs - clock.getMsSince(this._reportedAt);
     if (remainingMs <= 0) this.reportPending();
     else this._reportTimer ??= setTimeout(() => this.reportPending(), remainingMs);
   }

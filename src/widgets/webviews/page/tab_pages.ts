@@ -64,5 +64,5 @@ export class TabPages implements WebViewPageFactory {
 const belongsToSleepingTab = (view: string) =>
   the("WebViewProvider").tabList.some(
     ({ tabUid, webView, lastUsedTime }) =>
-      view.startsWith(tabUid) && !webView && clock.getElapsedMs(lastUsedTime) < maxUnusedMs,
+      view.startsWith(tabUid) && !webView && clock.getMsSince(lastUsedTime) < maxUnusedMs,
   );

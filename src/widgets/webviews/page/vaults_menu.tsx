@@ -4,7 +4,7 @@ import MenuItem from "@mui/material/MenuItem";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "./page_module.ts";
 
@@ -38,7 +38,7 @@ function VaultsMenu({ onOpen, onOpenInNewTab }: Props) {
       key={text}
       onClick={() => {
         setAnchor(null);
-        open(gameUrl(path));
+        open(getGameUrl(path));
       }}
     >
       {text}
@@ -46,7 +46,7 @@ function VaultsMenu({ onOpen, onOpenInNewTab }: Props) {
   );
   return (
     <>
-      <IconButton path={mdiSafe} label="Vaults" onTap={(event) => setAnchor(event.currentTarget)} />
+      <IconButton icon={mdiSafe} label="Vaults" onTap={(event) => setAnchor(event.currentTarget)} />
       <Menu
         open={anchor !== null}
         anchorEl={anchor}

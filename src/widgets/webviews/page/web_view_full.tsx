@@ -18,7 +18,7 @@ import { layoutPart } from "../../../utils/layout_parts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
-import { EmptyMessage, LoadingMessage, TryAgainButton } from "../../common/states.tsx";
+import { EmptyMessage, LoadingMessage, TryAgainButton } from "../../common/status_messages.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
@@ -161,7 +161,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
       )}
       {the("SettingsProvider").showMemoryInWebview && (
         <IconButton
-          path={mdiMemory}
+          icon={mdiMemory}
           label="Memory"
           isPressed={page.isMemoryShown}
           color={page.isMemoryShown ? "#ffc107" : undefined}
@@ -222,13 +222,13 @@ const HistoryArrows = observer(() => {
   return (
     <div className={`k-arrows ${the("SettingsProvider").browserShowNavArrowsAppbar}`}>
       <IconButton
-        path={mdiArrowLeft}
+        icon={mdiArrowLeft}
         label="Back"
         disabled={browser.returnBackPagesNumber() === 0}
         onTap={() => browser.tryGoBack()}
       />
       <IconButton
-        path={mdiArrowRight}
+        icon={mdiArrowRight}
         label="Forward"
         disabled={browser.returnForwardPagesNumber() === 0}
         onTap={() => browser.tryGoForward()}
@@ -250,8 +250,8 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
   } else {
     barContent = (
       <>
-        <IconButton path={mdiArrowLeft} label="Back" onTap={() => browser.tryGoBack()} />
-        <IconButton path={mdiArrowRight} label="Forward" onTap={() => browser.tryGoForward()} />
+        <IconButton icon={mdiArrowLeft} label="Back" onTap={() => browser.tryGoBack()} />
+        <IconButton icon={mdiArrowRight} label="Forward" onTap={() => browser.tryGoForward()} />
         <button
           type="button"
           className="k-tap k-close"
@@ -283,7 +283,7 @@ const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAp
   const { textSearch } = page;
   return (
     <>
-      <IconButton path={mdiClose} label="Close search" onTap={() => textSearch.close({ fromAppBar })} />
+      <IconButton icon={mdiClose} label="Close search" onTap={() => textSearch.close({ fromAppBar })} />
       <input
         // biome-ignore lint/a11y/noAutofocus: the player just asked to search
         autoFocus
@@ -300,7 +300,7 @@ const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAp
           event.currentTarget.blur();
         }}
       />
-      <IconButton path={mdiMagnify} label="Search" onTap={textSearch.findAll} />
+      <IconButton icon={mdiMagnify} label="Search" onTap={textSearch.findAll} />
       {textSearch.hasNoMatch && (
         <span className="k-none-found" role="status">
           No match
@@ -308,8 +308,8 @@ const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAp
       )}
       {textSearch.areArrowsShown && !textSearch.hasNoMatch && (
         <>
-          <IconButton path={mdiArrowUp} label="Match before" onTap={() => textSearch.findNext(false)} />
-          <IconButton path={mdiArrowDown} label="Next match" onTap={() => textSearch.findNext(true)} />
+          <IconButton icon={mdiArrowUp} label="Match before" onTap={() => textSearch.findNext(false)} />
+          <IconButton icon={mdiArrowDown} label="Next match" onTap={() => textSearch.findNext(true)} />
         </>
       )}
     </>

@@ -10,7 +10,7 @@ import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
 import { TerminalProvider } from "../../../providers/web_view/terminal_provider.ts";
 import { resetControllersForTest } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { pageModules } from "./page_modules.ts";
 import { TabPages } from "./tab_pages.ts";
@@ -37,7 +37,7 @@ const webViews = {
   reload: vi.fn(async () => undefined),
   scroll: vi.fn(async () => ({ x: 0, y: 500 })),
   scrollTo: vi.fn(async () => undefined),
-  url: vi.fn(async (view: string): Promise<string | null> => (view === "gone on" ? gameUrl(gymPath) : null)),
+  url: vi.fn(async (view: string): Promise<string | null> => (view === "gone on" ? getGameUrl(gymPath) : null)),
   async evaluate(_view: string, source: string) {
     scriptRuns.push({ readyState: shownDocument.readyState, source });
     if (!/isServed|^document\.readyState/.test(source)) return null;
@@ -63,7 +63,7 @@ beforeEach(async () => {
       return page;
     },
   }));
-  register("WebViewProvider", new WebViewProvider()).addTab({ url: gameUrl(cityPath) });
+  register("WebViewProvider", new WebViewProvider()).addTab({ url: getGameUrl(cityPath) });
   await expect.poll(() => page.controller).not.toBeNull();
 });
 afterEach(async () => {
@@ -73,7 +73,7 @@ afterEach(async () => {
 });
 
 const emitLoadEvent = (is: "loadStart" | "loadStop", path: string) =>
-  platform.context.emit("webView", { view: page.engineView.id!, is, url: gameUrl(path) });
+  platform.context.emit("webView", { view: page.engineView.id!, is, url: getGameUrl(path) });
 const waitForEvents = () => new Promise((done) => setTimeout(done, 20));
 
 test.each(["loading", "interactive"] as const)(
@@ -124,9 +124,9 @@ test("reloads a lost page when the user returns to it, but not one that only res
 test("opens the requested page after a restart of the host", async () => {
   webViews.load.mockRejectedValueOnce(new PlatformError("gone", "The host was started anew"));
   emitLoadEvent("loadStop", cityPath);
-  page.load(gameUrl(gymPath));
+  page.load(getGameUrl(gymPath));
   const { tabList } = the("WebViewProvider");
-  await expect.poll(() => tabList).toMatchObject([{ url: gameUrl(gymPath), historyBack: [gameUrl(cityPath)] }]);
+  await expect.poll(() => tabList).toMatchObject([{ url: getGameUrl(gymPath), historyBack: [getGameUrl(cityPath)] }]);
 });
 
 test("resumes a view that was paused before the app was reloaded", async () => {
@@ -140,11 +140,13 @@ test("resumes a view that was paused before the app was reloaded", async () => {
 test("continues with the page that a tab opened during a reload of the app, and keeps the previous one in its history", async () => {
   page.dispose();
   page = new WebViewFullState(page.widget, pageModules, Promise.resolve("gone on"));
-  await expect.poll(() => page.currentUrl).toBe(gameUrl(gymPath));
+  await expect.poll(() => page.currentUrl).toBe(getGameUrl(gymPath));
   emitLoadEvent("loadStop", gymPath);
   expect(webViews.clearMatches).toHaveBeenCalledWith("gone on");
   expect(webViews.load).not.toHaveBeenCalled();
-  expect(the("WebViewProvider").tabList).toMatchObject([{ url: gameUrl(gymPath), historyBack: [gameUrl(cityPath)] }]);
+  expect(the("WebViewProvider").tabList).toMatchObject([
+    { url: getGameUrl(gymPath), historyBack: [getGameUrl(cityPath)] },
+  ]);
 });
 
 test("applies settings that were changed during a reload of the app", async () => {
@@ -176,14 +178,14 @@ test("keeps a sleeping tab's view after a reload of the app, and closes views wi
 
 test("checks for the engine again when a tab is reloaded or gets another address", async () => {
   const browser = the("WebViewProvider");
-  for (const tryAgain of [() => page.reloadFromOutside(), () => page.load(gameUrl(gymPath))]) {
+  for (const tryAgain of [() => page.reloadFromOutside(), () => page.load(getGameUrl(gymPath))]) {
     webViews.missing.mockResolvedValueOnce("Install one");
     browser.rebuildUnresponsiveWebView(null, false);
     await expect.poll(() => page.engineView.unavailableReason).toBe("Install one");
     void tryAgain();
     await expect.poll(() => page.controller).not.toBeNull();
   }
-  await expect.poll(() => webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(gymPath)]);
+  await expect.poll(() => webViews.load.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(gymPath)]);
 });
 
 test("loads the last of several addresses that were requested before the view was created", async () => {
@@ -196,13 +198,13 @@ test("loads the last of several addresses that were requested before the view wa
     webViews.create.mockReturnValueOnce(viewCreation.promise);
     webViews.load.mockClear();
     browser.rebuildUnresponsiveWebView(null, false);
-    browser.loadMainTabUrl(gameUrl("bank.php"));
+    browser.loadMainTabUrl(getGameUrl("bank.php"));
     await advanceTime(50);
-    browser.loadMainTabUrl(gameUrl(gymPath));
+    browser.loadMainTabUrl(getGameUrl(gymPath));
     await advanceTime(createdAfter);
     viewCreation.resolve(undefined);
     await advanceTime(300);
-    expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(gymPath)]);
+    expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(gymPath)]);
   }
 });
 
@@ -227,7 +229,7 @@ test("replaces a failed view when the user opens its tab, or reloads the visible
   const failNextCreation = () =>
     webViews.create.mockRejectedValueOnce(new PlatformError("disposed", "The browser ended"));
   failNextCreation();
-  browser.addTab({ url: gameUrl(gymPath) });
+  browser.addTab({ url: getGameUrl(gymPath) });
   await waitForEvents();
   browser.activateTab(1);
   await expect.poll(() => page.controller).not.toBeNull();
@@ -283,20 +285,20 @@ test("restores the scroll position after a reload of the same page, without wait
 
   // Simulates another page that is loading, during which no script responds.
   webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
-  page.load(gameUrl(cityPath));
+  page.load(getGameUrl(cityPath));
   platform.context.emit("webView", { view: page.engineView.id!, is: "progress", percent: 10 });
   await waitForEvents();
   unawaited(page.reloadFromOutside(), "reload");
   await waitForEvents();
-  expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(cityPath), gameUrl(cityPath)]);
+  expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(cityPath), getGameUrl(cityPath)]);
 });
 
 test("loads the visible page again instead of reloading when another page was requested in between", async () => {
   emitLoadEvent("loadStart", gymPath);
   emitLoadEvent("loadStop", gymPath);
   await waitForEvents();
-  for (const path of [gymPath, cityPath, gymPath]) page.load(gameUrl(path));
+  for (const path of [gymPath, cityPath, gymPath]) page.load(getGameUrl(path));
   await waitForEvents();
   expect(webViews.reload).toHaveBeenCalledTimes(1);
-  expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(cityPath), gameUrl(gymPath)]);
+  expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(cityPath), getGameUrl(gymPath)]);
 });

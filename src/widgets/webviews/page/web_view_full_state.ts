@@ -9,7 +9,7 @@ import { hasErrorKind } from "../../../platform/platform_error.ts";
 import type { HitResult, WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { getGamePage } from "../../../services/game_page.ts";
-import { secureAddress } from "../../../services/secure_address.ts";
+import { toSecureAddress } from "../../../services/secure_address.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -64,7 +64,7 @@ export class WebViewFullState implements TabPage {
   chatRemovalActive: boolean;
   chatRemovalOutsideFullScreen = false;
   pullToRefresh: boolean;
-  /** Whether the first button of the bar closes the browser. Otherwise it goes back to the previous page. */
+  /** Whether the app bar's back button closes the browser. Otherwise it returns to the previous page. */
   backButtonClosesBrowser = true;
   /** Whether a web page has loaded in this tab. The tab's lock applies only from then on. */
   hasLoadedPage = false;
@@ -93,7 +93,9 @@ export class WebViewFullState implements TabPage {
   private readonly _stopReactions: readonly (() => void)[];
   private _isMemoryToggledOn = false;
   private _title = "";
-  /** The title that the document has itself, available early during a load. It tells the game's pages apart. */
+  /**
+   * The web page's own heading or title, by which `getGamePage` recognises the game's pages. Empty until it is known.
+   */
   private _pageHeading = "";
   private _scrollPosition = { x: 0, y: 0 };
   /**
@@ -153,7 +155,7 @@ export class WebViewFullState implements TabPage {
     unawaited(this.engineView.createOrResumeView(existingViewId), "web view");
   }
 
-  /** Returns the icons and panels of all modules for the current page. `index` is the module's index. */
+  /** Returns the icons and panels of the modules for the current page. */
   get visibleTools() {
     return this._modules.flatMap((module, index) => {
       if (module.gamePages && !(this.gamePage && module.gamePages.includes(this.gamePage.name))) return [];
@@ -372,7 +374,7 @@ export class WebViewFullState implements TabPage {
       this._loadWhenCreated(address, isStep);
       return;
     }
-    const url = secureAddress(address === "" ? this.currentUrl : address);
+    const url = toSecureAddress(address === "" ? this.currentUrl : address);
     if (!/^https?:/.test(url) || this.navigation.openDialogIfUserScript(url)) return;
     this.historyReporter.onAppNavigation(isStep, this.currentUrl, url);
     // Whether another page is loading. It may have replaced the current one by the time the engine gets this request,

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 import type { HitResult } from "../../../platform/web_views.ts";
 import { Icon } from "../../common/icon.tsx";
-import { LoadingMessage } from "../../common/states.tsx";
+import { LoadingMessage } from "../../common/status_messages.tsx";
 import "./picture.css";
 import { PageListDialog, PagePickerDialog } from "./page_dialogs.tsx";
 import { minRefreshPullDistance, PictureState } from "./picture_state.ts";

@@ -14,7 +14,7 @@ export function EmptyBrowser({ children }: { children: ReactNode }) {
   return (
     <div className="k-web k-bare" data-theme="extraDark">
       <header className="k-bar" {...layoutPart("titleBar")}>
-        <IconButton path={mdiArrowLeft} label="Back to the app" onTap={close} />
+        <IconButton icon={mdiArrowLeft} label="Back to the app" onTap={close} />
       </header>
       {children}
     </div>

@@ -25,7 +25,7 @@ import { flushSync } from "react-dom";
 import { find, the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { chainingAidPopupChoices } from "../../../services/healing_pages.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { startGuidedTour } from "../../common/guided_tour.ts";
@@ -55,7 +55,11 @@ const getNavigation = () => the("Navigation");
 const removeFalseItems = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
 
 const createNavigationItems = (): MenuItem[] => [
-  { icon: mdiHome, label: "Home", onTap: closeMenuAndRun(() => getWebViewProvider().loadCurrentTabUrl(gameUrl(""))) },
+  {
+    icon: mdiHome,
+    label: "Home",
+    onTap: closeMenuAndRun(() => getWebViewProvider().loadCurrentTabUrl(getGameUrl(""))),
+  },
   { icon: mdiArrowLeft, label: "Back", onTap: closeMenuAndRun(() => getWebViewProvider().tryGoBack()) },
   { icon: mdiArrowRight, label: "Forward", onTap: closeMenuAndRun(() => getWebViewProvider().tryGoForward()) },
 ];
@@ -197,7 +201,7 @@ function createPlayerStatusItem(): MenuItem | false {
   const item = playerStatusItems[find("OwnStatusController")?.statusColor ?? "ok"];
   if (!item) return false;
   const { path, ...appearance } = item;
-  return { ...appearance, onTap: closeMenuAndRun(() => getWebViewProvider().loadCurrentTabUrl(gameUrl(path))) };
+  return { ...appearance, onTap: closeMenuAndRun(() => getWebViewProvider().loadCurrentTabUrl(getGameUrl(path))) };
 }
 
 export function leaveFullScreen() {

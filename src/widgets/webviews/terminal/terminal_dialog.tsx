@@ -11,7 +11,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import { ListDialog } from "../../common/list_dialog.tsx";
 import { noAutoCorrectProps } from "../../common/no_auto_correct.ts";
-import { useOpenPage } from "../../common/open_page.ts";
+import { usePageHandle } from "../../common/page_handle.ts";
 import { replaceCurlyQuotes, runCode } from "./run_code.ts";
 import { TerminalLines } from "./terminal_lines.tsx";
 
@@ -20,7 +20,7 @@ const copyTerminalText = (text: string) =>
 
 /** The terminal of a web page as a large dialog. */
 const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const [code, setCode] = useState("");
   const terminal = the("TerminalProvider");
   const { tabUid } = page.widget;
@@ -62,7 +62,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
           onChange={(event) => setCode(event.target.value)}
           slotProps={{ htmlInput: noAutoCorrectProps }}
         />
-        <IconButton path={mdiSend} color="var(--green)" label="Send" onTap={runTypedCode} />
+        <IconButton icon={mdiSend} color="var(--green)" label="Send" onTap={runTypedCode} />
       </div>
     </ListDialog>
   );

@@ -37,27 +37,27 @@ const QuickTerminal = observer(({ page }: { page: TabPage }) => {
     <section className="k-quick-term" aria-label="Terminal" style={{ height: isLarge ? 280 : 140 }}>
       <header>
         <IconButton
-          path={mdiClose}
+          icon={mdiClose}
           size="s"
           color="var(--red)"
           label="Close the terminal"
           onTap={() => the("SettingsProvider").changeTerminalEnabled(false)}
         />
         <IconButton
-          path={isLarge ? mdiArrowCollapse : mdiArrowExpand}
+          icon={isLarge ? mdiArrowCollapse : mdiArrowExpand}
           size="s"
           color="var(--amber)"
           label={isLarge ? "Smaller" : "Larger"}
           onTap={() => setIsLarge(!isLarge)}
         />
         <IconButton
-          path={mdiFullscreen}
+          icon={mdiFullscreen}
           color="var(--blue)"
           label="Open the terminal"
           onTap={() => unawaited(the("Navigation").openDialog("TerminalDialog", { page }), "terminal")}
         />
         <IconButton
-          path={mdiShareVariant}
+          icon={mdiShareVariant}
           size="s"
           color="var(--green)"
           label="Share"
@@ -65,7 +65,7 @@ const QuickTerminal = observer(({ page }: { page: TabPage }) => {
           onTap={() => unawaited(shareTerminalText(terminal.getTerminal(tabUid)), "share terminal")}
         />
         <IconButton
-          path={mdiDelete}
+          icon={mdiDelete}
           size="s"
           color="var(--orange)"
           label="Clear"

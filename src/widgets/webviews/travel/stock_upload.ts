@@ -71,7 +71,7 @@ function getUploadSites() {
 
 async function uploadToSite({ name, site, path }: ReturnType<typeof getUploadSites>[number], body: string) {
   try {
-    const { status, text } = await requestService(site, path, { body, totalMs: maxRequestMs });
+    const { status, text } = await requestService(site, path, { body, timeoutMs: maxRequestMs });
     const description = `status code ${status}. Response: ${text}`;
     log(`${name} replied with ${description}`);
     if (status !== 200) throw new Error(`Replied with ${description}`);
@@ -94,7 +94,7 @@ export function stockUploadModule(page: TabPage): PageModule {
   const uploadShop = (foreignShop: ForeignShop | null) => {
     const isNewShopPage = foreignShop !== null && foreignShop.loadedAt !== lastLoadedAt;
     lastLoadedAt = foreignShop?.loadedAt ?? 0;
-    if (!isNewShopPage || clock.getElapsedMs(lastUploadAt) < minUploadIntervalMs) return;
+    if (!isNewShopPage || clock.getMsSince(lastUploadAt) < minUploadIntervalMs) return;
     // Skips unknown countries, as the page's heading may be something else.
     if (!countries.some(([, code]) => code === foreignShop.country)) return;
     lastUploadAt = clock.now();

@@ -56,7 +56,7 @@ export function travelHomeModule(page: TabPage): PageModule {
       travelPlace.value === "abroad" &&
       isQuickReturnEnabled() && (
         <IconButton
-          path={mdiHome}
+          icon={mdiHome}
           label={confirmationState.isArmed ? "Tap again to travel home" : "Travel home"}
           color={confirmationState.isArmed ? "#ffa726" : undefined}
           onTap={onIconTap}

@@ -1,7 +1,7 @@
 import "./travel_warnings.css";
 import { when } from "mobx";
 import { the } from "../../../config/registry.ts";
-import { gameUrl } from "../../../services/open_link.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { Icon } from "../../common/icon.tsx";
 import type { TabPage } from "../page/page_module.ts";
@@ -53,7 +53,7 @@ function showWasteToast(page: TabPage, groups: FlightWaste[][]) {
   const closeToast = showBrowserToast({
     text,
     seconds: toastSeconds,
-    content: <WasteList groups={groups} onOpen={(path) => page.load(gameUrl(path))} onClose={() => closeToast()} />,
+    content: <WasteList groups={groups} onOpen={(path) => page.load(getGameUrl(path))} onClose={() => closeToast()} />,
   });
   return closeToast;
 }

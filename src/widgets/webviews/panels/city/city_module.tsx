@@ -33,7 +33,7 @@ export function cityModule(page: TabPage): PageModule {
 
 const CityIcon = () => (
   <IconButton
-    path={mdiCityVariantOutline}
+    icon={mdiCityVariantOutline}
     label="City finder"
     onTap={() => unawaited(the("Navigation").openDialog("CityOptions", {}), "city finder")}
   />
@@ -80,7 +80,7 @@ const CitySummary = observer(({ finder }: { finder: CityItemFinder }) => {
         )}
       </p>
       <IconButton
-        path={areRingsHidden ? mdiEyeOff : mdiEye}
+        icon={areRingsHidden ? mdiEyeOff : mdiEye}
         color="#ffa726"
         label={areRingsHidden ? "Show items on map" : "Hide items from map"}
         onTap={finder.toggleRings}

@@ -23,7 +23,7 @@ export const crimesModule = (page: TabPage): PageModule => ({
   Icon: CrimesIcon,
 });
 
-const CrimesIcon = () => <IconButton path={mdiFingerprint} label="Choose quick crimes" onTap={openCrimesOptions} />;
+const CrimesIcon = () => <IconButton icon={mdiFingerprint} label="Choose quick crimes" onTap={openCrimesOptions} />;
 
 const CrimesPanel = observer(({ page }: { page: TabPage }) => {
   const chosenCrimes = getQuickCrimes();

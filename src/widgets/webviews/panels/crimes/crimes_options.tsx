@@ -27,7 +27,7 @@ export default observer(function CrimesOptions() {
       title="Quick Crimes"
       actions={
         <IconButton
-          path={mdiDeleteOutline}
+          icon={mdiDeleteOutline}
           label="Deactivate all crimes"
           // Disabled without active crimes: a second tap would show a new "Undo" that restores nothing.
           disabled={chosenCrimes.length === 0}

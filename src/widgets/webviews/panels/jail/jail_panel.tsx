@@ -89,7 +89,7 @@ export const JailPanel = observer(() => {
               Max <b>{formatInteger(scoreMax)}</b>
             </span>
             <IconButton
-              path={mdiAccountEdit}
+              icon={mdiAccountEdit}
               label="Type the highest score"
               onTap={() => unawaited(askForMaxScore, "jail")}
             />

@@ -5,7 +5,7 @@ import { useState } from "react";
 import { maxJailScore } from "../../../../models/page_tools/jail_model.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../../common/on_enter.ts";
-import { useOpenPage } from "../../../common/open_page.ts";
+import { usePageHandle } from "../../../common/page_handle.ts";
 
 function getScoreError(typed: string, minScore: number): string {
   if (typed === "") return "Cannot be empty!";
@@ -16,7 +16,7 @@ function getScoreError(typed: string, minScore: number): string {
 
 /** Lets the user type a maximum score that is hard to set with the slider. Closes with the score. */
 export default function JailRecordDialog({ least, most }: { least: number; most: number }) {
-  const { close } = useOpenPage<"JailRecordDialog">();
+  const { close } = usePageHandle<"JailRecordDialog">();
   const [typed, setTyped] = useState(String(most));
   const [errorMessage, setErrorMessage] = useState("");
   const set = () => {
@@ -26,7 +26,7 @@ export default function JailRecordDialog({ least, most }: { least: number; most:
   };
   return (
     <KuvoDialog
-      badge={{ path: mdiAccountEdit }}
+      badge={{ icon: mdiAccountEdit }}
       title="Set max score"
       onClose={() => close()}
       actions={

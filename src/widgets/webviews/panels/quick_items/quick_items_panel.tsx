@@ -6,7 +6,7 @@ import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import { getQuickItemKey, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { IconButton, IconButtonText } from "../../../common/icon_button.tsx";
+import { IconButton, TextWithIconButton } from "../../../common/icon_button.tsx";
 import { useLongPress } from "../../../common/use_long_press.ts";
 import { ItemChip } from "./item_chip.tsx";
 import type { ItemPicker } from "./item_picker.ts";
@@ -31,10 +31,10 @@ export const UserQuickItems = observer(({ picker, use }: UserQuickItemsProps) =>
   return (
     <section className={`pp qi ${isPickerOn ? "qi-picking" : ""}`} aria-label="Quick items" {...longPressHandlers}>
       <div className="pp-chips">
-        <IconButtonText className="qi-words">
+        <TextWithIconButton className="qi-words">
           {!quickItemsHoldToAdd && <PickerButton picker={picker} turnsOnAtOnce={hasNoItems} />}
           {!isPickerOn && addItemsHint}
-        </IconButtonText>
+        </TextWithIconButton>
         {/* While items are being added, the text is outside the button, which would end that. */}
         {isPickerOn && addItemsHint}
         {quickItems.map((item) => (
@@ -69,7 +69,7 @@ const PickerButton = observer(({ picker, turnsOnAtOnce }: { picker: ItemPicker; 
   const { isPickerOn, isSwitching } = picker;
   return (
     <IconButton
-      path={isPickerOn ? mdiCloseCircleOutline : mdiPlusCircleOutline}
+      icon={isPickerOn ? mdiCloseCircleOutline : mdiPlusCircleOutline}
       label={isPickerOn ? "Stop adding" : "Add quick items"}
       size="l"
       className={isPickerOn ? "k-red" : "k-green"}
@@ -92,10 +92,10 @@ export const ArmouryQuickItems = observer(({ use }: { use(item: QuickItem): void
     <section className="pp qi" aria-label="Quick items">
       <div className="pp-chips">
         {quickItems.length === 0 && (
-          <IconButtonText className="qi-words">
+          <TextWithIconButton className="qi-words">
             <span className="k-orange">Configure your faction's armoury quick items</span>
             <QuickItemsOptionsButton owner="faction" path={mdiCog} className="k-orange" />
-          </IconButtonText>
+          </TextWithIconButton>
         )}
         {quickItems.map((item) => (
           <ItemChip key={getQuickItemKey(item)} item={item} owner="faction" showsDescription onTap={() => use(item)} />
@@ -113,7 +113,7 @@ interface OptionsProps {
 
 export const QuickItemsOptionsButton = ({ owner, path, className }: OptionsProps) => (
   <IconButton
-    path={path}
+    icon={path}
     label="Quick items options"
     className={className}
     onTap={() => unawaited(the("Navigation").openDialog("QuickItemsOptions", { owner }), "quick items")}

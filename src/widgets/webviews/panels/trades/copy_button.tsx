@@ -27,7 +27,7 @@ interface Props {
 
 export const CopyButton = ({ amount, caption }: Props) => (
   <IconButton
-    path={mdiContentCopy}
+    icon={mdiContentCopy}
     label={amount === undefined ? "Copy" : `Copy ${formatInteger(amount)}`}
     caption={caption}
     className="k-quiet"

@@ -38,7 +38,7 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
   };
   const createButton = (path: string, caption: string, label: string, onTap: () => void) => (
     <IconButton
-      path={path}
+      icon={path}
       label={label}
       caption={caption}
       color={site.color}

@@ -40,7 +40,7 @@ export function tradeModule(page: TabPage): PageModule {
 const OptionsIcon = () => (
   <span data-tour="trades">
     <IconButton
-      path={mdiSwapHorizontal}
+      icon={mdiSwapHorizontal}
       label="Trading options"
       onTap={() => unawaited(the("Navigation").openDialog("TradesOptions", {}), "trading options")}
     />

@@ -10,7 +10,7 @@ import { formatDollars, formatInteger } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
-import { TryAgainButton } from "../../../common/states.tsx";
+import { TryAgainButton } from "../../../common/status_messages.tsx";
 import { FoldingPanel } from "../folding_panel.tsx";
 import { CopyButton } from "./copy_button.tsx";
 import { ReceiptButtons } from "./receipt_buttons.tsx";
@@ -191,14 +191,14 @@ const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
   return (
     <>
       <IconButton
-        path={mdiInformationOutline}
+        icon={mdiInformationOutline}
         label="Details of what went wrong"
         caption="Details"
         className="k-orange"
         onTap={showErrorDetails}
       />
       <IconButton
-        path={mdiRefresh}
+        icon={mdiRefresh}
         label={`Try again to ask ${site.name}`}
         caption="Try again"
         onTap={trade.requestSitePrices}

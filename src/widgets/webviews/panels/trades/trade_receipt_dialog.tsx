@@ -8,11 +8,11 @@ import { formatInteger } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
-import { useOpenPage } from "../../../common/open_page.ts";
+import { usePageHandle } from "../../../common/page_handle.ts";
 
 /** Edits the prices of the items in a trading site's receipt. */
 const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
-  const { close } = useOpenPage();
+  const { close } = usePageHandle();
   const [typed, setTyped] = useState<ReadonlyMap<number, string>>(new Map());
   const [errorMessage, setErrorMessage] = useState("");
   const { tradeSite, currentSitePrices: sitePriceView, isChangingReceipt } = trade;

@@ -3,9 +3,9 @@ import { useEffect } from "react";
 import { the } from "../../../../config/registry.ts";
 import { isTradeSiteConfigured, type TradeSiteName, tradeSites } from "../../../../providers/trades/trade_sites.ts";
 import { analytics } from "../../../../services/analytics.ts";
-import { AppSwitch } from "../../../common/app_switch.tsx";
 import { FormSection, SwitchRow } from "../../../common/form.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
+import { SettingSwitchRow } from "../../../common/setting_switch_row.tsx";
 
 const tradeSiteDescriptions: Record<TradeSiteName, string> = {
   zendraExchange:
@@ -25,7 +25,7 @@ const TradesOptions = observer(() => {
   return (
     <PageDialog title="Trade Calculator">
       <div className="k-form">
-        <AppSwitch
+        <SettingSwitchRow
           field="tradeCalculatorEnabled"
           label="Use trade calculator"
           help="Consider deactivating the trade calculator if it impacts performance or you just simply would not prefer to use it"
@@ -65,7 +65,7 @@ const TradeSiteSwitch = observer(({ name }: { name: TradeSiteName }) => {
         }}
       />
       {isActiveSite && isSiteConfigured && (
-        <AppSwitch
+        <SettingSwitchRow
           field="tradeProfitsShown"
           isIndented
           label="Show detailed profits"

@@ -54,7 +54,7 @@ export function DistributionDialog({ total, savedShares, onSet, onClose }: Props
   );
   return (
     <KuvoDialog
-      badge={{ path: mdiSafe }}
+      badge={{ icon: mdiSafe }}
       title={`Total: ${formatDollars(total)}`}
       dismissible={false}
       onClose={onClose}

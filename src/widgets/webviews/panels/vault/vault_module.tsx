@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { IconButton, IconButtonText } from "../../../common/icon_button.tsx";
+import { IconButton, TextWithIconButton } from "../../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { getSpouseName, readVaultTransactions, VaultTracker } from "./vault_tracker.ts";
 import "./vault.css";
@@ -28,7 +28,7 @@ export function vaultModule(page: TabPage): PageModule {
 
 const OptionsIcon = ({ vault }: { vault: VaultTracker }) => (
   <IconButton
-    path={mdiSafe}
+    icon={mdiSafe}
     label="Vault options"
     onTap={() => unawaited(the("Navigation").openDialog("VaultOptionsPage", { vault }), "vault options")}
   />
@@ -38,7 +38,7 @@ const VaultPanel = observer(({ vault }: { vault: VaultTracker }) => {
   const { state } = vault;
   const configureButton = (
     <IconButton
-      path={mdiCog}
+      icon={mdiCog}
       label="Vault configuration"
       className="k-orange"
       onTap={() => unawaited(the("Navigation").openDialog("VaultConfigurationPage", { vault }), "vault")}
@@ -62,7 +62,7 @@ const VaultPanel = observer(({ vault }: { vault: VaultTracker }) => {
       )}
       {state.is === "unset" && (
         <>
-          <IconButtonText className="vs-row k-orange">Initialise vault values {configureButton}</IconButtonText>
+          <TextWithIconButton className="vs-row k-orange">Initialise vault values {configureButton}</TextWithIconButton>
           <i className="k-orange">(alternatively, deactivate the widget through the appbar icon)</i>
         </>
       )}

@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
-import { AppSwitch } from "../../../common/app_switch.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
+import { SettingSwitchRow } from "../../../common/setting_switch_row.tsx";
 import type { VaultTracker } from "./vault_tracker.ts";
 
 const VaultOptionsPage = observer(({ vault }: { vault: VaultTracker }) => (
@@ -12,7 +12,7 @@ const VaultOptionsPage = observer(({ vault }: { vault: VaultTracker }) => (
           to it or there are no transactions listed.
         </p>
       )}
-      <AppSwitch field="vaultShareEnabled" label="Use vault share" />
+      <SettingSwitchRow field="vaultShareEnabled" label="Use vault share" />
     </div>
   </PageDialog>
 ));

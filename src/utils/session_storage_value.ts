@@ -1,5 +1,5 @@
-/** Stores a value in the browser tab, where it survives a reload of the client. */
-export function createTabValue<T>(key: string) {
+/** Returns access to a JSON value in the browser's `sessionStorage`, where it survives a reload of the client. */
+export function createSessionStorageValue<T>(key: string) {
   // Returns the tab's storage, or undefined on the host, where background work has no `sessionStorage`.
   const getSessionStorage = () => globalThis.sessionStorage as Storage | undefined;
   const get = (): T | null => JSON.parse(getSessionStorage()?.getItem(key) ?? "null");
@@ -15,11 +15,11 @@ export function createTabValue<T>(key: string) {
 }
 
 /**
- * Keeps the ids of players or factions that are being processed. After a reload, the client continues with the
- * remaining ones.
+ * Stores the ids of players or factions while they are being processed (`keepUntilDone`). After a reload, the client
+ * continues with the remaining ids.
  */
-export function createPendingIds(key: string) {
-  const storedIds = createTabValue<readonly string[]>(key);
+export function createPendingIdStore(key: string) {
+  const storedIds = createSessionStorageValue<readonly string[]>(key);
   const getPendingIds = () => storedIds.get() ?? [];
   async function processIds<T>(ids: readonly string[], work: () => Promise<T>, cancelSignal?: AbortSignal): Promise<T> {
     const getOtherIds = () => getPendingIds().filter((id) => !ids.includes(id));
@@ -28,5 +28,5 @@ export function createPendingIds(key: string) {
     cancelSignal?.addEventListener("abort", removeIds);
     return work().finally(removeIds);
   }
-  return { left: getPendingIds, until: processIds, forget: () => storedIds.set(null) };
+  return { getAll: getPendingIds, keepUntilDone: processIds, clear: () => storedIds.set(null) };
 }

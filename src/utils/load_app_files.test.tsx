@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import { preloadFiles } from "./load_file.ts";
+import { preloadFiles } from "./load_app_files.ts";
 
 afterEach(() => document.body.replaceChildren());
 

@@ -2,20 +2,20 @@ import { createContext, useContext, useEffect } from "react";
 import type { DialogResult } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 
-interface OpenPageHandle<A> {
+interface PageHandle<A> {
   /** Undefined for a drawer section. */
   id: number | undefined;
   /** Closes the page or dialog and passes the result to the code that opened it. */
   close(answer?: A): void;
 }
 
-export const OpenPageContext = createContext<OpenPageHandle<unknown>>({ id: undefined, close: () => undefined });
+export const PageHandleContext = createContext<PageHandle<unknown>>({ id: undefined, close: () => undefined });
 
 /**
  * Returns the page or dialog that contains this view. Pages with a result pass their name:
- * `useOpenPage<"JavascriptDialog">()`.
+ * `usePageHandle<"JavascriptDialog">()`.
  */
-export const useOpenPage = <N = undefined>() => useContext(OpenPageContext) as OpenPageHandle<DialogResult<N>>;
+export const usePageHandle = <N = undefined>() => useContext(PageHandleContext) as PageHandle<DialogResult<N>>;
 
 /** Calls `onBack` on a "back" gesture or key while this page is the topmost one. */
 export function useBackHandler(id: number | undefined, onBack: () => void) {

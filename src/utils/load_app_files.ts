@@ -26,7 +26,7 @@ export async function isHostReachable(): Promise<boolean> {
 }
 
 /** Loads a module for an `import()`, and tries once more if that fails. */
-export async function loadFile<T>(load: () => Promise<T>): Promise<T> {
+export async function importAppFile<T>(load: () => Promise<T>): Promise<T> {
   try {
     return await load();
   } catch (error) {

@@ -10,7 +10,7 @@ type Props = Omit<ComponentProps<typeof SwitchRow>, "value" | "onChange"> & { fi
  * A switch row for one of the app's settings. Each row observes its own setting, so that a change doesn't render the
  * whole section again.
  */
-export const AppSwitch = observer(({ field, ...row }: Props) => {
+export const SettingSwitchRow = observer(({ field, ...row }: Props) => {
   const settings = the("SettingsProvider");
   return <SwitchRow {...row} value={settings[field]} onChange={(on) => settings.setBooleanSetting(field, on)} />;
 });
