@@ -73,8 +73,8 @@ export class Fingers {
   }
 
   /**
-   * Moves two fingers apart or together. `startDistance` and `endDistance`: their distance from the point at the beginning and end, in
-   * pixels.
+   * Moves two fingers apart or together. `startDistance` and `endDistance`: their distance from the point at the
+   * beginning and end, in pixels.
    */
   async pinch({ x, y }: Point, startDistance: number, endDistance: number) {
     const getFingerPoints = (distance: number): [Point, Point] => [

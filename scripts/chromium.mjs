@@ -5,7 +5,7 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
-import { describeInstallation, findChromium, getFetchedChromiumPath } from "../host/web_view/executable.ts";
+import { findChromium, getFetchedChromiumPath, getInstallationAdvice } from "../host/web_view/executable.ts";
 import { npmCommand } from "./set_up.mjs";
 
 const packageName = "@sparticuz/chromium";
@@ -74,7 +74,7 @@ if (missingPackages.length > 0 && !(await installDebianPackages(missingPackages)
     process.stderr.write("No Chromium could be fetched.\n");
   }
   if (!findChromium("")) {
-    process.stderr.write(`${describeInstallation("")}\n`);
+    process.stderr.write(`${getInstallationAdvice("")}\n`);
     process.exitCode = 1;
   }
 }

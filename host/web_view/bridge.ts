@@ -3,7 +3,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
-import { maxUrlLength, minCallSize } from "./scripts_in_page.ts";
+import { maxUrlLength, minCountedCallSize } from "./page_script_sources.ts";
 
 /** Timeout for a handler, which may fetch a large file or ask the user. */
 const handlerTimeoutMs = 5 * 60_000;
@@ -25,8 +25,8 @@ interface HandlerCall {
  * Passes calls of handlers from web pages to the client, and returns the results. The engine tells which frame calls,
  * as the page could lie.
  */
-export function answerHandlerCalls(context: HostContext, page: Page, settleFunctionName: string) {
-  let unansweredSize = 0;
+export function forwardHandlerCalls(context: HostContext, page: Page, settleFunctionName: string) {
+  let pendingCallsSize = 0;
   let runningCount = 0;
   const waitingCalls: (() => void)[] = [];
   const runWithLimit = async (work: () => Promise<void>) => {
@@ -67,13 +67,14 @@ export function answerHandlerCalls(context: HostContext, page: Page, settleFunct
   page.onHandlerCall = (text, world) => {
     const message = JSON.parse(text) as Partial<HandlerCall> & { close?: true; copied?: string };
     if (message.close) page.emit({ is: "closeWindow" });
-    else if (typeof message.copied === "string") page.onViewerMessage?.({ is: "copied", text: message.copied }, world);
+    else if (typeof message.copied === "string")
+      page.onLiveViewMessage?.({ is: "copied", text: message.copied }, world);
     else if (typeof message.id === "number" && typeof message.name === "string" && Array.isArray(message.args)) {
-      const size = text.length + minCallSize;
-      const isOverSizeLimit = unansweredSize > 0 && unansweredSize + size > maxPendingCallsSize;
-      unansweredSize += size;
+      const size = text.length + minCountedCallSize;
+      const isOverSizeLimit = pendingCallsSize > 0 && pendingCallsSize + size > maxPendingCallsSize;
+      pendingCallsSize += size;
       const releaseSize = () => {
-        unansweredSize -= size;
+        pendingCallsSize -= size;
       };
       unawaited(
         runWithLimit(() => callHandler(message as HandlerCall, world, isOverSizeLimit)).finally(releaseSize),

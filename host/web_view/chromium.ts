@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { describeInstallation, findChromium, readChromiumVersion } from "./executable.ts";
+import { findChromium, getInstallationAdvice, readChromiumVersion } from "./executable.ts";
 import { initialPageSize, type LaunchedChromium, launchChromium } from "./launcher.ts";
 import { Page } from "./page.ts";
 import type { ProtocolEvent, ProtocolSession } from "./protocol.ts";
@@ -55,7 +55,7 @@ export class Chromium {
   static async start(options: ChromiumOptions): Promise<Chromium> {
     const { config, folder } = options.context;
     const path = findChromium(config.chromium);
-    if (!path) throw new PlatformError("unsupported", describeInstallation(config.chromium));
+    if (!path) throw new PlatformError("unsupported", getInstallationAdvice(config.chromium));
     const profileFolder = join(folder, "browser");
     const knownVersion = await readChromiumVersion(path, profileFolder);
     const userAgent = knownVersion && buildMobileUserAgent(knownVersion, config.device);
@@ -100,7 +100,7 @@ export class Chromium {
       flatten: true,
       filter: [{ type: "page", exclude: false }, { exclude: true }],
     });
-    this._helperPage = await this.newPage();
+    this._helperPage = await this.openBlankPage();
     this._windowId = await this._findWindowId(this._helperPage);
     await this._applyFrontPage();
   }
@@ -110,7 +110,7 @@ export class Chromium {
     return this._helperPage!.session;
   }
 
-  async newPage(): Promise<Page> {
+  async openBlankPage(): Promise<Page> {
     const sparePage = this._sparePage;
     this._sparePage = undefined;
     this._scheduleSparePage();

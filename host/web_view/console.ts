@@ -12,7 +12,7 @@ const batchDelayMs = 30;
 /** Pause after each sent line, so that a page which logs without end doesn't keep the client busy. */
 const pausePerLineMs = 0.25;
 /** Number of logged objects after which they are released. Until then they stay in the page's memory. */
-const maxLoggedObjects = 100;
+const maxUnreleasedObjects = 100;
 
 const consoleLevels: Record<string, ConsoleLevel> = {
   error: "error",
@@ -34,8 +34,8 @@ function formatValue({ type, value, description, preview }: ConsoleValue): strin
 }
 
 /** Sends everything that a page writes to its console to the client. */
-export function forwardConsole(session: ProtocolSession, emitPageEvent: (news: PageEvent) => void) {
-  let loggedObjectCount = 0;
+export function forwardConsole(session: ProtocolSession, emitPageEvent: (event: PageEvent) => void) {
+  let unreleasedObjectCount = 0;
   let waitingLines: { level: ConsoleLevel; text: string }[] = [];
   let waitingLength = 0;
   let isSendScheduled = false;
@@ -47,8 +47,8 @@ export function forwardConsole(session: ProtocolSession, emitPageEvent: (news: P
     isSendScheduled = lines.length > 0;
     if (isSendScheduled) setTimeout(sendLines, Math.max(batchDelayMs, lines.length * pausePerLineMs));
   };
-  const queueLine = (level: ConsoleLevel, whole: string) => {
-    const text = whole.slice(0, maxLineLength);
+  const queueLine = (level: ConsoleLevel, fullText: string) => {
+    const text = fullText.slice(0, maxLineLength);
     waitingLines.push({ level, text });
     waitingLength += text.length;
     while (waitingLines.length > maxWaitingLines || waitingLength > maxWaitingLength)
@@ -58,9 +58,9 @@ export function forwardConsole(session: ProtocolSession, emitPageEvent: (news: P
     setTimeout(sendLines, batchDelayMs);
   };
   const releaseObjects = (values: readonly (ConsoleValue | undefined)[]) => {
-    loggedObjectCount += values.filter((value) => value?.objectId).length;
-    if (loggedObjectCount < maxLoggedObjects) return;
-    loggedObjectCount = 0;
+    unreleasedObjectCount += values.filter((value) => value?.objectId).length;
+    if (unreleasedObjectCount < maxUnreleasedObjects) return;
+    unreleasedObjectCount = 0;
     session.post("Runtime.releaseObjectGroup", { objectGroup: "console" });
   };
   session.on("Runtime.consoleAPICalled", ({ type, args }) => {

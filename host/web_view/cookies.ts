@@ -11,25 +11,25 @@ type EngineCookies = CommandResult<"Storage.getCookies">["cookies"];
 
 const saveIntervalMs = 2000;
 
-const getCopyPath = (folder: string) => join(folder, "host", "cookies.json");
-const isInDomain = (name: string, domain: string) => `.${name}`.endsWith(`.${domain.replace(/^\./, "")}`);
+const getBackupPath = (folder: string) => join(folder, "host", "cookies.json");
+const isInDomain = (hostname: string, domain: string) => `.${hostname}`.endsWith(`.${domain.replace(/^\./, "")}`);
 
 /**
  * Keeps a copy of the cookies in a file. Chromium saves them only after half a minute, and not at all when it is
  * killed. The secure store isn't suitable, as it remembers every value for the log filter, and cookies change all day.
  */
-export class CookieCopy {
+export class CookieBackup {
   private readonly _path: string;
   private readonly _chromium: Chromium;
   private _lastSavedText = "";
   private _saveInterval: NodeJS.Timeout | undefined;
 
   constructor(folder: string, chromium: Chromium) {
-    this._path = getCopyPath(folder);
+    this._path = getBackupPath(folder);
     this._chromium = chromium;
   }
 
-  async restore() {
+  async restoreAndStartSaving() {
     const { browserSession } = this._chromium;
     const bytes = await readFileIfExists(this._path);
     if (bytes) {
@@ -60,8 +60,8 @@ export class CookieCopy {
 }
 
 /** Deletes a site's cookie from the copy, which the engine reads at its next start. */
-export async function deleteCookieFromCopy(folder: string, name: string, { hostname }: URL) {
-  const path = getCopyPath(folder);
+export async function deleteCookieFromBackup(folder: string, name: string, { hostname }: URL) {
+  const path = getBackupPath(folder);
   const bytes = await readFileIfExists(path);
   if (!bytes) return;
   const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookies;

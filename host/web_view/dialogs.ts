@@ -11,8 +11,8 @@ const maxTextLength = 10_000;
  * Shows the page's dialogs to the user. The page is blocked until the answer. `waitUntilShown` waits while the user looks
  * at another tab.
  */
-export function answerDialogs(context: HostContext, page: Page, waitUntilShown: () => Promise<void>) {
-  const dialogAllowance = new RateLimiter(10, 20_000);
+export function forwardDialogs(context: HostContext, page: Page, waitUntilShown: () => Promise<void>) {
+  const dialogRateLimiter = new RateLimiter(10, 20_000);
   /** Increases when a dialog opens and when it closes. */
   let dialogChangeCount = 0;
   page.session.on("Page.javascriptDialogClosed", () => void dialogChangeCount++);
@@ -32,7 +32,7 @@ export function answerDialogs(context: HostContext, page: Page, waitUntilShown: 
     // The answer for dialogs that the user doesn't see. It lets pages go that no tab shows or that open dialogs in a
     // loop.
     const defaultAnswer: { accept: boolean; text?: string } = { accept: type === "beforeunload" };
-    const isUserAsked = page.viewId !== "" && dialogAllowance.tryAcquire();
+    const isUserAsked = page.viewId !== "" && dialogRateLimiter.tryAcquire();
     // Slows down a page that opens dialogs in a loop, which would otherwise keep the host busy, too.
     if (page.viewId && !isUserAsked) await setTimeout(1000);
     // Declines without an answer, as the user could lose unsaved text.

@@ -1,8 +1,8 @@
 import type { Rect } from "../../src/platform/live_view_protocol.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { DocumentPosition } from "./page_script_messages.ts";
+import { isolatedWorldName, messageBindingName, pageScriptsSource } from "./page_script_sources.ts";
 import type { ProtocolSession } from "./protocol.ts";
-import { isolatedWorldName, messageBindingName, pageScriptsSource } from "./scripts_in_page.ts";
 
 /** One script world of one document in the engine: that of the web page's own scripts, or our isolated world. */
 export interface ScriptWorld {
@@ -30,10 +30,10 @@ export const toOuterRect = ({ x, y, scale }: DocumentPosition, rect: Rect): Rect
 });
 
 /** Returns the part that two rectangles have in common. */
-export function intersectRects(rect: Rect, by: Rect): Rect {
-  const [x, y] = [Math.max(rect.x, by.x), Math.max(rect.y, by.y)];
-  const width = Math.max(0, Math.min(rect.x + rect.width, by.x + by.width) - x);
-  const height = Math.max(0, Math.min(rect.y + rect.height, by.y + by.height) - y);
+export function intersectRects(rect: Rect, clip: Rect): Rect {
+  const [x, y] = [Math.max(rect.x, clip.x), Math.max(rect.y, clip.y)];
+  const width = Math.max(0, Math.min(rect.x + rect.width, clip.x + clip.width) - x);
+  const height = Math.max(0, Math.min(rect.y + rect.height, clip.y + clip.height) - y);
   return { x, y, width, height };
 }
 
@@ -46,7 +46,7 @@ export class Documents {
   private readonly _onBindingCall: (binding: string, payload: string, world: ScriptWorld) => void;
   private readonly _onWorldGone: (world: ScriptWorld) => void;
   private readonly _worlds = new Set<ScriptWorld>();
-  private _openedRootCount = 0;
+  private _openedShadowRootCount = 0;
   /** For each session of a frame: the frame's id, and the session of the surrounding document. */
   private readonly _frameSessions = new Map<ProtocolSession, { frame: string; outer: ProtocolSession }>();
 
@@ -97,8 +97,8 @@ export class Documents {
     const { backendNodeId } = await ownerSession.send("DOM.getFrameOwner", { frameId: frame });
     const { model } = await ownerSession.send("DOM.getBoxModel", { backendNodeId });
     const [x = 0, y = 0, right = 0, , , bottom = 0] = model.content;
-    const [left = 0, , end = 0] = model.border;
-    const scale = (end - left) / model.width;
+    const [leftEdge = 0, , rightEdge = 0] = model.border;
+    const scale = (rightEdge - leftEdge) / model.width;
     const rectInOwner = { x, y, width: right - x, height: bottom - y };
     // Adds the position of the session's outermost document, to which the values so far are relative.
     const surroundingFrame = this._frameSessions.get(ownerSession);
@@ -115,7 +115,7 @@ export class Documents {
 
   /** Gives our page scripts access to the closed shadow root that has the focus. Only the engine can do that. */
   async openClosedShadowRoot({ session, id, uniqueId }: ScriptWorld) {
-    const objectGroup = `closed part ${++this._openedRootCount}`;
+    const objectGroup = `closed part ${++this._openedShadowRootCount}`;
     const closedHostQuery = { expression: "kuvo.findClosedHost()", uniqueContextId: uniqueId, objectGroup };
     const { result: host } = await session.send("Runtime.evaluate", closedHostQuery);
     if (!host.objectId) return;

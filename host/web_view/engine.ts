@@ -6,19 +6,19 @@ import type { NewViewOptions, PageScript } from "../../src/platform/web_views.ts
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { answerHandlerCalls } from "./bridge.ts";
+import { forwardHandlerCalls } from "./bridge.ts";
 import { Chromium } from "./chromium.ts";
 import { forwardConsole } from "./console.ts";
-import { CookieCopy } from "./cookies.ts";
-import { answerDialogs } from "./dialogs.ts";
-import { Downloads } from "./downloads.ts";
+import { CookieBackup } from "./cookies.ts";
+import { forwardDialogs } from "./dialogs.ts";
+import { FileTransfers } from "./file_transfers.ts";
 import { initialPageSize } from "./launcher.ts";
 import { NewWindows } from "./new_windows.ts";
-import { createGoneError, needsOtherProgram, type Page } from "./page.ts";
+import { createViewGoneError, needsOtherProgram, type Page } from "./page.ts";
+import type { BridgeNames } from "./page_script_sources.ts";
 import { PageSettings } from "./page_settings.ts";
 import { FilteringProxy } from "./proxy.ts";
 import { createHttpExceptionCheck, RequestInterceptor, toHttps } from "./requests.ts";
-import type { BridgeNames } from "./scripts_in_page.ts";
 import { View, type ViewEngine } from "./view.ts";
 
 /** Maximum time between the closing of a page and the exit of the engine, when the whole engine ends. */
@@ -28,8 +28,8 @@ const maxExitDelayMs = 1000;
 export interface EngineRun extends ViewEngine {
   chromium: Chromium;
   newWindows: NewWindows;
-  downloads: Downloads;
-  cookieCopy: CookieCopy;
+  fileTransfers: FileTransfers;
+  cookieBackup: CookieBackup;
 }
 
 /** Manages all views and the engine process, which starts with the first view and restarts after a crash. */
@@ -44,7 +44,7 @@ export class Engine {
   private _shownView: View | undefined;
   /** The view that the user looked at last, also after leaving the browser. */
   private _lastShownView: View | undefined;
-  private readonly _pageListeners = new Set<() => void>();
+  private readonly _pageChangeListeners = new Set<() => void>();
   /** Scripts that run in every tab, in addition to the scripts of each view. */
   private _tabScripts: readonly PageScript[] = [];
   private _areTabsPaused = false;
@@ -58,7 +58,11 @@ export class Engine {
     this.context = context;
     this._proxy = new FilteringProxy(context.config.localNames);
     const secret = randomBytes(8).toString("hex");
-    this._bridgeNames = { binding: `call_${secret}`, settle: `settle_${secret}`, ...context.config.client.bridge };
+    this._bridgeNames = {
+      binding: `call_${secret}`,
+      settleFunction: `settle_${secret}`,
+      ...context.config.client.bridge,
+    };
     const staysHttp = createHttpExceptionCheck(context.config);
     this._toHttps = (url) => toHttps(url, staysHttp);
     context.onShutdown(() => this.shutDown());
@@ -70,7 +74,7 @@ export class Engine {
   }
 
   start(): Promise<EngineRun> {
-    if (this._isShutDown) return Promise.reject(createGoneError());
+    if (this._isShutDown) return Promise.reject(createViewGoneError());
     if (!this._currentRun) {
       const newRun = this._startEngine();
       this._currentRun = newRun;
@@ -86,8 +90,8 @@ export class Engine {
     this._isShutDown = true;
     const engineRun = await this._currentRun?.catch(() => undefined);
     if (engineRun) {
-      engineRun.cookieCopy.stopSaving();
-      await engineRun.cookieCopy.save().catch(() => undefined);
+      engineRun.cookieBackup.stopSaving();
+      await engineRun.cookieBackup.save().catch(() => undefined);
       await engineRun.chromium.end();
     }
     this._proxy.close();
@@ -95,7 +99,7 @@ export class Engine {
 
   getView(id: string): View {
     const view = this.views.get(id);
-    if (!view) throw createGoneError();
+    if (!view) throw createViewGoneError();
     return view;
   }
 
@@ -103,13 +107,13 @@ export class Engine {
     if (this.views.has(id)) throw new PlatformError("refused", "A view with this id already exists");
     const view = new View(id, options.settings, () => this.start(), this._toHttps);
     view.isOutsideTabs = options.isApart === true;
-    view.onNewPage = this._notifyPageListeners;
+    view.onNewPage = this._notifyPageChangeListeners;
     this.views.set(id, view);
     try {
       const { newWindows } = await this.start();
-      const adoptedPage = options.windowId === undefined ? undefined : newWindows.getWindowPage(options.windowId);
-      await view.create(options, adoptedPage);
-      if (adoptedPage) newWindows.onAdopted(adoptedPage);
+      const windowPage = options.windowId === undefined ? undefined : newWindows.findPageOfWindow(options.windowId);
+      await view.create(options, windowPage);
+      if (windowPage) newWindows.continueLoading(windowPage);
       // Closes the new page if its tab was closed in the meantime.
       if (this.views.get(id) !== view && view.page) this._closePage(view.page);
     } catch (error) {
@@ -124,7 +128,7 @@ export class Engine {
     if (page) this._closePage(page);
   }
 
-  async setScripts(scripts: readonly PageScript[]) {
+  async setTabScripts(scripts: readonly PageScript[]) {
     // Keeps the objects of unchanged scripts, as pages only get new objects, and scripts may be large.
     this._tabScripts = scripts.map(
       (script) => this._tabScripts.find((old) => isDeepStrictEqual(old, script)) ?? script,
@@ -166,20 +170,18 @@ export class Engine {
    * function that removes the listener.
    */
   onPageChange(listener: () => void): () => void {
-    this._pageListeners.add(listener);
-    return () => this._pageListeners.delete(listener);
+    this._pageChangeListeners.add(listener);
+    return () => this._pageChangeListeners.delete(listener);
   }
-  private _notifyPageListeners = () => {
-    for (const listener of this._pageListeners) listener();
+  private _notifyPageChangeListeners = () => {
+    for (const listener of this._pageChangeListeners) listener();
   };
 
   /** Waits while the user looks at another tab, unless that tab is blocked by the same dialog as this page. */
   private async _waitUntilShown(page: Page) {
     const isInBackground = () => {
       const shownPage = this.views.get(this._lastShownView?.id ?? "")?.page;
-      return (
-        shownPage !== undefined && shownPage.firstPageOfScriptGroup !== page.firstPageOfScriptGroup && !page.isClosed
-      );
+      return shownPage !== undefined && shownPage.topAccessibleOpener !== page.topAccessibleOpener && !page.isClosed;
     };
     while (isInBackground()) {
       await new Promise<void>((done) => {
@@ -242,7 +244,7 @@ export class Engine {
           page.isClosed ||
           page.isUnresponsive ||
           page.isFrozen === shouldFreeze ||
-          (shouldFreeze && page.shouldFinishLoading)
+          (shouldFreeze && page.shouldDelayFreezing)
         )
           return;
         page.isFrozen = shouldFreeze;
@@ -260,24 +262,24 @@ export class Engine {
       proxyPort: await this._proxy.listen(),
       onNewPage: (page) => this._setUpPage(page, engineRun),
       layOutPage: (page) => this.layOutPage(page),
-      onPageInFront: this._notifyPageListeners,
+      onPageInFront: this._notifyPageChangeListeners,
       onPageClosed: (page) => unawaited(this._onPageClosed(page, engineRun.chromium), "web view"),
     });
     const newWindows = new NewWindows(context, chromium);
-    const downloads = new Downloads(context, chromium);
-    const cookieCopy = new CookieCopy(context.folder, chromium);
+    const fileTransfers = new FileTransfers(context, chromium);
+    const cookieBackup = new CookieBackup(context.folder, chromium);
     const requests = new RequestInterceptor(context, chromium, {
       onNewWindow: (page, url) => newWindows.offerToClient(page, url),
-      onResponse: (url, answer) => downloads.rememberResponse(url, answer),
+      onResponse: (url, answer) => fileTransfers.rememberResponse(url, answer),
     });
     const settingsByPage = new WeakMap<Page, PageSettings>();
     const engineRun: EngineRun = {
       chromium,
       newWindows,
-      downloads,
-      cookieCopy,
+      fileTransfers,
+      cookieBackup,
       requests,
-      newPage: () => chromium.newPage(),
+      openBlankPage: () => chromium.openBlankPage(),
       closePage: (page) => this._closePage(page),
       installScripts: (page) => this._installScripts(page),
       getPageSettings(page) {
@@ -289,26 +291,26 @@ export class Engine {
     };
     void chromium.whenEnded.then(() => this._onEngineExit(engineRun));
     await requests.start();
-    await downloads.start((page) => this.views.get(page.viewId)?.settings.allowDownloads === true);
+    await fileTransfers.start((page) => this.views.get(page.viewId)?.settings.allowDownloads === true);
     await chromium.startReportingPages();
-    await cookieCopy.restore();
+    await cookieBackup.restoreAndStartSaving();
     return engineRun;
   }
 
   /** Sets up a new page. Must not wait, as the scripts of the page that opened it are blocked until this returns. */
   private _setUpPage(
     page: Page,
-    { chromium, requests, newWindows, downloads, getPageSettings: pageSettings }: EngineRun,
+    { chromium, requests, newWindows, fileTransfers, getPageSettings: pageSettings }: EngineRun,
   ) {
-    if (needsOtherProgram(page.opener?.lastOpenedUrl ?? "")) {
+    if (needsOtherProgram(page.opener?.lastOpenedWindowUrl ?? "")) {
       chromium.closePage(page);
       return;
     }
     page.prepareForScripts(this._bridgeNames);
-    answerHandlerCalls(this.context, page, this._bridgeNames.settle);
-    answerDialogs(this.context, page, () => this._waitUntilShown(page));
-    forwardConsole(page.session, (news) => page.emit(news));
-    downloads.reportFileChoosers(page);
+    forwardHandlerCalls(this.context, page, this._bridgeNames.settleFunction);
+    forwardDialogs(this.context, page, () => this._waitUntilShown(page));
+    forwardConsole(page.session, (event) => page.emit(event));
+    fileTransfers.reportFileChoosers(page);
     // A page in a paused view still loads, and is frozen again afterwards.
     page.onLoadEnd = () => unawaited(this._applyPauses(), "web view");
     page.onOtherProgramUrl = (url, isMainFrame) => {
@@ -323,7 +325,7 @@ export class Engine {
     this._installScripts(page);
     pageSettings(page).applySettings(opener.settings);
     // Offers a window without a URL to the client here, as no request would announce it.
-    if (page.opener?.lastOpenedUrl === "about:blank") unawaited(newWindows.offerToClient(page, null), "web view");
+    if (page.opener?.lastOpenedWindowUrl === "about:blank") unawaited(newWindows.offerToClient(page, null), "web view");
   }
 
   /**
@@ -335,8 +337,8 @@ export class Engine {
     if (!this._isShutDown) page.emit(hasEngineEnded ? { is: "rendererGone", didCrash: false } : { is: "closeWindow" });
   }
 
-  private _onEngineExit({ chromium, cookieCopy }: EngineRun) {
-    cookieCopy.stopSaving();
+  private _onEngineExit({ chromium, cookieBackup }: EngineRun) {
+    cookieBackup.stopSaving();
     if (this._isShutDown) return;
     log("Chromium ended by itself", "browser");
     for (const page of chromium.pages.values()) {

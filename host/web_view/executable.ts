@@ -55,7 +55,7 @@ export function findChromium(configuredPath: string): string | null {
   return [...getInstallationPaths(), getFetchedChromiumPath()].find((path) => existsSync(path)) ?? null;
 }
 
-export function describeInstallation(configuredPath: string): string {
+export function getInstallationAdvice(configuredPath: string): string {
   if (configuredPath) return `There is no browser at ${configuredPath}, where the configuration's "chromium" points to`;
   const debianAdvice = process.platform === "linux" ? " (on Debian also: sudo apt install chromium)" : "";
   return `The browser needs Google Chrome on the computer that runs Zendra Kuvo. Get it from google.com/chrome${debianAdvice}`;

@@ -1,6 +1,6 @@
 import { log } from "../../src/utils/log.ts";
 import { getSecureStore } from "../services/secure_store.ts";
-import { deleteCookie, deleteCookieFromCopy, getCookies, setCookie } from "./cookies.ts";
+import { deleteCookie, deleteCookieFromBackup, getCookies, setCookie } from "./cookies.ts";
 import type { Engine, EngineRun } from "./engine.ts";
 
 // Saves the user's session on the game's website in the secure store, and never sends it to the client.
@@ -29,9 +29,9 @@ export async function storeGameSession(engine: Engine) {
 }
 
 /** Restores the saved session. If none is saved, the browser keeps its current one. */
-export async function restoreGameSession(engine: Engine, newValue = "") {
+export async function restoreGameSession(engine: Engine, newSessionValue = "") {
   const secureStore = getSecureStore(engine.context);
-  if (newValue !== "") await secureStore.set(sessionStorageKey, newValue);
+  if (newSessionValue !== "") await secureStore.set(sessionStorageKey, newSessionValue);
   const sessionValue = await secureStore.get(sessionStorageKey);
   if (!sessionValue) return;
   const siteUrl = getGameSite(engine);
@@ -64,8 +64,8 @@ export const deleteStoredGameSession = ({ context }: Engine) => getSecureStore(c
 export async function endGameSession(engine: Engine) {
   await deleteStoredGameSession(engine);
   const engineRun = await engine.currentRun?.catch(() => undefined);
-  if (!engineRun) return deleteCookieFromCopy(engine.context.folder, sessionCookieName, new URL(getGameSite(engine)));
+  if (!engineRun) return deleteCookieFromBackup(engine.context.folder, sessionCookieName, new URL(getGameSite(engine)));
   await deleteSessionCookies(engineRun, getGameSite(engine));
   // Saves the copy of the cookies at once, as a crash would otherwise restore the session.
-  await engineRun.cookieCopy.save();
+  await engineRun.cookieBackup.save();
 }

@@ -15,11 +15,11 @@ const macCommands: Record<string, string> = {
   ArrowDown: "moveToEndOfDocument",
   Backspace: "deleteToBeginningOfLine",
 };
-const [control, meta, shift] = [2, 4, 8];
+const [controlModifier, metaModifier, shiftModifier] = [2, 4, 8];
 /** Maximum movement of a tap in pixels. A finger that moves further scrolls. */
 const maxTapDistance = 10;
 /** Maximum time that typed input waits for the page before the next input is sent. */
-const maxPageDelayMs = 10_000;
+const maxTypingDelayMs = 10_000;
 
 /** Removes whitespace, to compare texts from a clipboard: some devices change line ends and spaces. */
 const removeWhitespace = (text: string) => text.replace(/\s+/g, "");
@@ -78,7 +78,7 @@ export class Input {
         }
         this.hasFingerDown = points.length > 0;
         if (this._isGestureCancelled) return;
-        const timestamp = this._toHostTime(request);
+        const timestamp = this._toHostSeconds(request);
         const touchEvent = { type, touchPoints, ...(timestamp ? { timestamp } : {}) };
         this._sendAfterTyping(() => {
           // Typed input waits for this tap, as the tap may move the focus to another field.
@@ -163,7 +163,7 @@ export class Input {
    * Converts the time of a touch from the client's clock to the host's, in epoch seconds. Takes the smallest delay so
    * far as the difference between the clocks.
    */
-  private _toHostTime({ type, points, time }: Extract<InputRequest, { is: "touch" }>): number | undefined {
+  private _toHostSeconds({ type, points, time }: Extract<InputRequest, { is: "touch" }>): number | undefined {
     if (time === undefined) return undefined;
     if (type === "start" && points.length === 1)
       this._clockDifferenceMs = Math.min(this._clockDifferenceMs, Date.now() - time);
@@ -179,7 +179,7 @@ export class Input {
   private _enqueueTyping(work: () => unknown) {
     this._typingQueueLength++;
     this._typingQueue = this._typingQueue
-      .then(() => withTimeout(Promise.resolve(work()), maxPageDelayMs, new Error("the page took too long")))
+      .then(() => withTimeout(Promise.resolve(work()), maxTypingDelayMs, new Error("the page took too long")))
       .catch(() => undefined)
       .finally(() => this._typingQueueLength--);
   }
@@ -230,22 +230,23 @@ export class Input {
         await page.callPageScript("setCaret", [request.start, request.end], this.focusedWorld);
         return;
       case "blur":
-        await page.callPageScript("blur", [], this.focusedWorld);
+        await page.callPageScript("blurFocusedElement", [], this.focusedWorld);
         return;
       case "select": {
-        const { world, point } = await page.locateInPressedFrame(request.x, request.y);
+        const { world, point } = await page.toPressedFramePoint(request.x, request.y);
         await page.callPageScript("moveSelectionEdge", [request.edge, ...point], world);
         return;
       }
       case "selectAll":
-        await page.callPageScript("selectAll", [], this.focusedWorld ?? page.pressedFrame);
+        await page.callPageScript("selectAll", [], this.focusedWorld ?? page.pressedFrameWorld);
         return;
       case "unselect":
-        await page.callPageScript("clearSelection", [], this.focusedWorld ?? page.pressedFrame);
+        await page.callPageScript("clearSelection", [], this.focusedWorld ?? page.pressedFrameWorld);
         return;
       case "copy":
         if (
-          (await page.callPageScript("copySelection", [request.cut], this.focusedWorld ?? page.pressedFrame)) === false
+          (await page.callPageScript("copySelection", [request.cut], this.focusedWorld ?? page.pressedFrameWorld)) ===
+          false
         )
           await this._runEditCommand(request.cut ? "cut" : "copy");
         return;
@@ -286,10 +287,10 @@ export class Input {
   }
 
   private _sendKey({ type, key, code, keyCode, repeat, modifiers }: Extract<InputRequest, { is: "key" }>) {
-    const isShortcut = (modifiers & (control | meta)) !== 0;
+    const isShortcut = (modifiers & (controlModifier | metaModifier)) !== 0;
     const text = key === "Enter" ? "\r" : key.length === 1 && !isShortcut ? key : undefined;
     const command = isShortcut ? shortcutCommands[key.toLowerCase()] : undefined;
-    const moveCommand = modifiers & meta ? macCommands[key] : undefined;
+    const moveCommand = modifiers & metaModifier ? macCommands[key] : undefined;
     this._lastKeySent = this._page.session.send("Input.dispatchKeyEvent", {
       type: type === "up" ? "keyUp" : text === undefined ? "rawKeyDown" : "keyDown",
       key,
@@ -298,9 +299,11 @@ export class Input {
       autoRepeat: repeat,
       modifiers,
       ...(type === "down" && text !== undefined ? { text } : {}),
-      ...(type === "down" && command ? { commands: [command === "undo" && modifiers & shift ? "redo" : command] } : {}),
+      ...(type === "down" && command
+        ? { commands: [command === "undo" && modifiers & shiftModifier ? "redo" : command] }
+        : {}),
       ...(type === "down" && moveCommand
-        ? { commands: [modifiers & shift ? `${moveCommand}AndModifySelection` : moveCommand] }
+        ? { commands: [modifiers & shiftModifier ? `${moveCommand}AndModifySelection` : moveCommand] }
         : {}),
     });
   }

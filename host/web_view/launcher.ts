@@ -6,7 +6,7 @@ import type { Readable, Writable } from "node:stream";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { log } from "../../src/utils/log.ts";
 import { makePrivateFolder } from "../files/atomic_files.ts";
-import { describeInstallation, getFetchedChromiumPath } from "./executable.ts";
+import { getFetchedChromiumPath, getInstallationAdvice } from "./executable.ts";
 import { writePreferences } from "./preferences.ts";
 import { ProtocolConnection } from "./protocol.ts";
 
@@ -86,7 +86,7 @@ function buildArguments({ profileFolder, proxyPort, userAgent }: LaunchOptions):
  * Removes a profile lock that names another computer. A deleted container leaves such a lock behind, as each new
  * container has another name. Returns whether there was one.
  */
-function removeForeignLock(folder: string): boolean {
+function removeLockOfOtherMachine(folder: string): boolean {
   try {
     const lockOwner = readlinkSync(join(folder, "SingletonLock"));
     if (lockOwner.slice(0, lockOwner.lastIndexOf("-")) === hostname()) return false;
@@ -135,11 +135,11 @@ export async function launchChromium(options: LaunchOptions): Promise<LaunchedCh
       // Some systems, such as Ubuntu, allow no sandbox for programs in a home folder, or lack libraries that Chromium
       // needs.
       const installationAdvice =
-        options.executablePath === getFetchedChromiumPath() ? `. ${describeInstallation("")}` : "";
+        options.executablePath === getFetchedChromiumPath() ? `. ${getInstallationAdvice("")}` : "";
       const text = `The browser didn't start (code ${launchResult}): ${options.executablePath}${installationAdvice}`;
       throw new PlatformError("unsupported", text, launchResult);
     }
-    if (removeForeignLock(options.profileFolder)) continue;
+    if (removeLockOfOtherMachine(options.profileFolder)) continue;
     if (Date.now() > deadline) {
       throw new PlatformError("unsupported", "Another program uses the browser's folder; end it and try again");
     }

@@ -1,9 +1,9 @@
 import type { SiteLogin } from "../../src/platform/web_views.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 
-type LoginArea = Pick<SiteLogin, "host" | "realm">;
+type LoginRealm = Pick<SiteLogin, "host" | "realm">;
 
-const getLoginKey = ({ host, realm }: LoginArea) => `${host} ${realm}`;
+const getLoginKey = ({ host, realm }: LoginRealm) => `${host} ${realm}`;
 
 /**
  * The user's logins for sites that use HTTP authentication. Chromium keeps a login until the site refuses one or
@@ -12,10 +12,10 @@ const getLoginKey = ({ host, realm }: LoginArea) => `${host} ${realm}`;
 export class Logins {
   private readonly _loginsByKey = new Map<string, SiteLogin>();
   /** Logins that the user has deleted, but Chromium still has. */
-  private readonly _deletedLogins = new Map<string, LoginArea>();
+  private readonly _deletedLogins = new Map<string, LoginRealm>();
   /** Logins that Chromium has dropped together with a deleted one of the same host. */
-  private readonly _droppedKeys = new Set<string>();
-  private readonly _wrongLoginRequests = new Set<string>();
+  private readonly _keysLostByChromium = new Set<string>();
+  private readonly _wrongLoginRequestIds = new Set<string>();
   /** URLs that are requested a second time, without a wrong login. */
   private readonly _repeatedUrls = new Set<string>();
 
@@ -31,18 +31,18 @@ export class Logins {
   /**
    * Returns the stored login if only Chromium has lost it. Otherwise the site has refused the login, which is deleted.
    */
-  takeDroppedLogin(loginArea: LoginArea): SiteLogin | undefined {
-    const loginKey = getLoginKey(loginArea);
-    const login = this._droppedKeys.delete(loginKey) ? this._loginsByKey.get(loginKey) : undefined;
+  recoverOrDeleteLogin(loginRealm: LoginRealm): SiteLogin | undefined {
+    const loginKey = getLoginKey(loginRealm);
+    const login = this._keysLostByChromium.delete(loginKey) ? this._loginsByKey.get(loginKey) : undefined;
     if (!login) this._loginsByKey.delete(loginKey);
     return login;
   }
 
-  deleteLogins(loginAreas: readonly LoginArea[]) {
-    for (const loginArea of loginAreas) {
-      this._loginsByKey.delete(getLoginKey(loginArea));
-      this._droppedKeys.delete(getLoginKey(loginArea));
-      this._deletedLogins.set(getLoginKey(loginArea), loginArea);
+  deleteLogins(loginRealms: readonly LoginRealm[]) {
+    for (const loginRealm of loginRealms) {
+      this._loginsByKey.delete(getLoginKey(loginRealm));
+      this._keysLostByChromium.delete(getLoginKey(loginRealm));
+      this._deletedLogins.set(getLoginKey(loginRealm), loginRealm);
     }
   }
 
@@ -50,23 +50,27 @@ export class Logins {
    * Returns request headers with a wrong login if the user has deleted a login for this host. Undefined: the request
    * stays as it is.
    */
-  addWrongLogin(requestId: string, url: string, headers: Record<string, string>) {
+  buildWrongLoginHeaders(requestId: string, url: string, headers: Record<string, string>) {
     const { host } = new URL(url);
-    if (this._repeatedUrls.delete(url) || ![...this._deletedLogins.values()].some((space) => space.host === host))
+    if (
+      this._repeatedUrls.delete(url) ||
+      ![...this._deletedLogins.values()].some((loginRealm) => loginRealm.host === host)
+    )
       return undefined;
-    this._wrongLoginRequests.add(requestId);
+    this._wrongLoginRequestIds.add(requestId);
     return Object.entries({ ...headers, Authorization: "Basic Og==" }).map(([name, value]) => ({ name, value }));
   }
   /** Whether the site has refused the wrong login of this request. Chromium then has no login for the site any more. */
-  isWrongLoginRefused(requestId: string, loginArea: LoginArea): boolean {
-    if (!this._wrongLoginRequests.has(requestId)) return false;
-    const loginKey = getLoginKey(loginArea);
-    if (!this._deletedLogins.delete(loginKey) && this._loginsByKey.has(loginKey)) this._droppedKeys.add(loginKey);
+  handleWrongLoginRefusal(requestId: string, loginRealm: LoginRealm): boolean {
+    if (!this._wrongLoginRequestIds.has(requestId)) return false;
+    const loginKey = getLoginKey(loginRealm);
+    if (!this._deletedLogins.delete(loginKey) && this._loginsByKey.has(loginKey))
+      this._keysLostByChromium.add(loginKey);
     return true;
   }
   /** Returns whether a page failed to load only because of the wrong login, and has to be requested again. */
   mustReloadPage(requestId: string, url: string, status: number | undefined): boolean {
-    const isRefused = this._wrongLoginRequests.delete(requestId) && status === 401;
+    const isRefused = this._wrongLoginRequestIds.delete(requestId) && status === 401;
     if (isRefused) this._repeatedUrls.add(url);
     return isRefused;
   }

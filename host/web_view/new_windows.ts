@@ -1,11 +1,11 @@
 import type { HostContext } from "../context.ts";
 import type { Chromium } from "./chromium.ts";
 import type { Page } from "./page.ts";
-import { maxUrlLength } from "./scripts_in_page.ts";
+import { maxUrlLength } from "./page_script_sources.ts";
 
-const decisionTimeoutMs = 5000;
+const clientDecisionTimeoutMs = 5000;
 /** Maximum time between the client's acceptance of a window and the creation of its view. */
-const maxAdoptionMs = 5000;
+const viewCreationTimeoutMs = 5000;
 
 /** Holds new windows of web pages until the client has created a view for them. */
 export class NewWindows {
@@ -41,24 +41,24 @@ export class NewWindows {
     const isWindowWanted = await this._context.requestFromClient(
       "webView.createWindow",
       [opener.viewId, windowRequest],
-      decisionTimeoutMs,
+      clientDecisionTimeoutMs,
       false,
     );
-    const timer = setTimeout(() => this._closeWindow(page), isWindowWanted ? maxAdoptionMs : 0);
+    const timer = setTimeout(() => this._closeWindow(page), isWindowWanted ? viewCreationTimeoutMs : 0);
     const isTaken = await windowTaken;
     clearTimeout(timer);
     return isTaken;
   }
 
   /** Returns the page of a window for its new view. Undefined if the window was closed meanwhile. */
-  getWindowPage(windowId: string): Page | undefined {
+  findPageOfWindow(windowId: string): Page | undefined {
     const page = this._chromium.pages.get(windowId);
     if (!page || page.viewId) return undefined;
     return page;
   }
 
   /** Lets a window load, as its view is set up. */
-  onAdopted(page: Page) {
+  continueLoading(page: Page) {
     this._pendingWindows.get(page.targetId)?.(true);
     this._pendingWindows.delete(page.targetId);
   }

@@ -3,17 +3,17 @@ import type { HitResult, WebViewEvent } from "../../src/platform/web_views.ts";
 import { RateLimiter } from "../../src/utils/rate_limiter.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
+import { ClientScripts } from "./client_scripts.ts";
 import { Documents, type ScriptWorld } from "./documents.ts";
 import { PageFields } from "./page_fields.ts";
-import type { PageScriptFunctions, PageScriptMessage, ViewerMessage } from "./page_script_messages.ts";
-import { PageScripts } from "./page_scripts.ts";
+import type { LiveViewMessage, PageScriptFunctions, PageScriptMessage } from "./page_script_messages.ts";
+import { type BridgeNames, buildBridgeSource, maxUrlLength, messageBindingName } from "./page_script_sources.ts";
 import type { CommandParams, CommandResult, ProtocolEvent, ProtocolSession } from "./protocol.ts";
-import { type BridgeNames, buildBridgeSource, maxUrlLength, messageBindingName } from "./scripts_in_page.ts";
 
-type OmitFromEach<T, K extends string> = T extends unknown ? Omit<T, K> : never;
-export type PageEvent = OmitFromEach<WebViewEvent, "view">;
+type DistributiveOmit<T, K extends string> = T extends unknown ? Omit<T, K> : never;
+export type PageEvent = DistributiveOmit<WebViewEvent, "view">;
 
-export const createGoneError = () => new PlatformError("disposed", "The web view is gone");
+export const createViewGoneError = () => new PlatformError("disposed", "The web view is gone");
 const createCrashError = () => new PlatformError("disposed", "The page in the web view broke down");
 /** Whether only another program can open the URL, such as a mail or phone app. */
 export const needsOtherProgram = (url: string) =>
@@ -44,10 +44,10 @@ const functionsWithUserActivation: readonly (keyof PageScriptFunctions)[] = [
   "setPickerValue",
 ];
 /** Maximum time that a hidden page may load before it is frozen. */
-const maxLoadMs = 60_000;
+const maxHiddenLoadMs = 60_000;
 const minOtherProgramIntervalMs = 10_000;
 /** Time after loading at which a document counts as drawn, even if it hasn't reported that. */
-const maxFirstPaintMs = 500;
+const firstPaintTimeoutMs = 500;
 /** Time after a tap in which it counts as the reason for what the page does, as in ordinary browsers. */
 const tapValidityMs = 5000;
 const isTapStillValid = (at: number) => Date.now() - at < tapValidityMs;
@@ -97,24 +97,24 @@ export class Page {
    * Whether the page is loading and hasn't exceeded the time limit. It isn't frozen meanwhile, as the user would come
    * back to a half-loaded page.
    */
-  shouldFinishLoading = false;
+  shouldDelayFreezing = false;
   /** When the user last tapped, typed or navigated in this page, in epoch milliseconds. 0: never. */
   lastUserActionAt = 0;
   readonly loginRateLimiter = new RateLimiter(5, 60_000);
   readonly newWindowRateLimiter = new RateLimiter(10, 5000);
   readonly downloadRateLimiter = new RateLimiter(10, 5000);
   /** URL of the last window that the page opened. */
-  lastOpenedUrl = "";
+  lastOpenedWindowUrl = "";
   /** Whether the page opened its last window because of a tap. */
-  hasOpenedByTap = false;
+  isLastWindowOpenedByTap = false;
   readonly isOpenedByTap: boolean;
   /** The link or image that the last tap or click hit. */
   lastHitResult: HitResult = emptyHitResult;
   readonly frameUrls = new Map<string, string>();
   readonly documents: Documents;
-  readonly scripts: PageScripts;
+  readonly scripts: ClientScripts;
   /** Receives messages about fields, focus and selection, for the connection that shows the page. */
-  onViewerMessage: ((news: ViewerMessage, world: ScriptWorld) => void) | undefined;
+  onLiveViewMessage: ((news: LiveViewMessage, world: ScriptWorld) => void) | undefined;
   /** Called when the current document has drawn itself for the first time. */
   onFirstPaint: (() => void) | undefined;
   /** Called when `isNavigatedByApp` changes. */
@@ -145,7 +145,7 @@ export class Page {
   private _isLoading = false;
   private _hasNewDocument = false;
   private _loadTimer: NodeJS.Timeout | undefined;
-  private _addressReports: Promise<unknown> = Promise.resolve();
+  private _addressReportQueue: Promise<unknown> = Promise.resolve();
 
   constructor(context: HostContext, target: string, session: ProtocolSession, opener?: Page, canAccessOpener = false) {
     this._context = context;
@@ -155,11 +155,11 @@ export class Page {
     this.canAccessOpener = canAccessOpener;
     this._fields = new PageFields(this);
     this.documents = new Documents(session, this._onBindingCall, (world) => this._fields.removeDocument(world));
-    this.scripts = new PageScripts(this);
+    this.scripts = new ClientScripts(this);
     this.lastUserActionAt = opener?.lastUserActionAt ?? 0;
     this._lastDocumentActionAt = opener?._lastDocumentActionAt ?? 0;
     this._unusedActionTimes = [this.lastUserActionAt];
-    this.isOpenedByTap = opener?.hasOpenedByTap ?? false;
+    this.isOpenedByTap = opener?.isLastWindowOpenedByTap ?? false;
     this._listenToSession();
   }
 
@@ -179,9 +179,9 @@ export class Page {
     session.post("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
   }
 
-  emit(news: PageEvent) {
+  emit(pageEvent: PageEvent) {
     if (!this.viewId) return;
-    const event = { view: this.viewId, ...news } as WebViewEvent;
+    const event = { view: this.viewId, ...pageEvent } as WebViewEvent;
     if ("url" in event) event.url = event.url.slice(0, maxUrlLength);
     this._context.emit("webView", event);
   }
@@ -208,13 +208,13 @@ export class Page {
   }
 
   /** The first of the pages that can access each other by script. A dialog in one of them blocks all. */
-  get firstPageOfScriptGroup(): Page {
-    return this.opener && this.canAccessOpener ? this.opener.firstPageOfScriptGroup : this;
+  get topAccessibleOpener(): Page {
+    return this.opener && this.canAccessOpener ? this.opener.topAccessibleOpener : this;
   }
 
   /** Throws if the page is closed or has crashed. */
   throwIfClosedOrCrashed() {
-    if (this.isClosed) throw createGoneError();
+    if (this.isClosed) throw createViewGoneError();
     if (this.isUnresponsive) throw createCrashError();
   }
 
@@ -247,7 +247,7 @@ export class Page {
     return result?.value ?? null;
   }
 
-  async callAsync(body: string, args: Record<string, unknown>): Promise<unknown> {
+  async callAsyncFunction(body: string, args: Record<string, unknown>): Promise<unknown> {
     this.throwIfClosedOrCrashed();
     const names = Object.keys(args);
     const { mainWorld } = this;
@@ -265,7 +265,7 @@ export class Page {
     return result.value ?? null;
   }
 
-  async loadedFile(url: string): Promise<Uint8Array | null> {
+  async getLoadedFile(url: string): Promise<Uint8Array | null> {
     this.throwIfClosedOrCrashed();
     const file = await this.session.send("Page.getResourceContent", { frameId: this.targetId, url }).catch(() => null);
     return file && new Uint8Array(Buffer.from(file.content, file.base64Encoded ? "base64" : "utf8"));
@@ -296,7 +296,7 @@ export class Page {
   }
 
   /** The frame in which the user last pressed. Undefined if that was the main document. */
-  get pressedFrame(): ScriptWorld | undefined {
+  get pressedFrameWorld(): ScriptWorld | undefined {
     const world = this._pressedWorld;
     return world && world.frameId !== this.targetId && this.documents.isolatedWorlds.includes(world)
       ? world
@@ -304,19 +304,19 @@ export class Page {
   }
 
   /** Converts a point of the picture to the coordinates of the frame in which the user last pressed. */
-  async locateInPressedFrame(
+  async toPressedFramePoint(
     x: number,
     y: number,
   ): Promise<{ world: ScriptWorld | undefined; point: [x: number, y: number] }> {
-    const world = this.pressedFrame;
+    const world = this.pressedFrameWorld;
     const point = world && (await this._fields.toFramePoint(world, x, y));
     return point ? { world, point } : { world: undefined, point: [x, y] };
   }
 
   /** Makes all documents report their whole state again, for a connection that has just begun to show the page. */
-  reportAllDocuments() {
+  requestDocumentReports() {
     for (const world of this.documents.isolatedWorlds)
-      this.callPageScript("reportAll", [], world).catch(() => undefined);
+      this.callPageScript("reportFieldsAndSelection", [], world).catch(() => undefined);
   }
 
   /**
@@ -326,7 +326,7 @@ export class Page {
     method: M,
     params?: CommandParams<M>,
   ) {
-    if (this.isClosed) throw createGoneError();
+    if (this.isClosed) throw createViewGoneError();
     this.hasRequestedNavigation = false;
     this._recordUserAction();
     const appNavigation = { isStep: method === "Page.navigateToHistoryEntry" };
@@ -350,9 +350,9 @@ export class Page {
     this.onFirstPaint?.();
   }
 
-  private _setNavigatedByApp(yes: boolean) {
-    if (yes === this.isNavigatedByApp) return;
-    this.isNavigatedByApp = yes;
+  private _setNavigatedByApp(isNavigatedByApp: boolean) {
+    if (isNavigatedByApp === this.isNavigatedByApp) return;
+    this.isNavigatedByApp = isNavigatedByApp;
     this.onNavigatedByAppChange?.();
   }
 
@@ -428,8 +428,8 @@ export class Page {
         this.hasRequestedNavigation = /^https?:/i.test(url);
     });
     session.on("Page.windowOpen", ({ url, userGesture }) => {
-      this.lastOpenedUrl = url;
-      this.hasOpenedByTap = userGesture;
+      this.lastOpenedWindowUrl = url;
+      this.isLastWindowOpenedByTap = userGesture;
       if (needsOtherProgram(url)) this.reportOtherProgramUrl(url, true);
     });
     session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
@@ -439,7 +439,7 @@ export class Page {
       this.isReloading = /^reload/.test(navigationType);
       this._isLoading = true;
       this._hasNewDocument = false;
-      this._setShouldFinishLoading(true);
+      this._setShouldDelayFreezing(true);
       this.emit({ is: "progress", percent: 10 });
     });
     session.on("Page.frameAttached", ({ frameId }) => void this.frameUrls.set(frameId, "about:blank"));
@@ -465,19 +465,19 @@ export class Page {
       // Reports the end of loading only for a new document, which downloads and refused navigations don't have.
       if (this._hasNewDocument) this.emit({ is: "loadStop", url: this.url });
       if (this._lastAppNavigation.isStep) this._setNavigatedByApp(false);
-      this._setShouldFinishLoading(false);
+      this._setShouldDelayFreezing(false);
       const { documentNumber } = this;
       // Treats the document as drawn if it hasn't reported that, such as an error page of the engine.
       setTimeout(() => {
         if (this.documentNumber === documentNumber && this.paintedAt === undefined) this._setPainted(Date.now());
-      }, maxFirstPaintMs).unref();
+      }, firstPaintTimeoutMs).unref();
     });
   }
 
-  private _setShouldFinishLoading(yes: boolean) {
+  private _setShouldDelayFreezing(shouldDelay: boolean) {
     clearTimeout(this._loadTimer);
-    this.shouldFinishLoading = yes;
-    if (yes) this._loadTimer = setTimeout(() => this._setShouldFinishLoading(false), maxLoadMs).unref();
+    this.shouldDelayFreezing = shouldDelay;
+    if (shouldDelay) this._loadTimer = setTimeout(() => this._setShouldDelayFreezing(false), maxHiddenLoadMs).unref();
     else this.onLoadEnd?.();
   }
 
@@ -503,7 +503,9 @@ export class Page {
     // Removes the blank first document from the history, as the user shouldn't go back to it.
     if (this.isStillBlank && !url.startsWith("about:")) {
       this.isStillBlank = false;
-      this._addressReports = this._addressReports.then(() => this.sendWithRetries("Page.resetNavigationHistory"));
+      this._addressReportQueue = this._addressReportQueue.then(() =>
+        this.sendWithRetries("Page.resetNavigationHistory"),
+      );
     }
     this.onNewDocument?.();
     this._hasNewDocument = true;
@@ -521,7 +523,7 @@ export class Page {
 
   private _emitAddress() {
     const { url } = this;
-    this._addressReports = this._addressReports
+    this._addressReportQueue = this._addressReportQueue
       .then(() => this.sendWithRetries("Page.getNavigationHistory"))
       .then(({ currentIndex, entries }) => {
         const canGoForward = currentIndex < entries.length - 1;
@@ -530,23 +532,23 @@ export class Page {
       .catch(() => undefined);
   }
 
-  private _onPageScriptMessage(news: PageScriptMessage, world: ScriptWorld) {
+  private _onPageScriptMessage(message: PageScriptMessage, world: ScriptWorld) {
     const isFromMainFrame = world.frameId === this.targetId;
-    if (news.is === "outside") {
-      this.reportOtherProgramUrl(news.url, isFromMainFrame);
-    } else if (news.is === "painted") {
-      if (isFromMainFrame) this._setPainted(news.at);
-    } else if (news.is === "title" || news.is === "fetched") {
+    if (message.is === "outside") {
+      this.reportOtherProgramUrl(message.url, isFromMainFrame);
+    } else if (message.is === "painted") {
+      if (isFromMainFrame) this._setPainted(message.at);
+    } else if (message.is === "title" || message.is === "fetched") {
       // Ignores titles and requests of frames.
       if (!isFromMainFrame) return;
-      if (news.is === "title") this.title = news.title;
-      this.emit(news);
+      if (message.is === "title") this.title = message.title;
+      this.emit(message);
     } else {
-      if (news.is === "pressed") {
-        this.lastHitResult = news.hit;
+      if (message.is === "pressed") {
+        this.lastHitResult = message.hit;
         this._pressedWorld = world;
       }
-      this._fields.handleMessage(news, world);
+      this._fields.handleMessage(message, world);
     }
   }
 }

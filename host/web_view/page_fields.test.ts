@@ -3,23 +3,23 @@ import type { FocusedTextField, VisibleTextField } from "../../src/platform/live
 import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 import { PageFields } from "./page_fields.ts";
-import type { ViewerMessage } from "./page_script_messages.ts";
+import type { LiveViewMessage } from "./page_script_messages.ts";
 
 const mainWorld = { frameId: "main" } as ScriptWorld;
 const frameWorld = { frameId: "frame" } as ScriptWorld;
 const textFieldType = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
-let viewerMessages: ViewerMessage[];
+let liveViewMessages: LiveViewMessage[];
 let worldsWithHiddenHandles: ScriptWorld[];
 let pageFields: PageFields;
 
 beforeEach(() => {
-  viewerMessages = [];
+  liveViewMessages = [];
   worldsWithHiddenHandles = [];
   const frameBox = { x: 10, y: 100, scale: 0.5, visibleRect: { x: 10, y: 100, width: 150, height: 40 } };
   const page = {
     targetId: "main",
     documents: { measureFrame: async () => frameBox },
-    onViewerMessage: (news: ViewerMessage) => viewerMessages.push(news),
+    onViewerMessage: (news: LiveViewMessage) => liveViewMessages.push(news),
     callPageScript: async (name: string, _: unknown[], place: ScriptWorld) =>
       name === "hideSelectionHandles" && worldsWithHiddenHandles.push(place),
   };
@@ -36,13 +36,13 @@ test("places a frame's fields where the engine shows the frame, and cuts them at
   const textField = { ...textFieldType, x: 0, y: 0, width: 50, height: 20, fixed: false };
   reportFields(frameWorld, { ...textField, x: -5000, y: 20, width: 9999, height: 9999 }, { ...textField, y: 500 });
   reportFields(mainWorld, textField);
-  await expect.poll(() => viewerMessages).toHaveLength(1);
+  await expect.poll(() => liveViewMessages).toHaveLength(1);
   const fieldInFrame = { ...textField, x: 0, y: 160, width: 300, height: 60 };
-  expect(viewerMessages).toEqual([{ is: "fields", scrollX: 0, scrollY: 30, fields: [textField, fieldInFrame] }]);
+  expect(liveViewMessages).toEqual([{ is: "fields", scrollX: 0, scrollY: 30, fields: [textField, fieldInFrame] }]);
   // A point at the upper edge of the frame's field.
   expect(await pageFields.toFramePoint(frameWorld, 0, 160)).toEqual([0, 20]);
   pageFields.removeDocument(frameWorld);
-  await expect.poll(() => viewerMessages.at(-1)).toMatchObject({ fields: [textField] });
+  await expect.poll(() => liveViewMessages.at(-1)).toMatchObject({ fields: [textField] });
 });
 
 test("reports a lost focus only if no other document gets it", async () => {
@@ -52,7 +52,7 @@ test("reports a lost focus only if no other document gets it", async () => {
     pageFields.handleMessage({ is: "focus", field: field as FocusedTextField | null }, place);
   const getReportedFocusNumbers = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms);
-    return viewerMessages.splice(0).map((news) => news.is === "focus" && (news.field?.focus ?? null));
+    return liveViewMessages.splice(0).map((news) => news.is === "focus" && (news.field?.focus ?? null));
   };
   reportFocus(mainWorld, { focus: 1 });
   reportFocus(mainWorld, null);
@@ -76,7 +76,7 @@ test("hides the selection handles when their frame is gone or the user presses e
     { is: "selection", selection: { start: caretRect, end: caretRect, editable: false } },
     frameWorld,
   );
-  await expect.poll(() => viewerMessages).toHaveLength(1);
+  await expect.poll(() => liveViewMessages).toHaveLength(1);
   const reportPress = (place: ScriptWorld) =>
     pageFields.handleMessage({ is: "pressed", hit: { type: 0, extra: null, url: null } }, place);
   reportPress(frameWorld);
@@ -84,5 +84,5 @@ test("hides the selection handles when their frame is gone or the user presses e
   reportPress(mainWorld);
   expect(worldsWithHiddenHandles).toEqual([frameWorld]);
   pageFields.removeDocument(frameWorld);
-  expect(viewerMessages.at(-1)).toEqual({ is: "selection", selection: null });
+  expect(liveViewMessages.at(-1)).toEqual({ is: "selection", selection: null });
 });

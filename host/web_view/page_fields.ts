@@ -2,15 +2,15 @@ import type { FocusedTextField, Rect } from "../../src/platform/live_view_protoc
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import { type Documents, type FrameBox, intersectRects, type ScriptWorld, toOuterRect } from "./documents.ts";
-import type { FieldsMessage, PageScriptFunctions, PageScriptMessage, ViewerMessage } from "./page_script_messages.ts";
+import type { FieldsMessage, LiveViewMessage, PageScriptFunctions, PageScriptMessage } from "./page_script_messages.ts";
 
-type FieldMessage = Exclude<PageScriptMessage, { is: "title" | "outside" | "fetched" | "painted" }>;
+type HandledMessage = Exclude<PageScriptMessage, { is: "title" | "outside" | "fetched" | "painted" }>;
 
 /** The parts of a page that `PageFields` needs. */
-interface FieldsPage {
+interface PageForFields {
   readonly targetId: string;
   readonly documents: Documents;
-  readonly onViewerMessage: ((news: ViewerMessage, world: ScriptWorld) => void) | undefined;
+  readonly onLiveViewMessage: ((news: LiveViewMessage, world: ScriptWorld) => void) | undefined;
   /** Calls a page script's function in a document. Returns undefined if the document is gone. */
   callPageScript<N extends keyof PageScriptFunctions>(
     name: N,
@@ -34,10 +34,10 @@ const maxFields = 200;
  * the engine, so that a frame can't place its fields over the surrounding page.
  */
 export class PageFields {
-  private readonly _page: FieldsPage;
+  private readonly _page: PageForFields;
   private readonly _fieldsByWorld = new Map<ScriptWorld, FieldsMessage>();
   private readonly _frameBoxes = new Map<ScriptWorld, FrameBox>();
-  private _reportCount = 0;
+  private _lastReportNumber = 0;
   /** The document that has the focus. `focus`: its own number for this focus. */
   private _focusedDocument: { world: ScriptWorld; focus: number } | undefined;
   private _focusNumber = 0;
@@ -45,25 +45,25 @@ export class PageFields {
   /** The document whose selected text has handles and a menu in the client. */
   private _selectedWorld: ScriptWorld | undefined;
 
-  constructor(page: FieldsPage) {
+  constructor(page: PageForFields) {
     this._page = page;
   }
 
-  handleMessage(news: FieldMessage, world: ScriptWorld) {
-    if (news.is === "selection") this._onSelectionChange(world, news.selection !== null);
+  handleMessage(message: HandledMessage, world: ScriptWorld) {
+    if (message.is === "selection") this._onSelectionChange(world, message.selection !== null);
     // Hides the selection handles of another document, which doesn't notice this press.
-    if (news.is === "pressed" && this._selectedWorld && this._selectedWorld !== world)
+    if (message.is === "pressed" && this._selectedWorld && this._selectedWorld !== world)
       this._page.callPageScript("hideSelectionHandles", [], this._selectedWorld).catch(() => undefined);
     // Ignores errors, as the document or its frame may be gone by now.
-    if (news.is === "closedPart") this._page.documents.openClosedShadowRoot(world).catch(() => undefined);
-    else if (news.is === "resized")
+    if (message.is === "closedPart") this._page.documents.openClosedShadowRoot(world).catch(() => undefined);
+    else if (message.is === "resized")
       this._page.callPageScript("scrollToFocusedField", [], this._focusedDocument?.world).catch(() => undefined);
-    else if (news.is === "focus") this._onFocusChange(world, news.field);
-    else if (news.is === "fields") {
-      this._fieldsByWorld.set(world, news);
+    else if (message.is === "focus") this._onFocusChange(world, message.field);
+    else if (message.is === "fields") {
+      this._fieldsByWorld.set(world, message);
       unawaited(this._reportFields(), "fields");
-    } else if (this._isMainFrame(world)) this._page.onViewerMessage?.(news, world);
-    else unawaited(this._reportFromFrame(news, world), "frame");
+    } else if (this._isMainFrame(world)) this._page.onLiveViewMessage?.(message, world);
+    else unawaited(this._forwardFromFrame(message, world), "frame");
   }
 
   /** Removes a document that no longer exists. */
@@ -75,7 +75,7 @@ export class PageFields {
     if (this._focusedDocument?.world === world) this._onFocusChange(world, null);
     if (this._selectedWorld !== world) return;
     this._selectedWorld = undefined;
-    this._page.onViewerMessage?.({ is: "selection", selection: null }, world);
+    this._page.onLiveViewMessage?.({ is: "selection", selection: null }, world);
   }
 
   private _onSelectionChange(world: ScriptWorld, hasSelection: boolean) {
@@ -86,8 +86,8 @@ export class PageFields {
   private _isMainFrame = (world: ScriptWorld) => world.frameId === this._page.targetId;
 
   private get _mainFrameFields() {
-    const [world, news] = [...this._fieldsByWorld].findLast(([one]) => this._isMainFrame(one)) ?? [];
-    return world && news && { world, ...news };
+    const [world, fieldsMessage] = [...this._fieldsByWorld].findLast(([one]) => this._isMainFrame(one)) ?? [];
+    return world && fieldsMessage && { world, ...fieldsMessage };
   }
 
   private async _measureFrame(world: ScriptWorld) {
@@ -124,19 +124,19 @@ export class PageFields {
 
   /** Reports the fields of all documents. Measures the frames anew, as any change may have moved them. */
   private async _reportFields() {
-    const reportNumber = ++this._reportCount;
+    const reportNumber = ++this._lastReportNumber;
     const frameEntries = [...this._fieldsByWorld].filter(
       ([world, { fields }]) => !this._isMainFrame(world) && fields.length > 0,
     );
     if (frameEntries.length > 0) await Promise.all(frameEntries.map(([world]) => this._measureFrame(world)));
     const mainFields = this._mainFrameFields;
-    if (reportNumber !== this._reportCount || !mainFields) return;
+    if (reportNumber !== this._lastReportNumber || !mainFields) return;
     const frameFields = frameEntries.flatMap(([world, { fields }]) =>
       fields.map((field) => ({ ...field, ...this._toPageRect(world, field) })),
     );
     const { is, scrollX, scrollY } = mainFields;
     const fields = [...mainFields.fields, ...frameFields.filter(({ width, height }) => width > 0 && height > 0)];
-    this._page.onViewerMessage?.({ is, scrollX, scrollY, fields: fields.slice(0, maxFields) }, mainFields.world);
+    this._page.onLiveViewMessage?.({ is, scrollX, scrollY, fields: fields.slice(0, maxFields) }, mainFields.world);
   }
 
   private _onFocusChange(world: ScriptWorld, field: FocusedTextField | null) {
@@ -147,7 +147,7 @@ export class PageFields {
     if (!field) {
       const reportFocusLoss = () => {
         this._focusedDocument = undefined;
-        this._page.onViewerMessage?.({ is: "focus", field }, world);
+        this._page.onLiveViewMessage?.({ is: "focus", field }, world);
       };
       if (previousFocus) this._focusLossTimer = setTimeout(reportFocusLoss, focusLossDelayMs);
       else reportFocusLoss();
@@ -155,28 +155,28 @@ export class PageFields {
     }
     if (previousFocus?.world !== world || previousFocus.focus !== field.focus) this._focusNumber++;
     this._focusedDocument = { world, focus: field.focus };
-    const news = { is: "focus", field: { ...field, focus: this._focusNumber } } as const;
-    if (this._isMainFrame(world)) this._page.onViewerMessage?.(news, world);
-    else unawaited(this._reportFromFrame(news, world), "focus");
+    const focusMessage = { is: "focus", field: { ...field, focus: this._focusNumber } } as const;
+    if (this._isMainFrame(world)) this._page.onLiveViewMessage?.(focusMessage, world);
+    else unawaited(this._forwardFromFrame(focusMessage, world), "focus");
   }
 
-  private async _reportFromFrame(news: ViewerMessage, world: ScriptWorld) {
-    const isList = news.is === "list" || news.is === "picker";
+  private async _forwardFromFrame(message: LiveViewMessage, world: ScriptWorld) {
+    const isList = message.is === "list" || message.is === "picker";
     // Measures the frame, but not at each typed letter, which also reports the focus.
-    if (isList || news.is === "selection" || (news.is === "focus" && !this._frameBoxes.has(world)))
+    if (isList || message.is === "selection" || (message.is === "focus" && !this._frameBoxes.has(world)))
       await this._measureFrame(world);
-    const sendToViewer = (told: ViewerMessage) => this._page.onViewerMessage?.(told, world);
+    const sendToLiveView = (pageMessage: LiveViewMessage) => this._page.onLiveViewMessage?.(pageMessage, world);
     const moveToPage = <R extends Rect>(rect: R): R => ({ ...rect, ...this._toPageRect(world, rect) });
-    if (isList) sendToViewer({ ...news, rect: moveToPage(news.rect) });
-    else if (news.is === "selection" && news.selection) {
-      const { start, end } = news.selection;
-      sendToViewer({
+    if (isList) sendToLiveView({ ...message, rect: moveToPage(message.rect) });
+    else if (message.is === "selection" && message.selection) {
+      const { start, end } = message.selection;
+      sendToLiveView({
         is: "selection",
-        selection: { ...news.selection, start: moveToPage(start), end: moveToPage(end) },
+        selection: { ...message.selection, start: moveToPage(start), end: moveToPage(end) },
       });
-    } else if (news.is !== "focus") sendToViewer(news);
+    } else if (message.is !== "focus") sendToLiveView(message);
     // Skips the focus if another document has got it meanwhile.
     else if (this._focusedDocument?.world === world)
-      sendToViewer({ is: "focus", field: news.field && moveToPage(news.field) });
+      sendToLiveView({ is: "focus", field: message.field && moveToPage(message.field) });
   }
 }

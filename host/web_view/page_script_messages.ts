@@ -14,11 +14,11 @@ export interface ElementShift {
   dy: number;
 }
 
-type WithoutView<T> = T extends unknown ? Omit<T, "view"> : never;
+type OmitViewField<T> = T extends unknown ? Omit<T, "view"> : never;
 
 /** Messages from page scripts that concern the connection which shows the page. */
-export type ViewerMessage =
-  | WithoutView<
+export type LiveViewMessage =
+  | OmitViewField<
       Extract<
         LiveViewEvent,
         { is: "fields" | "focus" | "list" | "picker" | "selection" | "copied" | "cursor" | "missed" }
@@ -39,11 +39,11 @@ export type ViewerMessage =
  * Positions of the editable fields. `here`: where the document lies in the box that shows it. `frames`: positions of
  * its frames, included so that the message is sent again when a frame moves.
  */
-export type FieldsMessage = Extract<ViewerMessage, { is: "fields" }> & { here: DocumentPosition; frames: Rect[] };
+export type FieldsMessage = Extract<LiveViewMessage, { is: "fields" }> & { here: DocumentPosition; frames: Rect[] };
 
 /** All messages from our page scripts to the host. Positions in a frame's messages are relative to the frame. */
 export type PageScriptMessage =
-  | Exclude<ViewerMessage, { is: "fields" }>
+  | Exclude<LiveViewMessage, { is: "fields" }>
   | FieldsMessage
   /** The focus is in a closed shadow root, which no script can access. */
   | { is: "closedPart" }
@@ -58,9 +58,9 @@ export type PageScriptMessage =
 
 /** Functions that the host calls in a document. All positions are relative to the box that shows the document. */
 export interface PageScriptFunctions {
-  getHitAt(x: number, y: number): HitResult;
+  hitTest(x: number, y: number): HitResult;
   /** Reports fields, focus and selection again, even if they haven't changed. */
-  reportAll(): void;
+  reportFieldsAndSelection(): void;
   /**
    * Finds the element that lay at this point between two times, in epoch milliseconds. Returns how far it has moved
    * since. "missed": it is gone, covered or replaced. "scrolls": the page is still scrolling it.
@@ -84,7 +84,7 @@ export interface PageScriptFunctions {
   scrollToFocusedField(): void;
   /** Sets the caret or selection in the focused field. */
   setCaret(start: number, end: number): void;
-  blur(): void;
+  blurFocusedElement(): void;
   /** Copies or cuts the selection. Returns false where only the engine's own command can do that. */
   copySelection(cut: boolean): boolean;
   /**
@@ -93,8 +93,8 @@ export interface PageScriptFunctions {
    * clipboard; "": the clipboard has it already; null: only plain text.
    */
   pasteText(text: string, html: string | null): "done" | "text" | "whole";
-  chooseOptions(list: number, chosen: number[]): void;
-  setPickerValue(picker: number, value: string): void;
+  chooseOptions(listNumber: number, optionIndexes: number[]): void;
+  setPickerValue(pickerNumber: number, value: string): void;
   setTextZoom(percent: number): void;
   /** Whether a search for this text could find anything. */
   containsText(text: string): boolean;

@@ -1,7 +1,7 @@
 import type { ViewSettings } from "../../src/platform/web_views.ts";
 import type { HostConfig } from "../host_config.ts";
 import type { Page } from "./page.ts";
-import { isolatedWorldName } from "./scripts_in_page.ts";
+import { isolatedWorldName } from "./page_script_sources.ts";
 import { buildUserAgentOverride } from "./user_agent.ts";
 
 export const defaultViewSettings: ViewSettings = {

@@ -12,7 +12,7 @@ import type { ScriptWorld } from "./documents.ts";
 import type { Engine } from "./engine.ts";
 import { Input, type InputRequest } from "./input.ts";
 import type { Page } from "./page.ts";
-import type { ViewerMessage } from "./page_script_messages.ts";
+import type { LiveViewMessage } from "./page_script_messages.ts";
 import { noShift, PressQueue, type PressVerdict } from "./press_queue.ts";
 import type { ProtocolEvent } from "./protocol.ts";
 import { SentPictures } from "./sent_pictures.ts";
@@ -65,9 +65,9 @@ interface Screencast {
   input: Input;
   pressQueue: PressQueue;
   /** Number of the document that was last reported to the client. */
-  reportedDocument: number;
+  reportedDocumentNumber: number;
   /** Whether pictures are smaller, and so arrive sooner, because the page scrolls. */
-  isReduced: boolean;
+  hasReducedResolution: boolean;
   stop(): void;
 }
 
@@ -77,7 +77,7 @@ export function servePictures(engine: Engine, socket: WebSocket) {
   socket.on("message", (data, isBinary) => {
     if (isBinary) return;
     try {
-      connection.receive(JSON.parse(String(data)) as LiveViewRequest);
+      connection.handleRequest(JSON.parse(String(data)) as LiveViewRequest);
     } catch (error) {
       log(`pictures: ${errorText(error)}`, "browser");
     }
@@ -89,9 +89,10 @@ export function servePictures(engine: Engine, socket: WebSocket) {
 /** Reads the size of a JPEG from its frame header. */
 export function readJpegSize(jpeg: Uint8Array): { width: number; height: number } {
   const view = new DataView(jpeg.buffer, jpeg.byteOffset, jpeg.length);
-  for (let at = 2; at + 9 < jpeg.length; at += 2 + view.getUint16(at + 2)) {
-    const mark = view.getUint8(at + 1);
-    if (mark >= 0xc0 && mark <= 0xc2) return { width: view.getUint16(at + 7), height: view.getUint16(at + 5) };
+  for (let offset = 2; offset + 9 < jpeg.length; offset += 2 + view.getUint16(offset + 2)) {
+    const marker = view.getUint8(offset + 1);
+    if (marker >= 0xc0 && marker <= 0xc2)
+      return { width: view.getUint16(offset + 7), height: view.getUint16(offset + 5) };
   }
   return { width: 0, height: 0 };
 }
@@ -103,7 +104,7 @@ class PictureConnection {
   /** All views that the client shows, the topmost last. Only the topmost one gets new pictures. */
   private _shownViews: ShownView[] = [];
   private _screencast: Screencast | undefined;
-  private _isSwitching = false;
+  private _isSwitchingScreencast = false;
   private _shouldSwitchAgain = false;
   private _switchCount = 0;
   /** User input for the topmost view that came before its page was ready. */
@@ -111,7 +112,7 @@ class PictureConnection {
 
   private _lastPictureNumber = 0;
   private readonly _sentPictures = new SentPictures();
-  private _lastDrawnNumber = 0;
+  private _lastDrawnPictureNumber = 0;
   private _unacknowledgedFrames: number[] = [];
   private _lastAcknowledgedAt = 0;
   /** The JPEG data of the last picture, to recognise one that is the same. */
@@ -121,7 +122,7 @@ class PictureConnection {
   /** Since when the engine has been free to make another picture, in epoch milliseconds. Infinity while it isn't. */
   private _engineFreeSince = 0;
   /** Whether the page may have changed since the newest picture without a message from the engine. */
-  private _mayMissChange = false;
+  private _mayHaveMissedChange = false;
   private _lastInputAt = 0;
   private _lastScrollAt = 0;
   private _acknowledgeTimer: NodeJS.Timeout | undefined;
@@ -135,7 +136,7 @@ class PictureConnection {
   constructor(engine: Engine, socket: WebSocket) {
     this._engine = engine;
     this._socket = socket;
-    this._stopListening = engine.onPageChange(() => this._requestSwitch());
+    this._stopListening = engine.onPageChange(() => this._requestScreencastSwitch());
     const measure = () => {
       const sentAt = performance.now();
       socket.once("pong", () => {
@@ -153,26 +154,26 @@ class PictureConnection {
     clearTimeout(this._acknowledgeTimer);
     clearTimeout(this._pictureTimer);
     this._stopListening();
-    this._requestSwitch();
+    this._requestScreencastSwitch();
   }
 
-  receive(request: LiveViewRequest) {
+  handleRequest(request: LiveViewRequest) {
     if (request.is === "show") {
       const { view, id, width, height, ratio } = request;
-      const shown = { view, id, width: Math.round(width), height: Math.round(height), ratio };
-      const at = this._shownViews.findIndex((one) => one.view === view);
-      if (at === -1) this._shownViews.push(shown);
-      else this._shownViews[at] = shown;
-      this._requestSwitch();
+      const shownView = { view, id, width: Math.round(width), height: Math.round(height), ratio };
+      const index = this._shownViews.findIndex((one) => one.view === view);
+      if (index === -1) this._shownViews.push(shownView);
+      else this._shownViews[index] = shownView;
+      this._requestScreencastSwitch();
       return;
     }
     if (request.is === "hide") {
       this._shownViews = this._shownViews.filter(({ view }) => view !== request.view);
-      this._requestSwitch();
+      this._requestScreencastSwitch();
       return;
     }
     if (request.is === "drawn") {
-      this._lastDrawnNumber = Math.max(this._lastDrawnNumber, request.picture);
+      this._lastDrawnPictureNumber = Math.max(this._lastDrawnPictureNumber, request.picture);
       this._sentPictures.markDrawn(request.picture);
       this._acknowledgeFrames();
       return;
@@ -214,28 +215,28 @@ class PictureConnection {
     if (!timeSpan || !isSeen()) return "missed";
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
     if (page.isNavigating || !page.hasPageScripts) return noShift;
-    const answer = page.callPageScript("checkPressTarget", [x, y, timeSpan.from, timeSpan.to]);
+    const pendingVerdict = page.callPageScript("checkPressTarget", [x, y, timeSpan.from, timeSpan.to]);
     const timeoutError = new Error("The page is busy");
-    const found = await withTimeout(answer, pressTimeoutMs, timeoutError).catch((error) => {
+    const verdict = await withTimeout(pendingVerdict, pressTimeoutMs, timeoutError).catch((error) => {
       if (error !== timeoutError) throw error;
       // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
       // time.
-      return page.isNavigating ? noShift : withTimeout(answer, busyPageTimeoutMs, timeoutError);
+      return page.isNavigating ? noShift : withTimeout(pendingVerdict, busyPageTimeoutMs, timeoutError);
     });
-    return isSeen() && found ? found : "missed";
+    return isSeen() && verdict ? verdict : "missed";
   }
 
-  private _sendEvent(news: LiveViewEvent) {
-    if (this._socket.readyState === 1) this._socket.send(JSON.stringify(news));
+  private _sendEvent(event: LiveViewEvent) {
+    if (this._socket.readyState === 1) this._socket.send(JSON.stringify(event));
   }
 
   /** Starts the screencast of the topmost view and stops any other. Changes that come meanwhile cause one more run. */
-  private _requestSwitch() {
-    if (this._isSwitching) {
+  private _requestScreencastSwitch() {
+    if (this._isSwitchingScreencast) {
       this._shouldSwitchAgain = true;
       return;
     }
-    this._isSwitching = true;
+    this._isSwitchingScreencast = true;
     unawaited(async () => {
       do {
         this._shouldSwitchAgain = false;
@@ -249,74 +250,77 @@ class PictureConnection {
           this._shouldSwitchAgain ||= this._shownViews.length > 0;
         }
       } while (this._shouldSwitchAgain);
-      this._isSwitching = false;
+      this._isSwitchingScreencast = false;
     }, "pictures");
   }
 
   private async _switchScreencast() {
     const switchNumber = ++this._switchCount;
     const engine = this._engine;
-    const shown = this._shownViews.at(-1);
-    const view = shown && engine.views.get(shown.id);
+    const shownView = this._shownViews.at(-1);
+    const view = shownView && engine.views.get(shownView.id);
     const page = view?.page;
-    const old = this._screencast;
-    if (old && (old.page !== page || old.shownView !== shown || page?.isClosed)) {
+    const previousScreencast = this._screencast;
+    if (
+      previousScreencast &&
+      (previousScreencast.page !== page || previousScreencast.shownView !== shownView || page?.isClosed)
+    ) {
       this._screencast = undefined;
       this._sentPictures.markNewestAsOutdated(Date.now());
-      old.stop();
+      previousScreencast.stop();
     }
-    if (!shown || !view || !page || page.isClosed) {
-      if (!shown && old) await engine.showView(undefined);
+    if (!shownView || !view || !page || page.isClosed) {
+      if (!shownView && previousScreencast) await engine.showView(undefined);
       return;
     }
     if (this._screencast) {
       this._handleEarlyInput();
       return;
     }
-    await engine.setViewSize({ ...shown, ratio: choosePixelRatio(shown) }, page);
+    await engine.setViewSize({ ...shownView, ratio: choosePixelRatio(shownView) }, page);
     await engine.showView(view);
     // This run took too long, and a newer one has replaced it.
     if (switchNumber !== this._switchCount) return;
-    const input = old?.page === page ? old.input : new Input(page, this._engine);
-    const presses =
-      old?.page === page
-        ? old.pressQueue
+    const input = previousScreencast?.page === page ? previousScreencast.input : new Input(page, this._engine);
+    const pressQueue =
+      previousScreencast?.page === page
+        ? previousScreencast.pressQueue
         : new PressQueue(
             (request) => input.sendRequest(request),
             (x, y, seen) => this._locatePressedElement(page, x, y, seen),
-            (isScrolling) => this._sendEvent({ is: "missed", view: shown.view, isScrolling }),
+            (isScrolling) => this._sendEvent({ is: "missed", view: shownView.view, isScrolling }),
           );
-    const stopFrames = page.session.on("Page.screencastFrame", (frame) => this._onFrame(frame));
+    const removeFrameListener = page.session.on("Page.screencastFrame", (frame) => this._onFrame(frame));
     // Makes sure that a picture follows each load. A page that draws itself early may cause none, and the former page
     // would stay on the screen.
-    const stopLoads = page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
+    const removeLoadListener = page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId === page.targetId && this._screencast?.page === page) this._restartIfNoPicture(this._screencast);
     });
-    const stopMoves = page.session.on("Page.frameNavigated", ({ frame }) => {
+    const removeNavigationListener = page.session.on("Page.frameNavigated", ({ frame }) => {
       if (!frame.parentId && this._screencast?.page === page) this._resetInputState(this._screencast);
     });
-    page.onViewerMessage = (news, world) => this._onPageMessage(news, world);
-    const reportNavigatedByApp = () => this._sendEvent({ is: "led", view: shown.view, yes: page.isNavigatedByApp });
+    page.onLiveViewMessage = (news, world) => this._onLiveViewMessage(news, world);
+    const reportNavigatedByApp = () => this._sendEvent({ is: "led", view: shownView.view, yes: page.isNavigatedByApp });
     page.onNavigatedByAppChange = reportNavigatedByApp;
     page.onFirstPaint = () => {
       if (this._screencast?.page !== page) return;
       this._reportDocument(this._screencast);
       // An empty document looks like a former empty one, and causes no picture.
-      if (this._screencast.reportedDocument !== page.documentNumber)
+      if (this._screencast.reportedDocumentNumber !== page.documentNumber)
         this._restartIfNoPicture(this._screencast, 1, page.paintedAt);
     };
     this._screencast = {
-      shownView: shown,
+      shownView,
       page,
       input,
-      pressQueue: presses,
-      reportedDocument: 0,
-      isReduced: false,
+      pressQueue,
+      reportedDocumentNumber: 0,
+      hasReducedResolution: false,
       stop() {
-        stopFrames();
-        stopLoads();
-        stopMoves();
-        page.onViewerMessage = undefined;
+        removeFrameListener();
+        removeLoadListener();
+        removeNavigationListener();
+        page.onLiveViewMessage = undefined;
         page.onNavigatedByAppChange = undefined;
         page.onFirstPaint = undefined;
         page.session.post("Page.stopScreencast");
@@ -325,14 +329,14 @@ class PictureConnection {
     this._lastJpeg = "";
     this._startScreencast(this._screencast);
     this._restartIfNoPicture(this._screencast);
-    page.reportAllDocuments();
+    page.requestDocumentReports();
     // Reports a navigation that is under way, as the user may still see the old document, whose input is ignored.
     if (page.isNavigatedByApp) reportNavigatedByApp();
     this._handleEarlyInput();
   }
 
   private _handleEarlyInput() {
-    if (this._screencast?.page.isInFront) for (const { request } of this._takeEarlyInput()) this.receive(request);
+    if (this._screencast?.page.isInFront) for (const { request } of this._takeEarlyInput()) this.handleRequest(request);
   }
   private _takeEarlyInput() {
     const since = performance.now() - maxInputDelayMs;
@@ -356,13 +360,13 @@ class PictureConnection {
   private _reportDocument(screencast: Screencast) {
     const { documentNumber: document, paintedAt } = screencast.page;
     if (
-      screencast.reportedDocument === document ||
+      screencast.reportedDocumentNumber === document ||
       paintedAt === undefined ||
       this._lastFrameSeconds * 1000 < paintedAt - maxPictureDelayMs
     )
       return;
-    screencast.reportedDocument = document;
-    this._sentPictures.markNewestAsNewDocument();
+    screencast.reportedDocumentNumber = document;
+    this._sentPictures.markNewestAsFirstOfDocument();
     this._sendEvent({
       is: "document",
       view: screencast.shownView.view,
@@ -383,7 +387,7 @@ class PictureConnection {
       () => {
         if (this._screencast !== screencast || this._lastFrameSeconds * 1000 > since || attempt >= maxScreencastStarts)
           return;
-        this._restartScreencast(screencast, screencast.isReduced);
+        this._restartScreencast(screencast, screencast.hasReducedResolution);
         this._restartIfNoPicture(screencast, attempt + 1);
       },
       firstPictureTimeoutMs * 2 ** (attempt - 1),
@@ -391,9 +395,9 @@ class PictureConnection {
     this._pictureTimer.unref();
   }
 
-  private _startScreencast({ page, shownView, isReduced }: Screencast) {
+  private _startScreencast({ page, shownView, hasReducedResolution: isReduced }: Screencast) {
     this._unacknowledgedFrames = [];
-    this._lastDrawnNumber = this._lastPictureNumber;
+    this._lastDrawnPictureNumber = this._lastPictureNumber;
     this._lastFrameSeconds = 0;
     const { width, height } = shownView;
     page.session.post("Page.startScreencast", {
@@ -414,7 +418,8 @@ class PictureConnection {
    * transfer.
    */
   private _adaptResolution(screencast: Screencast) {
-    if (!screencast.isReduced || performance.now() - this._lastScrollAt > sharpPictureDelayMs) this._frameTimes = [];
+    if (!screencast.hasReducedResolution || performance.now() - this._lastScrollAt > sharpPictureDelayMs)
+      this._frameTimes = [];
     this._frameTimes.push(performance.now());
     const [first = 0] = this._frameTimes;
     const seconds = (performance.now() - first) / 1000;
@@ -426,8 +431,8 @@ class PictureConnection {
     else if (rate < 40) this._scrollingPixelRatio = Math.max(this._scrollingPixelRatio / 1.2, minScrollingPixelRatio);
   }
 
-  private _restartScreencast(screencast: Screencast, isQuick: boolean) {
-    screencast.isReduced = isQuick;
+  private _restartScreencast(screencast: Screencast, hasReducedResolution: boolean) {
+    screencast.hasReducedResolution = hasReducedResolution;
     screencast.page.session.post("Page.stopScreencast");
     this._startScreencast(screencast);
   }
@@ -439,16 +444,16 @@ class PictureConnection {
     const jpeg = Buffer.from(data, "base64");
     const { width, height } = readJpegSize(jpeg);
     // Some pictures still have the proportions of the old size after a resize.
-    const isCut = Math.abs((width / height) * (deviceHeight / deviceWidth) - 1) > 0.02;
+    const hasOldProportions = Math.abs((width / height) * (deviceHeight / deviceWidth) - 1) > 0.02;
     // Skips pictures that are older than the last one. The engine encodes two at a time, and the newer one may be ready
     // first.
-    if (isCut || timestamp < this._lastFrameSeconds) {
+    if (hasOldProportions || timestamp < this._lastFrameSeconds) {
       this._acknowledgeFrame(screencast, sessionId);
       return;
     }
     this._lastFrameSeconds = timestamp;
     // While two pictures are unacknowledged, the engine skips changes and never sends them later.
-    this._mayMissChange = this._unacknowledgedFrames.length > 0 || timestamp * 1000 < this._engineFreeSince;
+    this._mayHaveMissedChange = this._unacknowledgedFrames.length > 0 || timestamp * 1000 < this._engineFreeSince;
     const { input } = screencast;
     const isFirst = input.scrollX === undefined;
     const hasMoved =
@@ -491,24 +496,24 @@ class PictureConnection {
     if (!screencast) return;
     const now = performance.now();
     const maxPicturesInTransit = 2 + Math.min(6, Math.floor(this._roundTripMs / 16));
-    const isFollowing = now - Math.max(this._lastInputAt, this._lastScrollAt) < fullFrameRateDurationMs;
+    const isAtFullFrameRate = now - Math.max(this._lastInputAt, this._lastScrollAt) < fullFrameRateDurationMs;
     while (
       this._unacknowledgedFrames.length > 0 &&
-      this._lastPictureNumber - this._lastDrawnNumber < maxPicturesInTransit
+      this._lastPictureNumber - this._lastDrawnPictureNumber < maxPicturesInTransit
     ) {
-      const wait = isFollowing ? 0 : this._lastAcknowledgedAt + idlePictureIntervalMs - now;
-      if (wait > 0) {
-        this._acknowledgeTimer = setTimeout(() => this._acknowledgeFrames(), wait);
+      const waitMs = isAtFullFrameRate ? 0 : this._lastAcknowledgedAt + idlePictureIntervalMs - now;
+      if (waitMs > 0) {
+        this._acknowledgeTimer = setTimeout(() => this._acknowledgeFrames(), waitMs);
         return;
       }
       this._lastAcknowledgedAt = now;
       this._acknowledgeFrame(screencast, this._unacknowledgedFrames.shift()!);
-      if (this._mayMissChange && this._unacknowledgedFrames.length === 0) this._restartIfNoPicture(screencast);
+      if (this._mayHaveMissedChange && this._unacknowledgedFrames.length === 0) this._restartIfNoPicture(screencast);
     }
-    if (!screencast.isReduced) return;
-    const restIn = sharpPictureDelayMs - (now - this._lastScrollAt);
-    if (restIn <= 0) this._restartScreencast(screencast, false);
-    else this._acknowledgeTimer = setTimeout(() => this._acknowledgeFrames(), restIn);
+    if (!screencast.hasReducedResolution) return;
+    const sharpPictureInMs = sharpPictureDelayMs - (now - this._lastScrollAt);
+    if (sharpPictureInMs <= 0) this._restartScreencast(screencast, false);
+    else this._acknowledgeTimer = setTimeout(() => this._acknowledgeFrames(), sharpPictureInMs);
   }
 
   /** Acknowledges a picture, so that the engine can make another one. */
@@ -522,7 +527,7 @@ class PictureConnection {
 
   private _onScroll(screencast: Screencast) {
     this._lastScrollAt = performance.now();
-    if (!screencast.isReduced) this._restartScreencast(screencast, true);
+    if (!screencast.hasReducedResolution) this._restartScreencast(screencast, true);
   }
 
   private async _handleLongPress(screencast: Screencast, { x, y, byMouse }: LongPressRequest) {
@@ -530,51 +535,51 @@ class PictureConnection {
     const { page, input } = screencast;
     const verdict = await screencast.pressQueue.lastVerdict;
     if (typeof verdict === "string") return;
-    const { world, point } = await page.locateInPressedFrame(x + verdict.dx, y + verdict.dy);
+    const { world, point } = await page.toPressedFramePoint(x + verdict.dx, y + verdict.dy);
     if (byMouse) {
-      const hit = page.isNavigating ? page.lastHitResult : await page.callPageScript("getHitAt", point, world);
+      const hit = page.isNavigating ? page.lastHitResult : await page.callPageScript("hitTest", point, world);
       if (hit) this._sendEvent({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });
       return;
     }
     const { gestureNumber, focusedWorld } = input;
-    const held = await page.callPageScript("handleLongPress", point, world);
-    if (held?.takes) input.cancelTouch(gestureNumber);
+    const longPressResult = await page.callPageScript("handleLongPress", point, world);
+    if (longPressResult?.takes) input.cancelTouch(gestureNumber);
     const isFocusInOtherDocument = focusedWorld && focusedWorld.frameId !== (world?.frameId ?? page.targetId);
     // Removes the focus from a field in another document, as copying would otherwise still use that field.
-    if (isFocusInOtherDocument && held?.takes && held.hit.type === 0 && !held.editable)
-      await page.callPageScript("blur", [], focusedWorld);
-    if (held) this._sendEvent({ is: "held", view, x, y, ...held });
+    if (isFocusInOtherDocument && longPressResult?.takes && longPressResult.hit.type === 0 && !longPressResult.editable)
+      await page.callPageScript("blurFocusedElement", [], focusedWorld);
+    if (longPressResult) this._sendEvent({ is: "held", view, x, y, ...longPressResult });
   }
 
-  private _onPageMessage(news: ViewerMessage, world: ScriptWorld) {
+  private _onLiveViewMessage(message: LiveViewMessage, world: ScriptWorld) {
     const screencast = this._screencast;
     if (!screencast) return;
     const { view } = screencast.shownView;
     const { input } = screencast;
-    if (news.is === "scale") {
-      input.pageScale = news.scale;
+    if (message.is === "scale") {
+      input.pageScale = message.scale;
       return;
     }
-    if (news.is === "leftFullScreen") {
+    if (message.is === "leftFullScreen") {
       this._engine.forceLayout(screencast.page);
       return;
     }
-    if (news.is === "pressed") return;
-    if (news.is === "pulls") {
+    if (message.is === "pressed") return;
+    if (message.is === "pulls") {
       if (!input.scrollY) this._sendEvent({ is: "pull", view });
       return;
     }
-    if (news.is === "focus") {
-      input.focusedWorld = news.field ? world : undefined;
-      const tell = () => this._sendEvent({ ...news, view, turn: input.lastHandledInputNumber });
+    if (message.is === "focus") {
+      input.focusedWorld = message.field ? world : undefined;
+      const reportFocus = () => this._sendEvent({ ...message, view, turn: input.lastHandledInputNumber });
       // Repeats the message when all typed input is handled, as the page may report the focus before the engine
       // confirms the input.
-      input.onTypingHandled = tell;
-      tell();
+      input.onTypingHandled = reportFocus;
+      reportFocus();
       return;
     }
-    if (news.is === "list" || news.is === "picker") input.openPickerWorld = world;
-    if (news.is === "copied" && news.text) this._engine.copiedText = news.isFormatted ? news.text : "";
-    this._sendEvent({ ...news, view } as LiveViewEvent);
+    if (message.is === "list" || message.is === "picker") input.openPickerWorld = world;
+    if (message.is === "copied" && message.text) this._engine.copiedText = message.isFormatted ? message.text : "";
+    this._sendEvent({ ...message, view } as LiveViewEvent);
   }
 }

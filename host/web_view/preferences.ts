@@ -3,7 +3,7 @@ import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
 
 type PreferenceTree = { [name: string]: unknown };
 
-const blockedSetting = 2;
+const blockedPermission = 2;
 
 /**
  * Preferences that prevent Chromium's own dialogs and external programs. Nobody would see such a dialog, which blocks
@@ -27,17 +27,17 @@ const requiredPreferences: PreferenceTree = {
   profile: {
     password_manager_enabled: false,
     default_content_setting_values: {
-      bluetooth_guard: blockedSetting,
-      federated_identity_api: blockedSetting,
+      bluetooth_guard: blockedPermission,
+      federated_identity_api: blockedPermission,
       // Blocks location, camera and microphone, which would be those of the host's machine. Web pages then offer
       // alternatives at once.
-      geolocation: blockedSetting,
-      hid_guard: blockedSetting,
-      media_stream_camera: blockedSetting,
-      media_stream_mic: blockedSetting,
-      notifications: blockedSetting,
-      serial_guard: blockedSetting,
-      usb_guard: blockedSetting,
+      geolocation: blockedPermission,
+      hid_guard: blockedPermission,
+      media_stream_camera: blockedPermission,
+      media_stream_mic: blockedPermission,
+      notifications: blockedPermission,
+      serial_guard: blockedPermission,
+      usb_guard: blockedPermission,
     },
   },
 };

@@ -3,24 +3,24 @@ import { PressQueue, type PressVerdict } from "./press_queue.ts";
 
 /** Records what `PressQueue` passes on. The test provides the verdict on each press. */
 function createPressQueue(verdicts: Promise<PressVerdict>[]) {
-  const done: string[] = [];
-  const presses = new PressQueue(
+  const results: string[] = [];
+  const pressQueue = new PressQueue(
     (request) => {
       const [point] = request.is === "touch" ? request.points : [];
-      done.push(point ? `${request.type} ${point.y}` : request.type);
+      results.push(point ? `${request.type} ${point.y}` : request.type);
     },
     () => verdicts.shift()!,
-    () => done.push("missed"),
+    () => results.push("missed"),
   );
   const finger = (...ys: number[]) => {
     const touch = (type: "start" | "move" | "end", ...points: { id: number; x: number; y: number }[]) =>
-      presses.handleRequest({ is: "touch", view: 1, type, points });
+      pressQueue.handleRequest({ is: "touch", view: 1, type, points });
     const [first = 0, ...rest] = ys;
     touch("start", { id: 0, x: 0, y: first });
     for (const y of rest) touch("move", { id: 0, x: 0, y });
     touch("end");
   };
-  return { done, presses, finger };
+  return { done: results, presses: pressQueue, finger };
 }
 const waitForTimers = () => new Promise((next) => setTimeout(next));
 

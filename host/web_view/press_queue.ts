@@ -58,21 +58,23 @@ export class PressQueue {
 
   handleRequest(request: PointerRequest) {
     const isMouse = request.is === "mouse";
-    const last = this._presses.at(-1);
+    const lastPress = this._presses.at(-1);
     const point = isMouse ? request : request.points[0];
-    const begins = isMouse ? request.type === "down" && isSingleButton(request.buttons) : isFirstFingerDown(request);
+    const isPressStart = isMouse
+      ? request.type === "down" && isSingleButton(request.buttons)
+      : isFirstFingerDown(request);
     // Ends the last press, whose end may be missing if the page was hidden under the finger.
-    if (begins && last) last.hasEnded = true;
-    if (last && !last.hasEnded) {
-      last.delayedActions.push(request);
-      if (!isMouse && request.points.length > 1) last.maxDistance = Number.POSITIVE_INFINITY;
+    if (isPressStart && lastPress) lastPress.hasEnded = true;
+    if (lastPress && !lastPress.hasEnded) {
+      lastPress.delayedActions.push(request);
+      if (!isMouse && request.points.length > 1) lastPress.maxDistance = Number.POSITIVE_INFINITY;
       else if (!isMouse && point)
-        last.maxDistance = Math.max(
-          last.maxDistance,
-          Math.hypot(point.x - last.startPoint.x, point.y - last.startPoint.y),
+        lastPress.maxDistance = Math.max(
+          lastPress.maxDistance,
+          Math.hypot(point.x - lastPress.startPoint.x, point.y - lastPress.startPoint.y),
         );
-      last.hasEnded = isMouse ? request.buttons === 0 : request.points.length === 0;
-    } else if (begins && point) {
+      lastPress.hasEnded = isMouse ? request.buttons === 0 : request.points.length === 0;
+    } else if (isPressStart && point) {
       const press: QueuedPress = {
         delayedActions: [request],
         verdict: undefined,
@@ -92,10 +94,10 @@ export class PressQueue {
   }
 
   /** Runs the function once all earlier presses have been checked. */
-  runAfterPresses(work: () => void) {
-    const last = this._presses.at(-1);
-    if (last?.delayedActions.length) last.delayedActions.push(work);
-    else work();
+  runAfterPresses(action: () => void) {
+    const lastPress = this._presses.at(-1);
+    if (lastPress?.delayedActions.length) lastPress.delayedActions.push(action);
+    else action();
     this._processQueue();
   }
 

@@ -81,8 +81,8 @@ export class ProtocolSession {
   private readonly _connection: ProtocolConnection;
   private readonly _listeners = new Map<string, ((event: never) => unknown)[]>();
 
-  constructor(line: ProtocolConnection, id: string) {
-    this._connection = line;
+  constructor(connection: ProtocolConnection, id: string) {
+    this._connection = connection;
     this.id = id;
   }
 

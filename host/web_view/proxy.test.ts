@@ -12,14 +12,14 @@ const site = createServer((question, answer) => {
   answer.writeHead(201).end("site");
 });
 let proxy: FilteringProxy;
-let port = 0;
+let proxyPort = 0;
 let sitePort = 0;
 
 beforeAll(async () => {
   await new Promise<void>((done) => site.listen(0, done));
   sitePort = (site.address() as AddressInfo).port;
   proxy = new FilteringProxy({ "www.game.test": `127.0.0.1:${sitePort}` });
-  port = await proxy.listen();
+  proxyPort = await proxy.listen();
 });
 afterAll(() => {
   proxy.close();
@@ -27,25 +27,29 @@ afterAll(() => {
 });
 
 /** Connects to a server through the proxy, as Chromium does. Null: the proxy refused. */
-const connectThroughProxy = (host: string, to: number) =>
+const connectThroughProxy = (host: string, serverPort: number) =>
   new Promise<Socket | null>((done, fail) => {
-    const line = connect(port, "127.0.0.1", () => line.write(Buffer.from([5, 1, 0])));
-    line.once("data", () => {
-      line.write(
-        Buffer.concat([Buffer.from([5, 1, 0, 3, host.length]), Buffer.from(host), Buffer.from([to >> 8, to & 255])]),
+    const socket = connect(proxyPort, "127.0.0.1", () => socket.write(Buffer.from([5, 1, 0])));
+    socket.once("data", () => {
+      socket.write(
+        Buffer.concat([
+          Buffer.from([5, 1, 0, 3, host.length]),
+          Buffer.from(host),
+          Buffer.from([serverPort >> 8, serverPort & 255]),
+        ]),
       );
-      line.once("data", ([, outcome]) => {
-        if (outcome !== 0) line.destroy();
-        done(outcome === 0 ? line : null);
+      socket.once("data", ([, outcome]) => {
+        if (outcome !== 0) socket.destroy();
+        done(outcome === 0 ? socket : null);
       });
     });
-    line.on("error", fail);
+    socket.on("error", fail);
   });
 
 test("connects to the local game for its host names, whatever port is requested", async () => {
-  const line = (await connectThroughProxy("www.game.test", 443))!;
-  line.write("GET /a?b HTTP/1.1\r\nhost: www.game.test\r\nconnection: close\r\n\r\n");
-  expect(await text(line)).toContain("HTTP/1.1 201 Created");
+  const socket = (await connectThroughProxy("www.game.test", 443))!;
+  socket.write("GET /a?b HTTP/1.1\r\nhost: www.game.test\r\nconnection: close\r\n\r\n");
+  expect(await text(socket)).toContain("HTTP/1.1 201 Created");
   expect(siteRequests).toEqual(["www.game.test/a?b"]);
 });
 

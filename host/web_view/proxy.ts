@@ -12,9 +12,9 @@ const blockedHosts = new Set([
 ]);
 
 const socksVersion = 5;
-const connectCommand = 1;
-const hostNameAddressType = 3;
-const hostUnreachable = 4;
+const socksConnectCommand = 1;
+const socksHostNameType = 3;
+const socksHostUnreachable = 4;
 /**
  * Detects dead connections to servers. After sleep or a change of network, a web page that only listens would otherwise
  * wait forever. Chromium's own check only reaches this proxy.
@@ -76,15 +76,15 @@ export class FilteringProxy {
         return;
       }
       socket.write(Buffer.from([socksVersion, 0]));
-      socket.once("data", (request) => this._connect(socket, request));
+      socket.once("data", (request) => this._connectToServer(socket, request));
     });
   }
 
-  private _connect(socket: Socket, request: Buffer) {
+  private _connectToServer(socket: Socket, request: Buffer) {
     const buildResponse = (outcome: number) => Buffer.from([socksVersion, outcome, 0, 1, 0, 0, 0, 0, 0, 0]);
-    const sendRefusal = () => socket.end(buildResponse(hostUnreachable));
+    const sendRefusal = () => socket.end(buildResponse(socksHostUnreachable));
     const portOffset = 5 + (request[4] ?? 0);
-    if (request[1] !== connectCommand || request[3] !== hostNameAddressType || request.length !== portOffset + 2) {
+    if (request[1] !== socksConnectCommand || request[3] !== socksHostNameType || request.length !== portOffset + 2) {
       sendRefusal();
       return;
     }

@@ -7,7 +7,7 @@ import type { ProtocolEvent } from "./protocol.ts";
 
 type PausedRequest = ProtocolEvent<"Fetch.requestPaused">;
 
-const decisionTimeoutMs = 5000;
+const clientDecisionTimeoutMs = 5000;
 const loginTimeoutMs = 5 * 60_000;
 /**
  * Maximum length of a requested URL in characters. Ordinary servers accept no longer one, and the engine would be busy
@@ -28,8 +28,8 @@ export interface RequestCallbacks {
 /**
  * Returns a function that checks whether a URL stays http, as the configuration says so. All others change to https.
  */
-export function createHttpExceptionCheck({ client: page, localNames }: HostContext["config"]): (url: URL) => boolean {
-  const configuredUrls = [page.gameSite, page.gameApi, ...Object.values(page.services)].filter((url) =>
+export function createHttpExceptionCheck({ client, localNames }: HostContext["config"]): (url: URL) => boolean {
+  const configuredUrls = [client.gameSite, client.gameApi, ...Object.values(client.services)].filter((url) =>
     URL.canParse(url),
   );
   const httpOrigins = new Set(configuredUrls.map((url) => new URL(url).origin));
@@ -60,10 +60,10 @@ export class RequestInterceptor {
   /** New windows whose first navigation the client has already allowed. */
   private readonly _allowedWindows = new WeakSet<Page>();
 
-  constructor(context: HostContext, chromium: Chromium, owner: RequestCallbacks) {
+  constructor(context: HostContext, chromium: Chromium, callbacks: RequestCallbacks) {
     this._context = context;
     this._chromium = chromium;
-    this._callbacks = owner;
+    this._callbacks = callbacks;
     this._canStayHttp = createHttpExceptionCheck(context.config);
   }
 
@@ -200,7 +200,7 @@ export class RequestInterceptor {
         return;
       }
     }
-    const headers = this.logins.addWrongLogin(requestId, request.url, request.headers);
+    const headers = this.logins.buildWrongLoginHeaders(requestId, request.url, request.headers);
     browserSession.post("Fetch.continueRequest", { requestId, interceptResponse: true, headers });
   }
 
@@ -221,7 +221,7 @@ export class RequestInterceptor {
     return this._context.requestFromClient(
       "webView.navigate",
       [page.viewId, navigationRequest],
-      decisionTimeoutMs,
+      clientDecisionTimeoutMs,
       true,
     );
   }
@@ -232,12 +232,12 @@ export class RequestInterceptor {
     resourceType,
     authChallenge,
   }: ProtocolEvent<"Fetch.authRequired">) {
-    const loginArea = { host: new URL(authChallenge.origin).host, realm: authChallenge.realm };
+    const loginRealm = { host: new URL(authChallenge.origin).host, realm: authChallenge.realm };
     const page = this._chromium.findPageOfFrame(frameId);
     const canAskForLogin = page?.viewId && resourceType === "Document" && authChallenge.source !== "Proxy";
     const login =
-      canAskForLogin && !this.logins.isWrongLoginRefused(requestId, loginArea)
-        ? await this._findLogin(page, loginArea)
+      canAskForLogin && !this.logins.handleWrongLoginRefusal(requestId, loginRealm)
+        ? await this._findLogin(page, loginRealm)
         : null;
     this._chromium.browserSession.post("Fetch.continueWithAuth", {
       requestId,
@@ -247,16 +247,16 @@ export class RequestInterceptor {
     });
   }
 
-  private async _findLogin(page: Page, loginArea: { host: string; realm: string }) {
-    const storedLogin = this.logins.takeDroppedLogin(loginArea);
+  private async _findLogin(page: Page, loginRealm: { host: string; realm: string }) {
+    const storedLogin = this.logins.recoverOrDeleteLogin(loginRealm);
     if (storedLogin || !page.loginRateLimiter.tryAcquire()) return storedLogin;
     const login = await this._context.requestFromClient(
       "webView.login",
-      [page.viewId, loginArea],
+      [page.viewId, loginRealm],
       loginTimeoutMs,
       null,
     );
-    if (login) this.logins.addLogin({ ...loginArea, ...login });
+    if (login) this.logins.addLogin({ ...loginRealm, ...login });
     return login;
   }
 }

@@ -31,7 +31,7 @@ export class SentPictures {
   }
 
   /** Marks the newest picture as the first of a new document. */
-  markNewestAsNewDocument() {
+  markNewestAsFirstOfDocument() {
     this._firstPictureOfDocument = this._pictures.at(-1)?.number ?? 0;
   }
 

@@ -113,10 +113,10 @@ export class TestScreen {
   }
   private _receive(message: string | Uint8Array<ArrayBuffer>) {
     if (typeof message === "string") {
-      const news = JSON.parse(message) as LiveViewEvent;
-      this.events.push(news);
-      if (news.is === "document")
-        this._documents.set(news.view, { document: news.document, picture: news.from, at: performance.now() });
+      const event = JSON.parse(message) as LiveViewEvent;
+      this.events.push(event);
+      if (event.is === "document")
+        this._documents.set(event.view, { document: event.document, picture: event.from, at: performance.now() });
       return;
     }
     const picture = decodePicture(message.buffer);

@@ -1,7 +1,7 @@
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { NewViewOptions, PageScript, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { createGoneError, type Page } from "./page.ts";
+import { createViewGoneError, type Page } from "./page.ts";
 import { defaultViewSettings, type PageSettings } from "./page_settings.ts";
 import type { RequestInterceptor } from "./requests.ts";
 
@@ -9,7 +9,7 @@ type StorageKind = "local" | "session";
 
 /** The functions of the running engine that a view needs. */
 export interface ViewEngine {
-  newPage(): Promise<Page>;
+  openBlankPage(): Promise<Page>;
   closePage(page: Page): void;
   requests: RequestInterceptor;
   getPageSettings(page: Page): PageSettings;
@@ -54,11 +54,16 @@ export class View {
   private _pageSettings: PageSettings | undefined;
   private _pageReplacement: Promise<void> | undefined;
 
-  constructor(id: string, settings: ViewSettings, start: () => Promise<ViewEngine>, asSecure: (url: string) => string) {
+  constructor(
+    id: string,
+    settings: ViewSettings,
+    startEngine: () => Promise<ViewEngine>,
+    toHttps: (url: string) => string,
+  ) {
     this.id = id;
     this.settings = { ...defaultViewSettings, ...settings };
-    this._startEngine = start;
-    this._toHttps = asSecure;
+    this._startEngine = startEngine;
+    this._toHttps = toHttps;
   }
 
   /** Attaches a page to this view, and applies the view's settings and scripts to it. */
@@ -78,11 +83,11 @@ export class View {
     this.onNewPage?.();
   }
 
-  async create({ scripts, url }: NewViewOptions, adopted: Page | undefined) {
+  async create({ scripts, url }: NewViewOptions, windowPage: Page | undefined) {
     const engine = await this._startEngine();
     this.scripts = scripts;
-    await this.attachPage(adopted ?? (await engine.newPage()), engine);
-    if (url && !adopted) await this.load(url);
+    await this.attachPage(windowPage ?? (await engine.openBlankPage()), engine);
+    if (url && !windowPage) await this.load(url);
   }
 
   async load(url: string) {
@@ -161,7 +166,7 @@ export class View {
 
   /** Returns the page. Throws if it is closed or has crashed. */
   get livePage(): Page {
-    if (!this.page) throw createGoneError();
+    if (!this.page) throw createViewGoneError();
     this.page.throwIfClosedOrCrashed();
     return this.page;
   }
@@ -180,7 +185,7 @@ export class View {
   private async _replacePage() {
     const engine = await this._startEngine();
     const previousPage = this.page;
-    await this.attachPage(await engine.newPage(), engine);
+    await this.attachPage(await engine.openBlankPage(), engine);
     if (previousPage) engine.closePage(previousPage);
   }
 

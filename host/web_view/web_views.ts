@@ -2,7 +2,7 @@ import type { WebViews } from "../../src/platform/web_views.ts";
 import type { HostContext } from "../context.ts";
 import { deleteCookie, getCookies, setCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
-import { describeInstallation, findChromium } from "./executable.ts";
+import { findChromium, getInstallationAdvice } from "./executable.ts";
 import { deleteStoredGameSession, endGameSession, restoreGameSession, storeGameSession } from "./game_session.ts";
 import { servePictures } from "./pictures.ts";
 
@@ -15,7 +15,8 @@ export function createWebViews(context: HostContext): WebViews {
   const getChromium = async () => (await engine.start()).chromium;
 
   return {
-    missing: async () => (findChromium(context.config.chromium) ? null : describeInstallation(context.config.chromium)),
+    missing: async () =>
+      findChromium(context.config.chromium) ? null : getInstallationAdvice(context.config.chromium),
     version: async () => `Chromium ${(await getChromium()).version}`,
     prewarm: async () => void (await engine.start()),
 
@@ -36,8 +37,8 @@ export function createWebViews(context: HostContext): WebViews {
     html: async (id) => getView(id).getHtml(),
 
     evaluate: async (id, source) => getLivePage(id).evaluate(source),
-    callAsync: async (id, body, args) => getLivePage(id).callAsync(body, args),
-    setScripts: (scripts) => engine.setScripts(scripts),
+    callAsync: async (id, body, args) => getLivePage(id).callAsyncFunction(body, args),
+    setScripts: (scripts) => engine.setTabScripts(scripts),
 
     settings: async (id) => getView(id).settings,
     setSettings: async (id, settings) => getView(id).setSettings(settings),
@@ -63,13 +64,13 @@ export function createWebViews(context: HostContext): WebViews {
     async deleteCookie(url, name, domain, path, partition) {
       const engineRun = await engine.start();
       await deleteCookie(engineRun.chromium, url, { name, domain, path, partition });
-      await engineRun.cookieCopy.save();
+      await engineRun.cookieBackup.save();
     },
     async deleteAllCookies() {
       const engineRun = await engine.start();
       await engineRun.chromium.browserSession.send("Storage.clearCookies");
       // Saves the copy of the cookies at once, as a crash would otherwise restore the deleted ones.
-      await engineRun.cookieCopy.save();
+      await engineRun.cookieBackup.save();
     },
     keepSession: () => storeGameSession(engine),
     restoreSession: (inClear) => restoreGameSession(engine, inClear),
@@ -82,11 +83,11 @@ export function createWebViews(context: HostContext): WebViews {
     deleteOrigin: async (id) => getView(id).deleteSiteData(),
     logins: async () => (await engine.start()).requests.logins.all,
     forgetLogins: async (which) => (await engine.start()).requests.logins.deleteLogins(which),
-    loadedFile: async (id, url) => getLivePage(id).loadedFile(url),
+    loadedFile: async (id, url) => getLivePage(id).getLoadedFile(url),
 
-    cancelDownload: async (id) => (await engine.start()).downloads.cancel(id),
-    addToUpload: async (upload, bytes) => (await engine.start()).downloads.addToUpload(upload, bytes),
+    cancelDownload: async (id) => (await engine.start()).fileTransfers.cancelDownload(id),
+    addToUpload: async (upload, bytes) => (await engine.start()).fileTransfers.appendToUpload(upload, bytes),
     giveFiles: async (id, chooser, uploads) =>
-      (await engine.start()).downloads.giveFiles(getLivePage(id), chooser, uploads),
+      (await engine.start()).fileTransfers.setChosenFiles(getLivePage(id), chooser, uploads),
   };
 }

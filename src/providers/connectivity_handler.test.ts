@@ -5,15 +5,15 @@ import { ConnectivityHandler } from "./connectivity_handler.ts";
 
 let device: TestPlatform;
 let logLines: string[];
-let stopLog: () => void;
+let removeLogListener: () => void;
 
 beforeEach(async () => {
   device = await createTestPlatform();
   logLines = [];
-  stopLog = onLog(({ text }) => logLines.push(text));
+  removeLogListener = onLog(({ text }) => logLines.push(text));
 });
 afterEach(async () => {
-  stopLog();
+  removeLogListener();
   vi.restoreAllMocks();
   vi.useRealTimers();
   await device.end();

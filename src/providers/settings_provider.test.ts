@@ -11,16 +11,16 @@ import { SettingsProvider } from "./settings_provider.ts";
 
 let platform: TestPlatform;
 let settings: SettingsProvider;
-let stopLog: () => void;
+let removeLogListener: () => void;
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
   settings = new SettingsProvider();
 });
 afterEach(async () => {
   runFlags.debugMessagesEnabled = false;
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 const getStoredValue = (key: string) => platform.settings.get(key);

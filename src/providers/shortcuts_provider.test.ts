@@ -11,14 +11,14 @@ import { UserController } from "./user_controller.ts";
 const storageKey = "kuvo_activeShortcutsList";
 const blue = 0xff1976d2;
 let platform: TestPlatform;
-let stopLog: () => void;
+let removeLogListener: () => void;
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
 });
 afterEach(async () => {
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 const createShortcut = (name: string, url = "https://example.com") =>

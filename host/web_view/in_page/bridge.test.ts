@@ -21,7 +21,7 @@ test("removes functions whose dialogs nobody would see, and gives a reason when 
   const allGlobals = { ...globals, navigator, window: page, top: page };
   for (const [name, value] of Object.entries(allGlobals)) vi.stubGlobal(name, value);
   onTestFinished(() => void vi.unstubAllGlobals());
-  installBridge({ binding: "call", settle: "settle", object: "app", readyEvent: "ready" }, 1);
+  installBridge({ binding: "call", settleFunction: "settle", object: "app", readyEvent: "ready" }, 1);
   // Without these functions, sites use a file field and an ordinary download.
   expect(["showOpenFilePicker", "showSaveFilePicker"].filter((name) => name in page)).toEqual([]);
   // The calls fail with a reason, so that the page doesn't report a successful copy.

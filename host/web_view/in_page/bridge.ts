@@ -4,7 +4,7 @@
  * outside itself.
  */
 export function installBridge(
-  names: { binding: string; settle: string; object: string; readyEvent: string },
+  names: { binding: string; settleFunction: string; object: string; readyEvent: string },
   minCallSize: number,
 ) {
   const page = window as unknown as Record<string, unknown>;
@@ -22,8 +22,8 @@ export function installBridge(
    * Size of all unanswered calls in characters, limited because the host has to hold them. A single call may exceed the
    * limit.
    */
-  let unansweredSize = 0;
-  const maxUnansweredSize = 8_000_000;
+  let pendingCallsSize = 0;
+  const maxPendingCallsSize = 8_000_000;
 
   const bridgeObject = Object.freeze({
     ready: true,
@@ -32,19 +32,19 @@ export function installBridge(
         const id = ++lastCallId;
         const text = stringify({ id, name: String(name), args });
         const size = text.length + minCallSize;
-        if (unansweredSize > 0 && unansweredSize + size > maxUnansweredSize)
+        if (pendingCallsSize > 0 && pendingCallsSize + size > maxPendingCallsSize)
           throw new Error("Too many open calls: wait for their results");
-        unansweredSize += size;
+        pendingCallsSize += size;
         pendingCalls.set(id, { done, fail, size });
         sendToHost(text);
       }),
   });
   Object.defineProperty(window, names.object, { value: bridgeObject, enumerable: true });
-  Object.defineProperty(window, names.settle, {
+  Object.defineProperty(window, names.settleFunction, {
     value: (id: number, hasSucceeded: boolean, value: unknown) => {
       const pendingCall = pendingCalls.get(id);
       pendingCalls.delete(id);
-      unansweredSize -= pendingCall?.size ?? 0;
+      pendingCallsSize -= pendingCall?.size ?? 0;
       if (hasSucceeded) pendingCall?.done(value);
       else pendingCall?.fail(new Error(String(value)));
     },

@@ -10,7 +10,10 @@ import type { PageTools } from "./tools.ts";
 export function createFieldFunctions(
   tools: PageTools,
   reportSelection: () => void,
-): Pick<PageScriptFunctions, "reportAll" | "scrollToFocusedField" | "setCaret" | "blur" | "pasteText"> & {
+): Pick<
+  PageScriptFunctions,
+  "reportFieldsAndSelection" | "scrollToFocusedField" | "setCaret" | "blurFocusedElement" | "pasteText"
+> & {
   /** Returns the element whose closed shadow root may have the focus, so that the host can open it. */
   findClosedHost(): Element | null;
   enterClosedRoot(host: Element, part: ShadowRoot): void;
@@ -223,7 +226,7 @@ export function createFieldFunctions(
   });
 
   return {
-    reportAll() {
+    reportFieldsAndSelection() {
       fieldsReporter.forgetLastMessage();
       focusReporter.forgetLastMessage();
       reportFields();
@@ -255,7 +258,7 @@ export function createFieldFunctions(
       if (!(node instanceof Text)) return;
       selection?.setBaseAndExtent(node, Math.min(start, node.length), node, Math.min(end, node.length));
     },
-    blur() {
+    blurFocusedElement() {
       const element = getActiveElement();
       if (element instanceof HTMLElement) unclobber(element).blur();
     },

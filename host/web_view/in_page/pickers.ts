@@ -13,7 +13,7 @@ export function createPickerFunctions({
   isPicker,
 }: PageTools): Pick<PageScriptFunctions, "chooseOptions" | "setPickerValue"> {
   let lastPickerNumber = 0;
-  let openElement: HTMLSelectElement | HTMLInputElement | undefined;
+  let elementWithOpenPicker: HTMLSelectElement | HTMLInputElement | undefined;
   let lastPointerType = "mouse";
 
   const openList = (select: HTMLSelectElement) => {
@@ -41,7 +41,7 @@ export function createPickerFunctions({
       if (element.disabled || (lastPointerType === "mouse" && (element.multiple || element.size > 1))) return false;
     } else if (!isPicker(element) || element.disabled || element.readOnly) return false;
     element.focus();
-    openElement = element;
+    elementWithOpenPicker = element;
     if (element instanceof HTMLSelectElement) openList(element);
     else openPicker(element);
     return true;
@@ -72,20 +72,24 @@ export function createPickerFunctions({
     element.dispatchEvent(new Event("change", { bubbles: true }));
   };
   return {
-    chooseOptions(list, chosen) {
-      if (list !== lastPickerNumber || !(openElement instanceof HTMLSelectElement)) return;
-      const selectedIndexes = [...openElement.selectedOptions].map(({ index }) => index);
-      if (selectedIndexes.join() === chosen.join()) return;
-      if (openElement.multiple)
-        for (const option of openElement.options) option.selected = chosen.includes(option.index);
-      else openElement.selectedIndex = chosen[0] ?? -1;
-      dispatchChange(openElement);
+    chooseOptions(listNumber, optionIndexes) {
+      if (listNumber !== lastPickerNumber || !(elementWithOpenPicker instanceof HTMLSelectElement)) return;
+      const selectedIndexes = [...elementWithOpenPicker.selectedOptions].map(({ index }) => index);
+      if (selectedIndexes.join() === optionIndexes.join()) return;
+      if (elementWithOpenPicker.multiple)
+        for (const option of elementWithOpenPicker.options) option.selected = optionIndexes.includes(option.index);
+      else elementWithOpenPicker.selectedIndex = optionIndexes[0] ?? -1;
+      dispatchChange(elementWithOpenPicker);
     },
-    setPickerValue(picker, value) {
-      if (picker !== lastPickerNumber || !(openElement instanceof HTMLInputElement) || openElement.value === value)
+    setPickerValue(pickerNumber, value) {
+      if (
+        pickerNumber !== lastPickerNumber ||
+        !(elementWithOpenPicker instanceof HTMLInputElement) ||
+        elementWithOpenPicker.value === value
+      )
         return;
-      openElement.value = value;
-      dispatchChange(openElement);
+      elementWithOpenPicker.value = value;
+      dispatchChange(elementWithOpenPicker);
     },
   };
 }

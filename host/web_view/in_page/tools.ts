@@ -9,15 +9,15 @@ interface EditContextLike {
   selectionEnd: number;
   updateSelection(start: number, end: number): void;
 }
-type PageEvents = WindowEventMap & DocumentEventMap & { "kuvo-open": Event };
+type DomEventMap = WindowEventMap & DocumentEventMap & { "kuvo-open": Event };
 
 /**
  * Functions that the page scripts share. All page scripts of the host run in every document before the web page's own
  * scripts, in an isolated world that the web page can't access. They are passed as text, so each can use nothing from
  * outside itself.
  */
-export function createPageTools(binding: string) {
-  const sendText = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
+export function createPageTools(bindingName: string) {
+  const sendText = (globalThis as unknown as Record<string, (text: string) => void>)[bindingName]!;
   const nonTextTypes = ["button", "checkbox", "file", "hidden", "image", "radio", "range", "reset", "submit"];
   const pickerTypes = ["date", "time", "datetime-local", "month", "week", "color"];
 
@@ -61,7 +61,7 @@ export function createPageTools(binding: string) {
   const runDocumentCallbacks = () => {
     for (const work of documentCallbacks) work();
   };
-  const listen = <K extends keyof PageEvents>(type: K, listener: (event: PageEvents[K]) => void, capture = true) => {
+  const listen = <K extends keyof DomEventMap>(type: K, listener: (event: DomEventMap[K]) => void, capture = true) => {
     listeners.push([type, listener as EventListener, capture]);
     window.addEventListener(type, listener as EventListener, capture);
   };
@@ -84,13 +84,13 @@ export function createPageTools(binding: string) {
 
   return {
     unclobber,
-    sendMessage: (news: PageScriptMessage) => sendText(JSON.stringify(news)),
+    sendMessage: (message: PageScriptMessage) => sendText(JSON.stringify(message)),
     /** Creates a function that sends a message only if it differs from its last one. */
     createReporter() {
       let lastText = "";
       return {
-        sendIfChanged(news: PageScriptMessage) {
-          const text = JSON.stringify(news);
+        sendIfChanged(message: PageScriptMessage) {
+          const text = JSON.stringify(message);
           if (text !== lastText) sendText(text);
           lastText = text;
         },

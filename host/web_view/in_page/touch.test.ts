@@ -56,7 +56,7 @@ async function canPullToRefresh(html: string, { keeps = "" } = {}): Promise<bool
   const listenersByType = new Map<string, (event: unknown) => void>();
   createTouchFunctions({
     ...createPageTools(""),
-    sendMessage: (news: PageScriptMessage) => sentMessages.push(news),
+    sendMessage: (message: PageScriptMessage) => sentMessages.push(message),
     listen: (type: string, listener: (event: unknown) => void) => listenersByType.set(type, listener),
     createReporter: () => ({ sendIfChanged: () => undefined }),
   } as unknown as PageTools);
@@ -139,7 +139,7 @@ test("finds links inside and around shadow roots", () => {
     shadowRoot.innerHTML = place === 0 ? "<i></i>" : `<a href="https://a.test/inside"><i></i></a>`;
     addMissingFunctions(document, { elementFromPoint: () => component });
     Object.assign(shadowRoot, { elementFromPoint: () => shadowRoot.querySelector("i") });
-    return touchFunctions.getHitAt(1, 1).url;
+    return touchFunctions.hitTest(1, 1).url;
   });
   expect(foundUrls).toEqual(["https://a.test/around", "https://a.test/inside"]);
 });

@@ -5,7 +5,7 @@ import type { PageTools } from "./tools.ts";
 /** Finds links and images under a finger, and selects text by touch. */
 export function createTouchFunctions(tools: PageTools): Pick<
   PageScriptFunctions,
-  | "getHitAt"
+  | "hitTest"
   | "handleLongPress"
   | "moveSelectionEdge"
   | "selectAll"
@@ -46,7 +46,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
     const rootNode = element.getRootNode();
     return rootNode instanceof ShadowRoot ? findLink(rootNode.host) : null;
   };
-  const describeHit = (element: Element | null): HitResult => {
+  const describeLinkOrImage = (element: Element | null): HitResult => {
     const url = findLink(element)?.href ?? null;
     const imageUrl = element instanceof HTMLImageElement ? element.currentSrc || element.src : null;
     if (imageUrl) return { type: url === null ? 5 : 8, extra: imageUrl, url };
@@ -57,14 +57,14 @@ export function createTouchFunctions(tools: PageTools): Pick<
    * the page.
    */
   const canPullDown = (path: EventTarget[]) => {
-    for (const at of path) {
-      if (!(at instanceof Element)) continue;
-      const { touchAction, flexDirection, overflowY } = getComputedStyle(at);
+    for (const target of path) {
+      if (!(target instanceof Element)) continue;
+      const { touchAction, flexDirection, overflowY } = getComputedStyle(target);
       // Maps, games and drawings react to moving fingers themselves.
       if (touchAction && !/auto|manipulation|pan-y|pan-up/.test(touchAction)) return false;
       // In a chat with reversed direction, `scrollTop` is 0 at the lower end and negative above.
       const isReversed = flexDirection === "column-reverse" && /auto|scroll/.test(overflowY);
-      const { scrollTop, clientHeight, scrollHeight } = unclobber(at);
+      const { scrollTop, clientHeight, scrollHeight } = unclobber(target);
       if (scrollTop > (isReversed ? clientHeight - scrollHeight + 1 : 0)) return false;
     }
     return window.visualViewport!.pageTop <= 0;
@@ -75,7 +75,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
       pasteTarget = undefined;
       reportSelection();
     }
-    if (event.isTrusted) sendMessage({ is: "pressed", hit: describeHit(path[0] as Element | null) });
+    if (event.isTrusted) sendMessage({ is: "pressed", hit: describeLinkOrImage(path[0] as Element | null) });
   });
 
   const longPressMs = 500;
@@ -89,7 +89,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
   /**
    * Checks after the web page's own listeners whether one of them has cancelled the event, to handle the finger itself.
    */
-  const checkAfterPage = (event: Event, onNotHandled?: () => void) => {
+  const detectHandlingByPage = (event: Event, onNotHandled?: () => void) => {
     const touchingFinger = currentFinger;
     setTimeout(() => {
       if (!touchingFinger) return;
@@ -104,13 +104,13 @@ export function createTouchFunctions(tools: PageTools): Pick<
     currentFinger = isSingleFinger
       ? { startedAt: event.timeStamp, canPull, hasMoved: false, isHandledByPage: false, hasLongPressed: false }
       : undefined;
-    checkAfterPage(event);
+    detectHandlingByPage(event);
   });
   listen("touchmove", (event) => {
     // The first movement decides whether the page or the browser handles the finger, as on a phone.
     if (!currentFinger || currentFinger.hasMoved || !event.isTrusted) return;
     currentFinger.hasMoved = true;
-    if (currentFinger.canPull) checkAfterPage(event, () => sendMessage({ is: "pulls" }));
+    if (currentFinger.canPull) detectHandlingByPage(event, () => sendMessage({ is: "pulls" }));
   });
   listen("touchend", (event) => {
     if (currentFinger)
@@ -247,9 +247,9 @@ export function createTouchFunctions(tools: PageTools): Pick<
       // here.
       if (caret && range?.isPointInRange(caret.offsetNode, caret.offset)) return;
       let editingHost = element;
-      for (let up: HTMLElement | null = editingHost; up && unclobber(up).isContentEditable; ) {
-        editingHost = up;
-        up = unclobber(up).parentElement;
+      for (let ancestor: HTMLElement | null = editingHost; ancestor && unclobber(ancestor).isContentEditable; ) {
+        editingHost = ancestor;
+        ancestor = unclobber(ancestor).parentElement;
       }
       unclobber(editingHost).focus({ preventScroll: true });
       caret = page.caretPositionFromPoint(x, y);
@@ -271,10 +271,10 @@ export function createTouchFunctions(tools: PageTools): Pick<
         element.select();
         return true;
       }
-      const at = caret?.offsetNode === element ? caret.offset : element.value.length;
-      const lengthBefore = /[^\s\p{P}]*$/u.exec(element.value.slice(0, at))![0].length;
-      const lengthAfter = /^[^\s\p{P}]*/u.exec(element.value.slice(at))![0].length;
-      element.setSelectionRange(at - lengthBefore, at + lengthAfter);
+      const caretIndex = caret?.offsetNode === element ? caret.offset : element.value.length;
+      const lengthBefore = /[^\s\p{P}]*$/u.exec(element.value.slice(0, caretIndex))![0].length;
+      const lengthAfter = /^[^\s\p{P}]*/u.exec(element.value.slice(caretIndex))![0].length;
+      element.setSelectionRange(caretIndex - lengthBefore, caretIndex + lengthAfter);
       return true;
     }
     const selection = page.getSelection();
@@ -306,13 +306,13 @@ export function createTouchFunctions(tools: PageTools): Pick<
 
   return {
     reportSelection,
-    getHitAt: (x, y) => describeHit(findElementAt(...toDocumentPoint(x, y))),
+    hitTest: (x, y) => describeLinkOrImage(findElementAt(...toDocumentPoint(x, y))),
     handleLongPress(x, y) {
       const point = toDocumentPoint(x, y);
       const element = findElementAt(...point);
       if (currentFinger?.isHandledByPage || !isMenuAllowed(element, ...point))
-        return { hit: describeHit(null), editable: false, takes: false };
-      const hit = describeHit(element);
+        return { hit: describeLinkOrImage(null), editable: false, takes: false };
+      const hit = describeLinkOrImage(element);
       const editable = isEditable(element);
       let hasEffect = editable || hit.type !== 0;
       if (element && (editable || hit.type === 0)) {

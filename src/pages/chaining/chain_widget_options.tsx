@@ -7,7 +7,7 @@ import { useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { maxSecondsLeft } from "../../providers/chain/alert_bands.ts";
-import { alertLevelStyles } from "../../providers/chain/watch_levels.ts";
+import { alertLevelStyles } from "../../providers/chain/alert_level_styles.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";

@@ -98,7 +98,7 @@ test.each([false, true])(
   "fetches refused data again once the key is registered (player leaves the page meanwhile: %s)",
   async (leavesPage) => {
     settings.ffScouterEnabledStatus = 1;
-    const { playerFlights: players } = new FFScouterFlightsController();
+    const { playerFlightsCache: players } = new FFScouterFlightsController();
     responses["player-flights"] = () => ({ status: 401, code: 6, error: "Unknown key" });
     expect(await players.fetchResponse(5)).toBeNull();
     responses["player-flights"] = () => ({ player_id: 5 });

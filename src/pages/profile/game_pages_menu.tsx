@@ -26,7 +26,7 @@ const gamePages = [
 ] as const;
 
 /** Menu in the app bar with the game's most used pages. */
-export function GamePagesMenu({ launch: launchBrowser }: { launch: ProfilePageState["launchBrowser"] }) {
+export function GamePagesMenu({ launchBrowser }: { launchBrowser: ProfilePageState["launchBrowser"] }) {
   const [menuAnchor, setMenuAnchor] = useState<HTMLElement | null>(null);
   const closeMenu = () => setMenuAnchor(null);
   return (

@@ -74,7 +74,7 @@ const Dashboard = observer(() => {
         scrollRef={scrollContainerRef}
         actions={
           <>
-            {!hideProfileFab && <GamePagesMenu launch={launchBrowser} />}
+            {!hideProfileFab && <GamePagesMenu launchBrowser={launchBrowser} />}
             <ZctClock />
             <IconButton
               icon={mdiCog}

@@ -28,7 +28,7 @@ export default function IconsFilterPage() {
   );
 }
 
-const showLinkExplanation = () =>
+const showIconLinkHint = () =>
   showToast({
     text: "This icon will open a browser (on double or long tap) to the appropriate section in game",
     seconds: 5,
@@ -39,7 +39,7 @@ const StatusIconRow = observer(({ id }: { id: IconKey }) => {
   const hiddenIconIds = settings.iconsFiltered;
   const { name, url } = allowedIcons[id];
   const setIconShown = (on: boolean) =>
-    settings.changeIconsFiltered(on ? hiddenIconIds.filter((one) => one !== id) : [...hiddenIconIds, id]);
+    settings.changeIconsFiltered(on ? hiddenIconIds.filter((hiddenId) => hiddenId !== id) : [...hiddenIconIds, id]);
   const nameId = useId();
   return (
     <div className="k-opt">
@@ -48,7 +48,7 @@ const StatusIconRow = observer(({ id }: { id: IconKey }) => {
         <span id={nameId}>{name}</span>
       </span>
       {url && (
-        <IconButton icon={mdiOpenInNew} label={`${name} has a link`} className="k-quiet" onTap={showLinkExplanation} />
+        <IconButton icon={mdiOpenInNew} label={`${name} has a link`} className="k-quiet" onTap={showIconLinkHint} />
       )}
       <Switch
         checked={!hiddenIconIds.includes(id)}

@@ -20,16 +20,16 @@ declare module "../../config/pages.ts" {
   }
 }
 
-const loadAheadOptions = () => import("./ahead_options.tsx");
+const importAheadOptions = () => import("./ahead_options.tsx");
 
 export const profileOptionsFeature: Feature = {
   pages: {
-    HospitalAheadOptions: async () => ({ default: (await loadAheadOptions()).HospitalAheadOptions }),
+    HospitalAheadOptions: async () => ({ default: (await importAheadOptions()).HospitalAheadOptions }),
     IconsFilterPage: () => import("./icons_filter_page.tsx"),
-    JailAheadOptions: async () => ({ default: (await loadAheadOptions()).JailAheadOptions }),
+    JailAheadOptions: async () => ({ default: (await importAheadOptions()).JailAheadOptions }),
     ProfileNotificationsAndroid: () => import("./profile_notifications_android.tsx"),
     ProfileOptionsPage: () => import("./profile_options_page.tsx"),
-    RaceStartAheadOptions: async () => ({ default: (await loadAheadOptions()).RaceStartAheadOptions }),
-    WarAheadOptions: async () => ({ default: (await loadAheadOptions()).WarAheadOptions }),
+    RaceStartAheadOptions: async () => ({ default: (await importAheadOptions()).RaceStartAheadOptions }),
+    WarAheadOptions: async () => ({ default: (await importAheadOptions()).WarAheadOptions }),
   },
 };

@@ -21,7 +21,7 @@ import { LoadoutNameDialog } from "./loadout_name_dialog.tsx";
 import { LongPressModeDialog } from "./long_press_mode_dialog.tsx";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 
-const settingKeyByItemOwner = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;
+const enabledSettingKeys = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;
 
 /** Chooses and sorts the quick items shown above the game's items page or faction armoury. */
 const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
@@ -31,7 +31,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
     unawaited(state.loadItems(), "quick items");
   }, [state]);
   const settings = the("SettingsProvider");
-  const areQuickItemsEnabled = settings[settingKeyByItemOwner[owner]];
+  const areQuickItemsEnabled = settings[enabledSettingKeys[owner]];
   const { isLoaded } = state.quickItemsProvider;
   return (
     <PageDialog
@@ -42,7 +42,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
       }
     >
       <div className="k-form">
-        <SettingSwitchRow field={settingKeyByItemOwner[owner]} label="Enable quick items" />
+        <SettingSwitchRow field={enabledSettingKeys[owner]} label="Enable quick items" />
         {areQuickItemsEnabled && !isLoaded && <LoadingMessage />}
         {areQuickItemsEnabled && isLoaded && (
           <>
@@ -54,7 +54,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
           </>
         )}
       </div>
-      <OpenedDialog state={state} />
+      <QuickItemsOptionsDialog state={state} />
     </PageDialog>
   );
 });
@@ -145,7 +145,7 @@ const AvailableItems = observer(({ state }: Props) => {
   );
 });
 
-const OpenedDialog = observer(({ state }: Props) => {
+const QuickItemsOptionsDialog = observer(({ state }: Props) => {
   const { openedDialog, closeDialog, removeAllItems, quickItemsProvider } = state;
   if (openedDialog === null) return null;
   if (openedDialog === "wipe") {

@@ -76,7 +76,9 @@ export class QuickItemsOptionsState {
   }
 
   removeItem(item: QuickItem) {
-    const index = this.quickItemsProvider.quickItems.findIndex((one) => getQuickItemKey(one) === getQuickItemKey(item));
+    const index = this.quickItemsProvider.quickItems.findIndex(
+      (quickItem) => getQuickItemKey(quickItem) === getQuickItemKey(item),
+    );
     this.quickItemsProvider.removeItem(item);
     const text = `${getQuickItemName(item)} removed`;
     const undoAction = { text: "Undo", run: () => this.quickItemsProvider.addItem(item, index) };

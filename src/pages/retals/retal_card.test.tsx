@@ -44,9 +44,9 @@ const createRetal = (playerId: number, secondsLeft: number): Retal => ({
 test.each([
   ["with the remaining targets", [7, 8, 9], ["8", "9"]],
   ["with nobody else if the target has just expired", [7, 9], ["8"]],
-])("starts an attack series at the tapped player and continues %s", async (_, browserPreference, attackIdList) => {
+])("starts an attack series at the tapped player and continues %s", async (_, openRetalIds, attackIdList) => {
   register("RetalsController", {
-    getOpenRetalsAt: () => browserPreference.map((playerId) => createRetal(playerId, 100)),
+    getOpenRetalsAt: () => openRetalIds.map((playerId) => createRetal(playerId, 100)),
   } as never);
   render(<RetalCard retal={createRetal(8, 100)} />);
   fireEvent.click(screen.getByText("P8"));

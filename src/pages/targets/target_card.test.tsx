@@ -139,7 +139,7 @@ test("updates the landing time when the player starts another flight", async () 
     current: { ...FFScouterFlight.createEmpty(), approxLandingTime: landingTimes.shift()! },
   });
   standIn("FFScouterFlightsController", {
-    playerFlights: { getCachedResponse: () => null, fetchResponse: fetchFlight },
+    playerFlightsCache: { getCachedResponse: () => null, fetchResponse: fetchFlight },
   });
   const createFlightStatus = (description: string) => ({ status: { description, state: "Traveling", color: "blue" } });
   const { rerender } = await showTarget(0, createFlightStatus("Traveling to Mexico"));

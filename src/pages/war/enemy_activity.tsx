@@ -77,7 +77,7 @@ const getStrongestMembers = ({ members }: FactionModel): MemberData[] =>
 
 /** Lists the most active among a faction's strongest members. */
 const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
-  const { playerActivity } = the("FFScouterActivityController");
+  const { playerActivityCache: playerActivity } = the("FFScouterActivityController");
   // Keeps the members selected at first, so that refreshing the roster doesn't trigger more requests.
   const [strongestMembers] = useState(() => getStrongestMembers(faction));
   const [isActivityLoaded, setIsActivityLoaded] = useState(false);

@@ -22,7 +22,7 @@ let requests: HttpRequest[];
 let respond: (request: HttpRequest) => Partial<Omit<HttpReply, "body">> & { body: string };
 /** Everything that the client reports elsewhere: log lines, analytics events, crash reports and toasts. */
 let reports: string[];
-let stopLog: () => void;
+let removeLogListener: () => void;
 
 beforeEach(async () => {
   platform = await createTestPlatform();
@@ -49,7 +49,7 @@ beforeEach(async () => {
       crashReport: createReporter("crash report"),
     },
   });
-  stopLog = onLog(({ text }) => reports.push(`log ${text}`));
+  removeLogListener = onLog(({ text }) => reports.push(`log ${text}`));
   reports = recordToasts(({ text }) => `toast ${text}`);
   runFlags.cloudServicesReady = true;
   register("UserController", { apiKey } as never);
@@ -65,7 +65,7 @@ afterEach(async () => {
   runFlags.apiV2LegacyRequests = "";
   clock.reset();
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 const waitForPromises = () => new Promise((done) => setImmediate(done));

@@ -19,11 +19,11 @@ let game: SandboxInfo;
 let platform: TestPlatform;
 let controller: ApiCallerController;
 let logLines: string[];
-let stopLog: () => void;
+let removeLogListener: () => void;
 
 beforeEach(async () => {
   logLines = [];
-  stopLog = onLog(({ text }) => logLines.push(text));
+  removeLogListener = onLog(({ text }) => logLines.push(text));
   folder = mkdtempSync(join(tmpdir(), "kuvo-game-"));
   game = await startSandbox({ stateFolder: folder });
   platform = await createTestPlatform({ localGame: game });
@@ -40,7 +40,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
   clock.reset();
   runFlags.apiV2LegacyRequests = "";
-  stopLog();
+  removeLogListener();
 });
 
 const callControl = async (path: string, requestBody?: object) => {

@@ -27,7 +27,7 @@ export class BackupSharing {
   }
 
   /** Takes over the sharing settings that the cloud has stored. */
-  loadFromCloud(configuration: JsonObject) {
+  applyCloudSettings(configuration: JsonObject) {
     const storedGroups = configuration.texts("ownSharePrefs", null);
     this.isSharingEnabled = configuration.bool("ownShareEnabled", false);
     this.password = configuration.text("ownSharePassword", "");

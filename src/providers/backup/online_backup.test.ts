@@ -48,7 +48,7 @@ test("uploads the player's lists without API keys, and restores lists that were 
   const backup = await createFetchedBackup();
   await backup.upload(["targets", "userscripts", "shortcuts"]);
   expect(toasts).toEqual(["Your settings were saved"]);
-  const { settingsCopy: copy } = await createFetchedBackup();
+  const { backedUpSettings: copy } = await createFetchedBackup();
   expect(writeJson(copy)).not.toContain("SecretKey");
   expect([...copy.entries.keys()]).toContain("kuvo_shortcutTile");
 
@@ -123,7 +123,7 @@ test("reports an API key that belongs to another player", async () => {
   the("UserController").playerId = 2;
   expect(await createFetchedBackup()).toMatchObject({
     loadError: "Your API key belongs to another player",
-    settingsCopy: new JsonObject(),
+    backedUpSettings: new JsonObject(),
   });
 });
 
@@ -141,14 +141,14 @@ test("restores nothing if the player closes the dialog while the cloud is slow",
 test("shows the new backup in a dialog that is opened during the upload", async () => {
   const backup = await createFetchedBackup();
   const [, newBackup] = await Promise.all([backup.upload(["targets"]), createFetchedBackup()]);
-  expect(newBackup.settingsCopy.has("kuvo_targetsList")).toBe(true);
+  expect(newBackup.backedUpSettings.has("kuvo_targetsList")).toBe(true);
 });
 
 test("treats sharing choices as saved unless the cloud refuses them, and rejects weak passwords", async () => {
   expect(getPasswordProblems("abcde")).toHaveLength(4);
   expect(getPasswordProblems("Secret.1")).toEqual([]);
   const sharing = new BackupSharing();
-  sharing.loadFromCloud(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
+  sharing.applyCloudSettings(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
   expect([sharing.sharedGroups, sharing.areChangesSaved]).toEqual([["targets"], true]);
   sharing.setGroupShared("shortcuts", true);
   expect(sharing.areChangesSaved).toBe(false);

@@ -18,14 +18,14 @@ function showCloudMessage(reply: JsonObject, seconds: number): boolean {
   return success;
 }
 
-const connectionError = "Could not connect to server";
+const connectionErrorMessage = "Could not connect to server";
 
 async function fetchBackup(key: string, id: number) {
   const reply = await firebaseFunctions.getUserPrefs(key, id);
-  if (reply.get("success") !== true) return { loadError: asText(reply.get("message")) || connectionError };
+  if (reply.get("success") !== true) return { loadError: asText(reply.get("message")) || connectionErrorMessage };
   const emptyObject = new JsonObject();
   return {
-    settingsCopy: reply.object("prefs", emptyObject),
+    backedUpSettings: reply.object("prefs", emptyObject),
     sharingSettings: reply.object("configuration", emptyObject),
   };
 }
@@ -34,9 +34,9 @@ async function fetchBackup(key: string, id: number) {
  * Resolves once all uploads and deletions are done. A dialog that is opened earlier has to wait, as it would show the
  * old copy.
  */
-let pendingBackupChanges: Promise<unknown> = Promise.resolve();
+let whenBackupChangesDone: Promise<unknown> = Promise.resolve();
 function trackBackupChange(backupChange: Promise<void>) {
-  pendingBackupChanges = Promise.all([pendingBackupChanges, backupChange]);
+  whenBackupChangesDone = Promise.all([whenBackupChangesDone, backupChange]);
   return backupChange;
 }
 
@@ -65,7 +65,7 @@ export class OnlineBackup {
   /** Error text if the backup can't be used; otherwise empty. */
   loadError = "";
   /** The settings in the backup, by store key. Empty: there is no backup. */
-  settingsCopy = new JsonObject();
+  backedUpSettings = new JsonObject();
   /** Which parts of the backup the player shares, as the cloud has stored it. */
   sharingSettings = new JsonObject();
   isBusy = false;
@@ -80,7 +80,7 @@ export class OnlineBackup {
     makeAutoObservable<this, "_apiKey" | "_playerId" | "_isDialogOpen">(
       this,
       {
-        settingsCopy: observableRef,
+        backedUpSettings: observableRef,
         sharingSettings: observableRef,
         _apiKey: false,
         _playerId: false,
@@ -99,8 +99,10 @@ export class OnlineBackup {
   }
 
   async fetchOwnBackup() {
-    await pendingBackupChanges;
-    const fetchResult = await fetchBackup(this._apiKey, this._playerId).catch(() => ({ loadError: connectionError }));
+    await whenBackupChangesDone;
+    const fetchResult = await fetchBackup(this._apiKey, this._playerId).catch(() => ({
+      loadError: connectionErrorMessage,
+    }));
     runInAction(() => Object.assign(this, fetchResult, { isFetched: true }));
   }
 

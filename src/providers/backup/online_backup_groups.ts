@@ -73,7 +73,7 @@ const getTextList = (copy: JsonObject, key: string) => (asList(copy.get(key)) ??
 
 const settingsRestorersByGroup: Record<
   BackupPrefs,
-  (copy: JsonObject, overwrites: boolean, isOthers: boolean) => Promise<void>
+  (copy: JsonObject, overwrites: boolean, isFromOtherPlayer: boolean) => Promise<void>
 > = {
   shortcuts: (copy, overwriteShortcuts) =>
     the("ShortcutsProvider").restoreShortcutsFromServerSave({
@@ -82,10 +82,18 @@ const settingsRestorersByGroup: Record<
       shortcutTile: asText(copy.get("kuvo_shortcutTile")) ?? null,
       shortcuts: getTextList(copy, "kuvo_activeShortcutsList"),
     }),
-  userscripts: (copy, overwrites, isOthers) =>
-    the("UserScriptsProvider").restoreScriptsFromServerSave(overwrites, copy.text("kuvo_userScriptsList"), isOthers),
-  targets: (copy, overwrites, isOthers) =>
-    the("TargetsProvider").restoreTargetsFromServerSave(getTextList(copy, "kuvo_targetsList"), overwrites, isOthers),
+  userscripts: (copy, overwrites, isFromOtherPlayer) =>
+    the("UserScriptsProvider").restoreScriptsFromServerSave(
+      overwrites,
+      copy.text("kuvo_userScriptsList"),
+      isFromOtherPlayer,
+    ),
+  targets: (copy, overwrites, isFromOtherPlayer) =>
+    the("TargetsProvider").restoreTargetsFromServerSave(
+      getTextList(copy, "kuvo_targetsList"),
+      overwrites,
+      isFromOtherPlayer,
+    ),
 };
 
 /**

@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { shouldDevicePlaySound } from "../notifications/alert_signals.ts";
-import type { AlertLevelStyle } from "./watch_levels.ts";
+import type { AlertLevelStyle } from "./alert_level_styles.ts";
 
 type EnabledAlarmSignals = Record<"sound" | "vibration" | "notifications", boolean>;
 

@@ -24,7 +24,7 @@ import { resumeChainWatcher } from "./resume_chain_watcher.ts";
 
 const startTimeMs = Date.UTC(2026, 4, 4, 12);
 let platform: TestPlatform;
-let stopLog: () => void;
+let removeLogListener: () => void;
 let chainController: ChainStatusController;
 /** The chain's state in the game, with times in seconds since the start of the test. */
 let gameChain: { hits: number; breaks: number; cooledDown: number; began: number; isDown: boolean };
@@ -59,7 +59,7 @@ function createController(): ChainStatusController {
 }
 
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
   vi.useFakeTimers({ toFake: ["Date"], now: startTimeMs });
   gameChain = { hits: 47, breaks: 250, cooledDown: 0, began: 1, isDown: false };
@@ -82,7 +82,7 @@ afterEach(async () => {
   vi.useRealTimers();
   vi.restoreAllMocks();
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 const getPlayedSounds = () => platform.deviceCalls.playedSounds.map((path) => path.split("/").at(-1));

@@ -13,10 +13,10 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { showToastWhileSoundBlocked } from "../notifications/alert_signals.ts";
+import { alertLevelStyles, panicArmedColor, tickSound, watcherSounds } from "./alert_level_styles.ts";
 import { raiseAlarm } from "./chain_alarms.ts";
 import { ChainCountdown } from "./chain_countdown.ts";
 import { openPanicAttack } from "./panic_attack.ts";
-import { alertLevelStyles, panicArmedColor, tickSound, watcherSounds } from "./watch_levels.ts";
 import { WatcherSettings } from "./watcher_settings.ts";
 
 /**
@@ -37,7 +37,7 @@ const maxTickDeviationMs = 3_000;
  * Maximum time to wait until the game confirms the time left, after ticks were missing or when the app starts to follow
  * the chain.
  */
-const maxConfirmationWaitMs = 5_000;
+const maxTimeLeftConfirmationWaitMs = 5_000;
 /** Minimum number of hits of a running chain. With fewer hits there is no chain to lose yet. */
 const minHitsOfChain = 10;
 
@@ -167,7 +167,7 @@ export class ChainStatusController {
     the("AudioController").play(tickSound);
     this._startPolling();
     const staysOn = clientDevice.keepScreenOn(true);
-    await this._storeAlarmSounds();
+    await this._preloadAlarmSounds();
     return staysOn;
   }
 
@@ -175,7 +175,7 @@ export class ChainStatusController {
    * Stores the alarm sounds in the browser, as the host may be offline when an alarm is due. Retries until that
    * succeeds.
    */
-  private async _storeAlarmSounds() {
+  private async _preloadAlarmSounds() {
     while (this.watcherActive) {
       try {
         await platform().clientDevice.preloadSounds(watcherSounds);
@@ -233,7 +233,7 @@ export class ChainStatusController {
     // Shows an empty text instead of "00:00" until the game responds. The last known time left is outdated, as other
     // players may have hit since.
     if (this.secondsLeft === 0 && this.chainModel?.chain.timeout) this.clockText = "";
-    this._timeLeftUnconfirmedUntil = performance.now() + maxConfirmationWaitMs;
+    this._timeLeftUnconfirmedUntil = performance.now() + maxTimeLeftConfirmationWaitMs;
     this._updateEverySecond();
   }
 
@@ -262,7 +262,7 @@ export class ChainStatusController {
     // Keeps a running deadline. Otherwise alarms would be postponed forever if all ticks come late and the game doesn't
     // respond.
     if (this._timeLeftUnconfirmedUntil === 0)
-      this._timeLeftUnconfirmedUntil = performance.now() + maxConfirmationWaitMs;
+      this._timeLeftUnconfirmedUntil = performance.now() + maxTimeLeftConfirmationWaitMs;
     this._requestChainAtNextTick();
   }
 

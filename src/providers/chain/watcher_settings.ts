@@ -15,7 +15,7 @@ import { AlertBands, alertBandNames } from "./alert_bands.ts";
 const defaultPanicSeconds = 40;
 export const maxPanicTargets = 10;
 
-type ChangeableSetting =
+type ChangeableSettingName =
   "sound" | "vibration" | "notifications" | "apiFailureAlert" | "apiFailurePanic" | "panicModeEnabled" | "panicValue";
 
 /** The player's settings for the chain watcher. Every change is stored. */
@@ -48,7 +48,7 @@ export class WatcherSettings {
     this._runOnceLoaded = deferChangesUntilLoaded(this.whenLoaded, "chain watcher settings");
   }
 
-  changeSettings(values: Partial<Pick<this, ChangeableSetting>>) {
+  changeSettings(values: Partial<Pick<this, ChangeableSettingName>>) {
     this._changeAndSave(() => Object.assign(this, values));
   }
 

@@ -23,7 +23,7 @@ let app: TestApp;
 let chatController: SendbirdController;
 let toasts: ToastRequest[];
 let logLines: string[];
-let stopLog: () => void;
+let removeLogListener: () => void;
 let closePage: () => void;
 
 async function signIn(userApiKey: string) {
@@ -69,7 +69,7 @@ const waitForBackgroundWork = () => new Promise((done) => setTimeout(done, 150))
 
 beforeEach(async () => {
   logLines = [];
-  stopLog = onLog(({ text }) => logLines.push(text));
+  removeLogListener = onLog(({ text }) => logLines.push(text));
   app = await testApp({ withLocalGame: true });
   toasts = recordToasts((toast) => toast);
   await signIn(app.game.key);
@@ -85,7 +85,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
   clock.reset();
   await app.end();
-  stopLog();
+  removeLogListener();
 });
 
 test("shows a message only once if it arrives during a reload", async () => {

@@ -65,7 +65,7 @@ export class SendbirdController {
   doNotDisturbEnd = "00:00";
   private _excludedChats: Record<ChatKind, boolean> = { Faction: false, Company: false, Elimination: false };
   /** The exclusions that the chat service has stored. A choice that the service refuses is reset to these. */
-  private _chatsExcludedByService = this._excludedChats;
+  private _exclusionsStoredByService = this._excludedChats;
   private _isPushAllowed = true;
   /** Number of choices per chat. A response to a request from before the latest choice is ignored. */
   private readonly _exclusionChoiceCounts: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
@@ -76,7 +76,7 @@ export class SendbirdController {
   private readonly _pendingExclusionCounts: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
   private _initialisation: Promise<void> | undefined;
   /** Chats whose exclusion isn't known yet because another player has signed in. */
-  private readonly _unknownExclusions = new Set<ChatKind>();
+  private readonly _chatsWithUnknownExclusion = new Set<ChatKind>();
   /**
    * Channel of the running elimination event. Known in advance, so that excluding this chat needs only one request,
    * which is sent even if the page closes.
@@ -93,11 +93,11 @@ export class SendbirdController {
     makeAutoObservable<
       this,
       | "_excludedChats"
-      | "_chatsExcludedByService"
+      | "_exclusionsStoredByService"
       | "_exclusionChoiceCounts"
       | "_pendingExclusionCounts"
       | "_initialisation"
-      | "_unknownExclusions"
+      | "_chatsWithUnknownExclusion"
       | "_eliminationChannel"
       | "_registeredToken"
       | "_lastChatTask"
@@ -107,11 +107,11 @@ export class SendbirdController {
       this,
       {
         _excludedChats: observableRef,
-        _chatsExcludedByService: false,
+        _exclusionsStoredByService: false,
         _exclusionChoiceCounts: false,
         _pendingExclusionCounts: false,
         _initialisation: false,
-        _unknownExclusions: false,
+        _chatsWithUnknownExclusion: false,
         _eliminationChannel: false,
         _registeredToken: false,
         _lastChatTask: false,
@@ -136,7 +136,7 @@ export class SendbirdController {
       runInAction(() => {
         this.sendBirdNotificationsEnabled = areNotificationsEnabled;
         this._excludedChats = { Faction: Faction!, Company: Company!, Elimination: Elimination! };
-        this._chatsExcludedByService = this._excludedChats;
+        this._exclusionsStoredByService = this._excludedChats;
       });
     })();
     return this._initialisation;
@@ -236,11 +236,12 @@ export class SendbirdController {
     if (id !== 0) unawaited(this.register(), "chat");
   }
   async onAnotherPlayer() {
-    for (const kind of chatKinds) this._unknownExclusions.add(kind);
+    for (const kind of chatKinds) this._chatsWithUnknownExclusion.add(kind);
     await this.init();
     runInAction(() => {
-      for (const kind of this._unknownExclusions) this._excludedChats = { ...this._excludedChats, [kind]: false };
-      this._chatsExcludedByService = this._excludedChats;
+      for (const kind of this._chatsWithUnknownExclusion)
+        this._excludedChats = { ...this._excludedChats, [kind]: false };
+      this._exclusionsStoredByService = this._excludedChats;
     });
   }
   async onKeyRemoved() {
@@ -326,22 +327,22 @@ export class SendbirdController {
     return this._excludedChats.Faction;
   }
   set excludeFactionMessages(exclude: boolean) {
-    this._chooseExclusion("Faction", exclude);
+    this._changeExclusion("Faction", exclude);
   }
   get excludeCompanyMessages(): boolean {
     return this._excludedChats.Company;
   }
   set excludeCompanyMessages(exclude: boolean) {
-    this._chooseExclusion("Company", exclude);
+    this._changeExclusion("Company", exclude);
   }
   get excludeEliminationMessages(): boolean {
     return this._excludedChats.Elimination;
   }
   set excludeEliminationMessages(exclude: boolean) {
-    this._chooseExclusion("Elimination", exclude);
+    this._changeExclusion("Elimination", exclude);
   }
 
-  private _chooseExclusion(kind: ChatKind, isExcluded: boolean) {
+  private _changeExclusion(kind: ChatKind, isExcluded: boolean) {
     if (kind !== "Elimination" && this._getGroupId(kind) === 0) {
       const text = `No ${kind.toLowerCase()} found!\n\nIf you just joined one, please reload your API key or relaunch the app and retry`;
       showToast({ text, color: toastColors.red, seconds: 10, subject: toastSubject });
@@ -349,7 +350,7 @@ export class SendbirdController {
       return;
     }
     const choiceNumber = ++this._exclusionChoiceCounts[kind];
-    this._unknownExclusions.delete(kind);
+    this._chatsWithUnknownExclusion.delete(kind);
     this._storeExclusion(kind, isExcluded);
     const sendChoice = async () => {
       // Sends nothing if the player has changed the choice since, which has queued another task, or if another player
@@ -357,11 +358,11 @@ export class SendbirdController {
       if (choiceNumber !== this._exclusionChoiceCounts[kind]) return;
       try {
         await this._sendExclusion(kind, isExcluded);
-        this._chatsExcludedByService = { ...this._chatsExcludedByService, [kind]: isExcluded };
+        this._exclusionsStoredByService = { ...this._exclusionsStoredByService, [kind]: isExcluded };
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
         if (choiceNumber !== this._exclusionChoiceCounts[kind]) return;
-        this._storeExclusion(kind, this._chatsExcludedByService[kind]);
+        this._storeExclusion(kind, this._exclusionsStoredByService[kind]);
         const text = "The chat service didn't take this. Please try again later.";
         showToast({ text, color: toastColors.red, subject: toastSubject });
       }
@@ -418,9 +419,9 @@ export class SendbirdController {
         if (!channel) continue;
         const isExcluded = (await this._callAsCurrentPlayer((chat) => chat.getChannelPush(channel))) === "off";
         if (choiceCount !== this._exclusionChoiceCounts[kind]) continue;
-        this._chatsExcludedByService = { ...this._chatsExcludedByService, [kind]: isExcluded };
+        this._exclusionsStoredByService = { ...this._exclusionsStoredByService, [kind]: isExcluded };
         if (isExcluded !== this._excludedChats[kind]) this._storeExclusion(kind, isExcluded);
-        this._unknownExclusions.delete(kind);
+        this._chatsWithUnknownExclusion.delete(kind);
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
       }
@@ -436,7 +437,7 @@ export class SendbirdController {
   /** Applies the player's exclusion to the chat of a new faction or company, if the exclusion is known. */
   private async _applyExclusionToNewChat(kind: "Faction" | "Company") {
     await this.init();
-    if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._unknownExclusions.has(kind)) return;
+    if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._chatsWithUnknownExclusion.has(kind)) return;
     this._exclusionChoiceCounts[kind]++;
     await this._countAsPendingChoice(kind, this._sendExclusion(kind, this._excludedChats[kind]));
   }

@@ -144,7 +144,7 @@ export class FirestoreHelper {
    * Set while the document is read for a change that depends on its content. Later changes wait as well, to keep their
    * order.
    */
-  private _requiredDocumentRead: Promise<unknown> | undefined;
+  private _documentReadBeforeChange: Promise<unknown> | undefined;
   /**
    * Replaced when another player signs in. Work that was started for a previous player compares it and then changes
    * nothing.
@@ -159,7 +159,7 @@ export class FirestoreHelper {
       | "_pendingChanges"
       | "_uid"
       | "_playerUpload"
-      | "_requiredDocumentRead"
+      | "_documentReadBeforeChange"
       | "_playerSession"
     >(
       this,
@@ -169,7 +169,7 @@ export class FirestoreHelper {
         _pendingChanges: observableRef,
         _uid: false,
         _playerUpload: false,
-        _requiredDocumentRead: false,
+        _documentReadBeforeChange: false,
         _playerSession: false,
       },
       { autoBind: true },
@@ -216,7 +216,7 @@ export class FirestoreHelper {
   /** Discards everything about the previous player. */
   discardDocument() {
     this._playerSession = {};
-    this._requiredDocumentRead = undefined;
+    this._documentReadBeforeChange = undefined;
     this._playerUpload = undefined;
     this._document = null;
     this._pendingChanges = [];
@@ -381,7 +381,7 @@ export class FirestoreHelper {
    * player is told.
    */
   private _changeFields(fields: CloudFields, writeMode: DocumentChange["writeMode"] = "update") {
-    if (!this._isReadyForChanges) this._startRequiredDocumentRead();
+    if (!this._isReadyForChanges) this._startDocumentReadBeforeChange();
     return this._sendChange({ getFields: () => fields, writeMode });
   }
 
@@ -395,21 +395,21 @@ export class FirestoreHelper {
   ) {
     const isFresh =
       this.isUserFromCloud && this._isReadyForChanges && clock.getMsSince(this._documentReadAt) < maxDocumentAgeMs;
-    if (!isFresh) this._startRequiredDocumentRead();
+    if (!isFresh) this._startDocumentReadBeforeChange();
     return this._sendChange({ getFields, writeMode });
   }
 
-  private _startRequiredDocumentRead() {
-    if (this._requiredDocumentRead) return;
+  private _startDocumentReadBeforeChange() {
+    if (this._documentReadBeforeChange) return;
     const readDocument = async () => {
       // Waits for the cloud user, who doesn't exist yet right after the API key was entered.
       await the("AuthRecovery").waitForCloudUser();
       await this._readDocument();
     };
     const requiredRead = readDocument().finally(() => {
-      if (this._requiredDocumentRead === requiredRead) this._requiredDocumentRead = undefined;
+      if (this._documentReadBeforeChange === requiredRead) this._documentReadBeforeChange = undefined;
     });
-    this._requiredDocumentRead = requiredRead;
+    this._documentReadBeforeChange = requiredRead;
   }
 
   private async _sendChange(change: DocumentChange): Promise<boolean> {
@@ -417,7 +417,7 @@ export class FirestoreHelper {
     this._pendingChanges = [...this._pendingChanges, change];
     let isChangeWritten = false;
     try {
-      if (this._requiredDocumentRead) await this._requiredDocumentRead;
+      if (this._documentReadBeforeChange) await this._documentReadBeforeChange;
       if (session !== this._playerSession) return false;
       const earlierChanges = this._pendingChanges.slice(0, this._pendingChanges.indexOf(change));
       const fields = change.getFields(
@@ -448,7 +448,7 @@ export class FirestoreHelper {
    */
   private _sendPendingChangesOnLeave() {
     let user = this._document;
-    if (!(this._requiredDocumentRead || this._playerUpload) || !user) return;
+    if (!(this._documentReadBeforeChange || this._playerUpload) || !user) return;
     for (const change of this._pendingChanges) {
       const fields = change.getFields(user);
       if (this._isReadyForChanges)

@@ -3,7 +3,7 @@ import { hasErrorKind } from "../../platform/platform_error.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 
 /** Maximum time to wait for the cloud user. A user who only lacks their old alerts may read data by then. */
-const maxUserWaitMs = 15_000;
+const maxCloudUserWaitMs = 15_000;
 
 /**
  * Reads data that only cloud users may read. If the cloud refuses, waits for the cloud user and tries again: right
@@ -14,7 +14,9 @@ export async function readAsCloudUser<T>(readData: () => Promise<T>): Promise<T>
     return await readData();
   } catch (error) {
     if (!hasErrorKind(error, "refused")) throw error;
-    await withTimeout(the("AuthRecovery").waitForCloudUser(), maxUserWaitMs, error as Error).catch(() => undefined);
+    await withTimeout(the("AuthRecovery").waitForCloudUser(), maxCloudUserWaitMs, error as Error).catch(
+      () => undefined,
+    );
     return await readData();
   }
 }

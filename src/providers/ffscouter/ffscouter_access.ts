@@ -28,5 +28,5 @@ export const onFFScouterKeyRegistered = () =>
  * Returns a text that changes with the API key and its registration, so that an earlier refusal no longer counts.
  * Empty: no requests are allowed.
  */
-export const getFFScouterAccessId = (): string =>
+export const getFFScouterKeyVersion = (): string =>
   canUseFFScouter() ? `${the("UserController").alternativeFFScouterKey} ${keyRegistrationCount.get()}` : "";

@@ -45,7 +45,7 @@ afterEach(() => platform.end());
 
 test("requests each player of a long list once, and only a few at a time", async () => {
   const ids = Array.from({ length: 50 }, (_, n) => n + 1);
-  const patterns = await Promise.all([...ids, ...ids].map((id) => controller.playerActivity.fetchResponse(id)));
+  const patterns = await Promise.all([...ids, ...ids].map((id) => controller.playerActivityCache.fetchResponse(id)));
   expect(patterns.every((pattern) => pattern?.hasData)).toBe(true);
   expect([requests.length, maxParallelRequests]).toEqual([50, 4]);
   const { start, end, ...otherParameters } = Object.fromEntries(requests[0]!);
@@ -57,35 +57,35 @@ test("requests each player of a long list once, and only a few at a time", async
 
 test("caches a response for six hours, and never caches a failure", async () => {
   status = 500;
-  expect(await controller.factionActivity.fetchResponse(7)).toBeNull();
+  expect(await controller.factionActivityCache.fetchResponse(7)).toBeNull();
   status = 200;
-  expect((await controller.factionActivity.fetchResponse(7))?.values[0]).toBe(0.25);
+  expect((await controller.factionActivityCache.fetchResponse(7))?.values[0]).toBe(0.25);
   clock.step(21_600_000);
-  await controller.factionActivity.fetchResponse(7);
+  await controller.factionActivityCache.fetchResponse(7);
   expect(requests).toHaveLength(2);
   clock.step(1000);
-  expect(controller.factionActivity.getCachedResponse(7)).toBeNull();
-  await controller.factionActivity.fetchResponse(7);
+  expect(controller.factionActivityCache.getCachedResponse(7)).toBeNull();
+  await controller.factionActivityCache.fetchResponse(7);
   expect(requests).toHaveLength(3);
 });
 
 test("stops requests with an unknown API key for a short time", async () => {
   status = 401;
-  await Promise.all(Array.from({ length: 50 }, (_, n) => controller.playerActivity.fetchResponse(n + 1)));
+  await Promise.all(Array.from({ length: 50 }, (_, n) => controller.playerActivityCache.fetchResponse(n + 1)));
   expect(requests.length).toBeLessThan(10);
   status = 200;
-  expect(await controller.playerActivity.fetchResponse(1)).toBeNull();
+  expect(await controller.playerActivityCache.fetchResponse(1)).toBeNull();
   clock.step(20_000);
-  expect(await controller.playerActivity.fetchResponse(1)).not.toBeNull();
+  expect(await controller.playerActivityCache.fetchResponse(1)).not.toBeNull();
 });
 
 test("drops waiting requests when the player switches the service off", async () => {
-  const allRequests = Array.from({ length: 20 }, (_, n) => controller.playerActivity.fetchResponse(n + 1));
+  const allRequests = Array.from({ length: 20 }, (_, n) => controller.playerActivityCache.fetchResponse(n + 1));
   await allRequests[0];
   settings.ffScouterEnabledStatus = 0;
   await Promise.all(allRequests);
   expect(requests.length).toBeLessThan(10);
-  expect(controller.playerActivity.getCachedResponse(1)).toBeNull();
+  expect(controller.playerActivityCache.getCachedResponse(1)).toBeNull();
 });
 
 const createBucket = (ts: number, activityScore: number) => ({

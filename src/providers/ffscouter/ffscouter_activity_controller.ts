@@ -26,11 +26,11 @@ const createActivityPatternCache = (
 
 /** Fetches when players and factions are usually active, based on their last seven days. */
 export class FFScouterActivityController {
-  readonly playerActivity = createActivityPatternCache(
+  readonly playerActivityCache = createActivityPatternCache(
     FFScouterComm.getActivityPlayer,
     ({ activityScore }) => activityScore,
   );
-  readonly factionActivity = createActivityPatternCache(
+  readonly factionActivityCache = createActivityPatternCache(
     FFScouterComm.getActivityFaction,
     ({ activeRatio }) => activeRatio ?? 0,
   );

@@ -73,7 +73,7 @@ export class FFScouterCacheController {
   private readonly _entries = observable.map<number, FFScouterCacheEntry>([], { deep: false });
   private readonly _canUseFFScouter = computed(canUseFFScouter);
   /** Pending and running requests by player id. Each player is requested once, however many cards need them. */
-  private readonly _requestedPlayers = new Map<number, PromiseWithResolvers<boolean>>();
+  private readonly _requestsByPlayerId = new Map<number, PromiseWithResolvers<boolean>>();
   private _isRequesting = false;
   private _loading: Promise<void> | undefined;
   private readonly _requestDelays: { gatherMs: number; pauseMs: number };
@@ -116,8 +116,8 @@ export class FFScouterCacheController {
     await this.whenLoaded;
     const staleIds = new Set(playerIds.filter((id) => Number.isSafeInteger(id) && id > 0 && !this.hasFresh(id)));
     const requests = [...staleIds].map((id) => {
-      const request = this._requestedPlayers.get(id) ?? Promise.withResolvers<boolean>();
-      this._requestedPlayers.set(id, request);
+      const request = this._requestsByPlayerId.get(id) ?? Promise.withResolvers<boolean>();
+      this._requestsByPlayerId.set(id, request);
       return request.promise;
     });
     if (requests.length > 0 && !this._isRequesting) unawaited(this._requestPendingPlayers(), "battle scores");
@@ -134,16 +134,16 @@ export class FFScouterCacheController {
     this._isRequesting = true;
     try {
       await sleep(this._requestDelays.gatherMs);
-      while (this._requestedPlayers.size > 0) {
-        const ids = [...this._requestedPlayers.keys()].slice(0, maxIdsPerRequest);
+      while (this._requestsByPlayerId.size > 0) {
+        const ids = [...this._requestsByPlayerId.keys()].slice(0, maxIdsPerRequest);
         const canContinue = canUseFFScouter() && (await this._requestPlayers(ids));
-        this._resolveRequests(canContinue ? ids : [...this._requestedPlayers.keys()]);
-        if (this._requestedPlayers.size === 0) unawaited(this._save(), "battle scores");
+        this._resolveRequests(canContinue ? ids : [...this._requestsByPlayerId.keys()]);
+        if (this._requestsByPlayerId.size === 0) unawaited(this._save(), "battle scores");
         await sleep(this._requestDelays.pauseMs);
       }
     } finally {
       this._isRequesting = false;
-      this._resolveRequests([...this._requestedPlayers.keys()]);
+      this._resolveRequests([...this._requestsByPlayerId.keys()]);
     }
   }
 
@@ -186,8 +186,8 @@ export class FFScouterCacheController {
 
   private _resolveRequests(ids: number[]) {
     for (const id of ids) {
-      this._requestedPlayers.get(id)?.resolve(this.hasFresh(id));
-      this._requestedPlayers.delete(id);
+      this._requestsByPlayerId.get(id)?.resolve(this.hasFresh(id));
+      this._requestsByPlayerId.delete(id);
     }
   }
 

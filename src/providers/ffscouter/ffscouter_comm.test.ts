@@ -15,11 +15,11 @@ let folder: string;
 let game: SandboxInfo;
 let platform: TestPlatform;
 let logLines: string[];
-let stopLog: () => void;
+let removeLogListener: () => void;
 
 beforeEach(async () => {
   logLines = [];
-  stopLog = onLog(({ text }) => logLines.push(text));
+  removeLogListener = onLog(({ text }) => logLines.push(text));
   folder = mkdtempSync(join(tmpdir(), "kuvo-game-"));
   game = await startSandbox({ stateFolder: folder });
   platform = await createTestPlatform({ localGame: game });
@@ -30,7 +30,7 @@ afterEach(async () => {
   await game.close();
   rmSync(folder, { recursive: true, force: true });
   clock.reset();
-  stopLog();
+  removeLogListener();
 });
 
 const callControl = async (path: string, requestBody?: object) => {

@@ -3,5 +3,5 @@ import { FFScouterRequestCache } from "./ffscouter_request_cache.ts";
 
 /** Fetches when players who are flying will land. */
 export class FFScouterFlightsController {
-  readonly playerFlights = new FFScouterRequestCache(120, FFScouterComm.getPlayerFlights);
+  readonly playerFlightsCache = new FFScouterRequestCache(120, FFScouterComm.getPlayerFlights);
 }

@@ -1,7 +1,7 @@
 import { computed, observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
-import { canUseFFScouter, getFFScouterAccessId } from "./ffscouter_access.ts";
+import { canUseFFScouter, getFFScouterKeyVersion } from "./ffscouter_access.ts";
 import { type FFScouterResult, ffScouterErrorCodes } from "./ffscouter_comm.ts";
 
 /**
@@ -26,7 +26,7 @@ export class FFScouterRequestCache<T> {
   private readonly _canUseFFScouter = computed(canUseFFScouter);
   private readonly _maxAgeSeconds: number;
   private readonly _sendRequest: (key: string, id: number) => Promise<FFScouterResult<T>>;
-  private _lastRefusal = { asker: "", atMs: 0 };
+  private _lastRefusal = { keyVersion: "", atMs: 0 };
   private _runningRequestCount = 0;
   private readonly _waitingRequestStarters: (() => void)[] = [];
 
@@ -48,7 +48,7 @@ export class FFScouterRequestCache<T> {
   fetchResponse(id: number): Promise<T | null> {
     const cachedResponse = this.getCachedResponse(id);
     if (cachedResponse !== null) return Promise.resolve(cachedResponse);
-    const requestKey = `${id} ${getFFScouterAccessId()}`;
+    const requestKey = `${id} ${getFFScouterKeyVersion()}`;
     const pendingRequest =
       this._runningRequests.get(requestKey) ??
       this._requestResponse(id).finally(() => this._runningRequests.delete(requestKey));
@@ -62,16 +62,16 @@ export class FFScouterRequestCache<T> {
     try {
       // Sends no request if the player has switched the service off while this request was waiting, or right after a
       // refusal.
-      const accessId = getFFScouterAccessId();
+      const keyVersion = getFFScouterKeyVersion();
       if (
-        !accessId ||
-        (accessId === this._lastRefusal.asker && clock.getMsSince(this._lastRefusal.atMs) < refusalPauseMs)
+        !keyVersion ||
+        (keyVersion === this._lastRefusal.keyVersion && clock.getMsSince(this._lastRefusal.atMs) < refusalPauseMs)
       )
         return null;
       const result = await this._sendRequest(the("UserController").alternativeFFScouterKey, id);
       if (!result.success) {
         if (result.errorCode === ffScouterErrorCodes.keyNotRegistered)
-          this._lastRefusal = { asker: accessId, atMs: clock.now() };
+          this._lastRefusal = { keyVersion, atMs: clock.now() };
         return null;
       }
       runInAction(() => this._responses.set(id, { atMs: clock.now(), response: result.data }));

@@ -45,8 +45,8 @@ export const getShortCountryName = (country: CountryName): string => shortCountr
 
 const isSameStock = (one: Pick<ForeignStock, "id" | "countryCode">, other: typeof one) =>
   one.id === other.id && one.countryCode === other.countryCode;
-const formatShownNames = (names: readonly string[], all: number) =>
-  names.length === 0 ? "NONE" : names.length === all ? "ALL" : names.join(", ");
+const formatShownNames = (names: readonly string[], totalCount: number) =>
+  names.length === 0 ? "NONE" : names.length === totalCount ? "ALL" : names.join(", ");
 const toStoredSwitches = (allNames: readonly string[], hiddenNames: readonly string[]) =>
   allNames.map((one) => (hiddenNames.includes(one) ? "0" : "1"));
 
@@ -84,8 +84,8 @@ export class ForeignStockChoices {
     return this.areCountriesAlphabetical ? foreignCountries : countriesByFlightTime;
   }
   get shownCountriesText(): string {
-    const on = this.countries.filter((country) => !this.hiddenCountries.includes(country));
-    return formatShownNames(on.map(getShortCountryName), foreignCountries.length);
+    const shownCountries = this.countries.filter((country) => !this.hiddenCountries.includes(country));
+    return formatShownNames(shownCountries.map(getShortCountryName), foreignCountries.length);
   }
   get shownKindsText(): string {
     return formatShownNames(
@@ -120,24 +120,24 @@ export class ForeignStockChoices {
     this._runOnceLoaded(() => {
       const all = isShown ? [] : foreignCountries;
       const others = this.hiddenCountries.filter((one) => one !== country);
-      this._setCountries(
+      this._setCountryFilter(
         country === null ? all : isShown ? others : [...others, country],
         this.areCountriesAlphabetical,
       );
     });
   }
   toggleCountryOrder() {
-    this._runOnceLoaded(() => this._setCountries(this.hiddenCountries, !this.areCountriesAlphabetical));
+    this._runOnceLoaded(() => this._setCountryFilter(this.hiddenCountries, !this.areCountriesAlphabetical));
   }
 
   setKindShown(kind: StockKind, isShown: boolean) {
     this._runOnceLoaded(() => {
       const others = this.hiddenKinds.filter((one) => one !== kind);
-      this._setKinds(isShown ? others : [...others, kind]);
+      this._setHiddenKinds(isShown ? others : [...others, kind]);
     });
   }
   showAllKinds() {
-    this._runOnceLoaded(() => this._setKinds([]));
+    this._runOnceLoaded(() => this._setHiddenKinds([]));
   }
 
   hideStock({ id, name, quantity, cost, countryCode }: ReportedStock) {
@@ -161,7 +161,7 @@ export class ForeignStockChoices {
   /**
    * Stores the filter together with the order of the countries, as the filter has one value per country in that order.
    */
-  private _setCountries(hiddenCountries: readonly CountryName[], areCountriesAlphabetical: boolean) {
+  private _setCountryFilter(hiddenCountries: readonly CountryName[], areCountriesAlphabetical: boolean) {
     this.hiddenCountries = hiddenCountries;
     this.areCountriesAlphabetical = areCountriesAlphabetical;
     const switches = [...toStoredSwitches(this.countries, hiddenCountries), hiddenCountries.length === 0 ? "1" : "0"];
@@ -171,7 +171,7 @@ export class ForeignStockChoices {
     ]);
     unawaited(storedFilters, "countries of the foreign market");
   }
-  private _setKinds(hiddenKinds: readonly StockKind[]) {
+  private _setHiddenKinds(hiddenKinds: readonly StockKind[]) {
     this.hiddenKinds = hiddenKinds;
     unawaited(
       prefs.setStockTypeFilter(toStoredSwitches(stockKindsInStorageOrder, hiddenKinds)),
@@ -189,7 +189,7 @@ export class ForeignStockChoices {
     const sort = await prefs.getStockSort();
     const countrySwitches = await prefs.getStockCountryFilter();
     const kindSwitches = await prefs.getStockTypeFilter();
-    const createHiddenCheck = (switches: string[]) => (_: unknown, place: number) => switches[place] === "0";
+    const createHiddenCheck = (switches: string[]) => (_: unknown, index: number) => switches[index] === "0";
     const loadedChoices = {
       areCountriesAlphabetical,
       // Converts "inventoryQuantity", which older versions stored for the sort by country.

@@ -23,7 +23,7 @@ export interface AddFriendsFromFactionResult {
 const maxRetries = 5;
 const retrySeconds = 5;
 /** An import of more members than this sends one request per second. */
-const maxUnpacedMembers = 90;
+const maxMembersWithoutPacing = 90;
 
 const isTooManyRequests = (response: unknown) =>
   response instanceof ApiError &&
@@ -104,12 +104,13 @@ export class FactionImport {
       if (response instanceof ApiError && response.affectsAllRequests) this._errorForAllRequests = response;
       return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : response;
     };
-    const addResult = await this._friends.addPlayer(memberId, fetchMember, { hasMoreToFollow: true });
+    const addResult = await this._friends.addPlayer(memberId, fetchMember, { hasMorePlayersToAdd: true });
     if (addResult.success)
       this._setProgress({ message: `Imported: ${addResult.name || "Unknown"}`, addedCount: this.addedCount + 1 });
     else if (this.isCancelled) return;
     else this._setProgress({ message: "Error fetching...", errorCount: this.errorCount + 1 });
-    if (!this._errorForAllRequests && (this._wasRequestRefused || this.memberCount > maxUnpacedMembers)) await pause(1);
+    if (!this._errorForAllRequests && (this._wasRequestRefused || this.memberCount > maxMembersWithoutPacing))
+      await pause(1);
   }
 
   /**

@@ -35,7 +35,7 @@ export class FriendsProvider {
     loadJsonRecords: prefs.getFriendsList,
     saveJsonRecords: prefs.setFriendsList,
     startRefresh: () => fetchFriend,
-    maxUnpacedPlayers: 90,
+    maxPlayersWithoutPacing: 90,
     prepareLoadedPlayers: async (friends) => {
       const sort = (await prefs.getFriendsSort()) || defaultSort;
       runInAction(() => {
@@ -86,6 +86,7 @@ export class FriendsProvider {
     }
   }
 
+  /** Sorts the friends and stores the sort order. */
   async sortTargets(sort: FriendSortType) {
     await this.list.whenLoaded;
     runInAction(() => {

@@ -4,7 +4,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 /** Returns the stored ids of the players whom a running import is adding to this list. */
 export const getPendingImportIds = (listName: string) => createPendingIdStore(`kuvo_import_${listName}`);
 
-interface StoredList {
+interface PlayerLookup {
   readonly whenLoaded: Promise<void>;
   getPlayer(playerId: number): unknown;
 }
@@ -13,7 +13,7 @@ interface StoredList {
  * Tells the player how many players were added by an import that a reload has stopped. The import isn't resumed:
  * another player may have signed in, and "Replace" would also remove players who were added since.
  */
-export async function reportInterruptedImport(listName: string, getList: () => StoredList) {
+export async function reportInterruptedImport(listName: string, getList: () => PlayerLookup) {
   const pendingIds = getPendingImportIds(listName).getAll();
   if (pendingIds.length === 0) return;
   getPendingImportIds(listName).clear();

@@ -43,6 +43,9 @@ export function addCurrentNote<P extends PlayerWithNoteBackup>(player: P): P {
   return { ...player, noteBackup: currentNote?.note ?? "", colorBackup: currentNote?.color ?? "" };
 }
 
+/**
+ * Returns the list's players and their notes as backup text. Also stores the current notes in the list's records.
+ */
 export function exportPlayerList<P extends PlayerWithNoteBackup>(
   key: PlayerBackupKey,
   list: StoredPlayerList<P>,

@@ -41,7 +41,7 @@ export interface StoredPlayerListOptions<P> {
    */
   startRefresh(playerIds: readonly number[]): FetchPlayer<P>;
   /** A refresh of more players than this sends one request per second. */
-  maxUnpacedPlayers: number;
+  maxPlayersWithoutPacing: number;
   /** Changes the loaded list before it is shown for the first time. */
   prepareLoadedPlayers?(players: readonly P[]): Promise<readonly P[]>;
   /** Sorts a list with a fixed order. Lists without this function add new players at the end. */
@@ -64,7 +64,7 @@ export interface AddPlayerOptions {
   /** Whether a player who is already in the list is fetched again. They keep their place. */
   refetchesExistingPlayer?: boolean;
   /** Whether more players are added right afterwards. The list is then stored later, not after each player. */
-  hasMoreToFollow?: boolean;
+  hasMorePlayersToAdd?: boolean;
   /** Aborted if the player cancels while the game hasn't responded yet. Nobody is added then. */
   cancelSignal?: AbortSignal;
 }
@@ -79,8 +79,10 @@ interface ImportPlayersOptions {
 }
 
 /** An import of more players than this sends one request per second, as the game limits the calls per minute. */
-const maxUnpacedImports = 60;
-const getRequestPace = (count: number, maxUnpaced: number) => ({ intervalMs: count > maxUnpaced ? 1000 : 0 });
+const maxImportsWithoutPacing = 60;
+const getRequestInterval = (count: number, maxPlayersWithoutPacing: number) => ({
+  intervalMs: count > maxPlayersWithoutPacing ? 1000 : 0,
+});
 
 const createAddFailure = (reason: string | ApiError): AddPlayerResult =>
   reason instanceof ApiError
@@ -153,7 +155,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
       notes = "",
       notesColor = "",
       refetchesExistingPlayer = false,
-      hasMoreToFollow = false,
+      hasMorePlayersToAdd = false,
       cancelSignal,
     } = options;
     if (!isPlayerId(playerId)) return createAddFailure(`${playerId} is not a valid ID!`);
@@ -181,7 +183,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
         ? this.players.with(this.players.indexOf(previousRecord), player)
         : [...this.players, player];
       this._setPlayers(this._sortPlayers(players));
-      if (hasMoreToFollow) this._listSaver.saveLater();
+      if (hasMorePlayersToAdd) this._listSaver.saveLater();
       else await this.saveList();
     } catch (error) {
       return createAddFailure(errorText(error));
@@ -210,10 +212,10 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   /** Puts a removed player back into the list with the same record. */
-  async restorePlayer(player: P, place = this.players.length) {
+  async restorePlayer(player: P, index = this.players.length) {
     await this.whenLoaded;
     if (this.getPlayer(this.getId(player))) return;
-    this._setPlayers(this._sortPlayers(this.players.toSpliced(place, 0, player)));
+    this._setPlayers(this._sortPlayers(this.players.toSpliced(index, 0, player)));
     await this.saveList();
   }
 
@@ -277,7 +279,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   async updateAllPlayers(): Promise<RefreshRun> {
     await this.whenLoaded;
     if (this.runningRefresh) return this.runningRefresh;
-    const refreshRun = this.updatePlayers(this.players.map(this.getId), this._options.maxUnpacedPlayers);
+    const refreshRun = this.updatePlayers(this.players.map(this.getId), this._options.maxPlayersWithoutPacing);
     runInAction(() => {
       this.runningRefresh = refreshRun;
     });
@@ -289,11 +291,11 @@ export class StoredPlayerList<P extends { name: string | null }> {
     return refreshRun;
   }
 
-  updatePlayers(playerIds: readonly number[], maxUnpaced: number): RefreshRun {
+  updatePlayers(playerIds: readonly number[], maxPlayersWithoutPacing: number): RefreshRun {
     return this.pacedRefresh.refreshAll(
       playerIds,
       this._createPlayerRefresh(playerIds),
-      getRequestPace(playerIds.length, maxUnpaced),
+      getRequestInterval(playerIds.length, maxPlayersWithoutPacing),
     );
   }
 
@@ -303,9 +305,9 @@ export class StoredPlayerList<P extends { name: string | null }> {
 
   /** Parses stored records. Unreadable records and those without a player's id are moved to a file with the given name. */
   async parseStoredPlayers(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
-    return this._removeDuplicates(await this._parseReadable(texts, unreadableFileName));
+    return this._removeDuplicates(await this._parseReadablePlayers(texts, unreadableFileName));
   }
-  private _parseReadable(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
+  private _parseReadablePlayers(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
     const parseReadablePlayer = (text: string) => {
       const player = this._options.parseRecord(text);
       return isPlayerId(String(this._options.getId(player))) ? player : undefined;
@@ -338,14 +340,14 @@ export class StoredPlayerList<P extends { name: string | null }> {
       const addResult = await this.addPlayer(String(id), fetchPlayer, {
         ...getNote(id),
         refetchesExistingPlayer: true,
-        hasMoreToFollow: true,
+        hasMorePlayersToAdd: true,
       });
       return addResult.success
         ? null
         : (addResult.error ?? new ApiError({ zendraErrorDetails: addResult.errorReason }));
     };
     const importRun = this.pacedRefresh.refreshAll(ids, addImportedPlayer, {
-      ...getRequestPace(ids.length, maxUnpacedImports),
+      ...getRequestInterval(ids.length, maxImportsWithoutPacing),
       allowsDuplicateRequests: true,
     });
     // Stops the import if the list was wiped or another player has signed in meanwhile.
@@ -398,7 +400,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   private async _load() {
     const { name, loadJsonRecords, prepareLoadedPlayers } = this._options;
     const texts = await loadJsonRecords();
-    const readablePlayers = await this._parseReadable(texts, `${name}_unreadable`);
+    const readablePlayers = await this._parseReadablePlayers(texts, `${name}_unreadable`);
     const uniquePlayers = this._removeDuplicates(readablePlayers);
     // Waits for the notes, which an older version stored in these records. They are copied from there first.
     await find("PlayerNotesController")?.whenLoaded;

@@ -47,7 +47,7 @@ export class StakeoutsController {
     loadJsonRecords: prefs.getStakeouts,
     saveJsonRecords: prefs.setStakeouts,
     startRefresh: () => this._fetchPlayer,
-    maxUnpacedPlayers: 90,
+    maxPlayersWithoutPacing: 90,
   });
   private readonly _showAlert: ShowStakeoutAlertFunction;
   /** When each player last had a turn or was fetched for another reason, in epoch milliseconds, by player id. */

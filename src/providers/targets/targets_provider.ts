@@ -11,7 +11,7 @@ import { createPendingIdStore } from "../../utils/session_storage_value.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { getFFScouterAccessId } from "../ffscouter/ffscouter_access.ts";
+import { getFFScouterKeyVersion } from "../ffscouter/ffscouter_access.ts";
 import {
   type AddPlayerOptions,
   type AddPlayerResult,
@@ -53,7 +53,7 @@ export class TargetsProvider {
       const attacks = this.getAttacks();
       return (playerId) => fetchTarget(playerId, attacks);
     },
-    maxUnpacedPlayers: 75,
+    maxPlayersWithoutPacing: 75,
     prepareLoadedPlayers: (targets) => this._sortLoadedTargets(targets),
     sortPlayers: (targets) => this._sortTargets(targets),
   });
@@ -68,7 +68,7 @@ export class TargetsProvider {
     );
     // Fetches missing battle scores when the user starts to prefer them or the service becomes available.
     reaction(
-      () => find("SettingsProvider")?.preferFFScouterOverEstimated && getFFScouterAccessId(),
+      () => find("SettingsProvider")?.preferFFScouterOverEstimated && getFFScouterKeyVersion(),
       () => this._fetchBattleScores(this.targets.map(({ playerId }) => playerId!)),
     );
   }

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { getRunnableText } from "../../../host/web_view/page_scripts.ts";
+import { getRunnableSource } from "../../../host/web_view/client_scripts.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -344,7 +344,7 @@ test.each([
   const scripts = await createLoadedProvider();
   scripts.addUserScriptByModel(createScript("Says", "", `said = ${code};`));
   const [, script] = scripts.getPageScripts("AppKey");
-  expect(new Function(`let said; ${getRunnableText(script!)}\n return said;`)()).toBe(expectedText);
+  expect(new Function(`let said; ${getRunnableSource(script!)}\n return said;`)()).toBe(expectedText);
   await waitUntilSaved(scripts);
 });
 

@@ -8,7 +8,7 @@ import { OnlineBackupDialog, useOnlineBackup } from "./online_backup_dialog.tsx"
 const BackupDeleteDialog = observer(() => {
   const { close } = usePageHandle();
   const backup = useOnlineBackup();
-  const hasBackup = backup.settingsCopy.size > 0;
+  const hasBackup = backup.backedUpSettings.size > 0;
   const deleteBackup = async () => {
     await backup.delete();
     close();

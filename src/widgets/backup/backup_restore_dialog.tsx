@@ -15,7 +15,7 @@ const BackupRestoreDialog = observer(() => {
   const { close } = usePageHandle();
   const backup = useOnlineBackup();
   const [chosenGroups] = useState(() => new ChosenBackupGroups());
-  const { settingsCopy } = backup;
+  const { backedUpSettings: settingsCopy } = backup;
   const restoreChosenGroups = async () => {
     await backup.restore(chosenGroups);
     close();

@@ -34,7 +34,9 @@ const BackupSaveDialog = observer(() => {
       {backupGroups.map((group) => (
         <div key={group} className="bk-part">
           <BackupGroupRow group={group} selectedGroups={chosenGroups.groups} onChange={chosenGroups.setGroupChosen}>
-            {assessIncoming(backup.settingsCopy, group) && <small className="k-red">EXISTING SAVE (OVERWRITE)</small>}
+            {assessIncoming(backup.backedUpSettings, group) && (
+              <small className="k-red">EXISTING SAVE (OVERWRITE)</small>
+            )}
             {countUnreadableEntries(group) > 0 && (
               <small className="k-red">
                 {countUnreadableEntries(group)} can't be read on this device and will be missing

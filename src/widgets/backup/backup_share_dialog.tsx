@@ -131,7 +131,7 @@ const BackupShareDialog = observer(() => {
   const [sharedBackup, setSharedBackup] = useState<JsonObject | null>(null);
   const [passwordError, setPasswordError] = useState("");
   const { sharingSettings } = backup;
-  useEffect(() => sharing.loadFromCloud(sharingSettings), [sharing, sharingSettings]);
+  useEffect(() => sharing.applyCloudSettings(sharingSettings), [sharing, sharingSettings]);
 
   const saveSharing = async () => {
     const password = sharing.password.trim();

@@ -3,7 +3,7 @@ import { mdiAlphaPCircle, mdiCogOutline, mdiEye } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, useContext, useEffect, useRef } from "react";
 import { the } from "../../config/registry.ts";
-import { panicArmedColor } from "../../providers/chain/watch_levels.ts";
+import { panicArmedColor } from "../../providers/chain/alert_level_styles.ts";
 import { requestNotificationPermission } from "../../providers/notifications/alert_toasts.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -68,8 +68,8 @@ export const ChainWidget = observer(() => {
 });
 
 /**
- * Calls `onVisible` when the element becomes visible, and the function that it returns when the element is hidden again.
- * Hidden sections and pages stay mounted, but must not send requests to the game.
+ * Calls `onVisible` when the element becomes visible, and the function that it returns when the element is hidden
+ * again. Hidden sections and pages stay mounted, but must not send requests to the game.
  */
 function runWhileVisible(element: HTMLElement, onVisible: () => () => void): () => void {
   let onHidden: (() => void) | undefined;

@@ -15,8 +15,8 @@ import { CardLayout, dividerId, findMostCommonNumber, getScrollShift } from "./c
 import { useStableWhileTouched } from "./use_stable_while_touched.ts";
 
 /**
- * Cards are drawn up to this many pixels above and below the screen. Scrolling updates the range in steps of `renderRangeStepPx`
- * pixels.
+ * Cards are drawn up to `renderMarginPx` pixels above and below the screen. Scrolling updates the drawn range in steps
+ * of `renderRangeStepPx` pixels.
  */
 const renderMarginPx = 400;
 const renderRangeStepPx = 200;

@@ -47,7 +47,8 @@ export class CardLayout {
   }
 
   /**
-   * Positions the cards from index `startIndex` up to `endIndex` below the height `startTop`. Returns where the longest column ends.
+   * Positions the cards from index `startIndex` up to `endIndex` below the height `startTop`. Returns where the longest
+   * column ends.
    */
   private _positionCards(startIndex: number, endIndex: number, startTop: number, { getHeight }: LayoutSizes): number {
     const columnEnds = new Array<number>(this._columnCount).fill(startTop);
@@ -107,8 +108,8 @@ export function findMostCommonNumber(values: Iterable<number>): [value: number, 
 }
 
 /**
- * Returns by how many pixels the list has to scroll after a new layout, so that the visible cards stay in place. `scrollOffset`
- * is the scroll position, `height` the visible height.
+ * Returns by how many pixels the list has to scroll after a new layout, so that the visible cards stay in place.
+ * `scrollOffset` is the scroll position, `height` the visible height.
  */
 export function getScrollShift(
   formerLayout: CardLayout,

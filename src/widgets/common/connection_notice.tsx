@@ -155,7 +155,7 @@ const isEditableField = (field: HTMLInputElement) =>
 
 /**
  * Returns the fields with text that the user hasn't submitted yet. These are in dialogs and forms; all other fields
- * store their text at once. Exceptions have the attribute `data-unsubmittedTextLocation`.
+ * store their text at once. The attribute `data-unsent` marks exceptions.
  */
 const findUnsubmittedFields = () =>
   [

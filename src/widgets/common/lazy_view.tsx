@@ -3,8 +3,9 @@ import { linkDelayedChangeToAction } from "../../utils/last_action.ts";
 import { importAppFile } from "../../utils/load_app_files.ts";
 
 /**
- * Returns a component that loads its file when it is first rendered, and shows `placeholder` until then. Replaces React's
- * `lazy`, which may keep showing the fallback when two files load at the same time, and never retries a failed file.
+ * Returns a component that loads its file when it is first rendered, and shows `placeholder` until then. Replaces
+ * React's `lazy`, which may keep showing the fallback when two files load at the same time, and never retries a failed
+ * file.
  */
 export function lazyView<P extends object>(
   loadModule: () => Promise<{ default: ComponentType<P> }>,

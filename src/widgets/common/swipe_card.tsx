@@ -23,6 +23,9 @@ interface Props {
   children: ReactNode;
 }
 
+/**
+ * The positions between which a trackpad swipe moves a card: start actions uncovered, closed, end actions uncovered.
+ */
 const cardPositionsFromLeft: readonly (SwipeSide | null)[] = ["start", null, "end"];
 /** Maximum pause in ms between the wheel events of one trackpad swipe. A swipe opens or closes only one side. */
 const maxWheelPauseMs = 150;

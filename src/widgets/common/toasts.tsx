@@ -81,7 +81,7 @@ export const dismissTimedToasts = toastList.closeTimedToasts;
 /**
  * Shows the app's short messages ("toasts").
  *
- * Any code can show one with `showToast` (`src/utils/toastList.ts`), or with `showBrowserToast` for what the user does in
+ * Any code can show one with `showToast` (`src/utils/toasts.ts`), or with `showBrowserToast` for what the user does in
  * the in-app browser. A toast with a `subject` replaces an earlier one about the same subject, such as "set" and then
  * "cancelled". Toasts with `atTop` are for urgent news and appear at the upper edge over everything. `copyText` copies
  * a text and shows a toast with the result.
@@ -102,18 +102,18 @@ const Toasts = () =>
 const ToastStacks = observer(() => {
   const browser = find("WebViewProvider");
   const lowerToasts = toastList.toasts.filter(({ atTop }) => !atTop);
-  if (!browser?.webViewSplitActive) return <ToastStack list={lowerToasts} side="0 0" />;
+  if (!browser?.webViewSplitActive) return <ToastStack toasts={lowerToasts} insetInline="0 0" />;
   const [leftHalf, rightHalf] = ["0 50%", "50% 0"] as const;
   const isBrowserLeft = browser.splitScreenPosition === "left";
   return (
     <>
       <ToastStack
-        list={lowerToasts.filter(({ isAboutBrowser }) => !isAboutBrowser)}
-        side={isBrowserLeft ? rightHalf : leftHalf}
+        toasts={lowerToasts.filter(({ isAboutBrowser }) => !isAboutBrowser)}
+        insetInline={isBrowserLeft ? rightHalf : leftHalf}
       />
       <ToastStack
-        list={lowerToasts.filter(({ isAboutBrowser }) => isAboutBrowser)}
-        side={isBrowserLeft ? leftHalf : rightHalf}
+        toasts={lowerToasts.filter(({ isAboutBrowser }) => isAboutBrowser)}
+        insetInline={isBrowserLeft ? leftHalf : rightHalf}
       />
     </>
   );
@@ -172,9 +172,9 @@ function moveAboveButtons(stack: HTMLElement) {
   setTimeout(endAnimation, moveAnimationMs);
 }
 
-const ToastStack = observer(({ list, side }: { list: readonly Toast[]; side: string }) => {
+const ToastStack = observer(({ toasts, insetInline }: { toasts: readonly Toast[]; insetInline: string }) => {
   const stackRef = useRef<HTMLDivElement>(null);
-  const isStackEmpty = list.length === 0;
+  const isStackEmpty = toasts.length === 0;
   const isBrowserMenuOpen = find("WebViewProvider")?.verticalMenuIsOpen;
   useLayoutEffect(() => {
     if (isStackEmpty) return;
@@ -196,18 +196,12 @@ const ToastStack = observer(({ list, side }: { list: readonly Toast[]; side: str
   }, [isStackEmpty]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the browser's menu covers the place of the toasts
   useLayoutEffect(() => {
-    if (list.length > 0) moveAboveButtons(stackRef.current!);
-  }, [list, isBrowserMenuOpen]);
+    if (toasts.length > 0) moveAboveButtons(stackRef.current!);
+  }, [toasts, isBrowserMenuOpen]);
   return (
     // Makes the container the live region: many screen readers skip a live region that is added together with its text.
-    <div
-      ref={stackRef}
-      className="k-toasts"
-      {...layoutPart("movingItems")}
-      aria-live="polite"
-      style={{ insetInline: side }}
-    >
-      {list.map(renderToast)}
+    <div ref={stackRef} className="k-toasts" {...layoutPart("movingItems")} aria-live="polite" style={{ insetInline }}>
+      {toasts.map(renderToast)}
     </div>
   );
 });

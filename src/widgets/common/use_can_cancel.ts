@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import { pauseAfterButtonChange } from "../../utils/pause.ts";
 
 /**
- * Returns whether the user can cancel `request`: false for the first half second, so that an accidental second tap on the
- * start button doesn't hit the cancel button that replaces it.
+ * Returns whether the user can cancel `request`: false for the first half second, so that an accidental second tap on
+ * the start button doesn't hit the cancel button that replaces it.
  */
 export function useCanCancel(request: object | null): boolean {
   const [noticedRequest, setNoticedRequest] = useState<object | null>(null);

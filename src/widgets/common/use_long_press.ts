@@ -28,8 +28,8 @@ function suppressClick(pressedElement: EventTarget) {
 }
 
 /**
- * Suppresses the click after an action that fired while the pointer was down. `pressedElement` is the element on which the
- * press began.
+ * Suppresses the click after an action that fired while the pointer was down. `pressedElement` is the element on which
+ * the press began.
  */
 export function suppressClickAfterRelease(pressedElement: EventTarget) {
   const onRelease = ({ type }: Event) => {

@@ -4,9 +4,9 @@ import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts
 type RunRequest = (work: (cancelled: AbortSignal) => Promise<ToastRequest>) => Promise<boolean>;
 
 /**
- * Runs requests for a dialog and shows the outcome as a toast. `runRequest` returns true if the request has succeeded and the
- * dialog is still open. After a failure the dialog stays open with the user's input, so that they can try again.
- * Cancelled requests show no toast.
+ * Runs requests for a dialog and shows the outcome as a toast. `runRequest` returns true if the request has succeeded
+ * and the dialog is still open. After a failure the dialog stays open with the user's input, so that they can try
+ * again. Cancelled requests show no toast.
  */
 export function useRequestWithToast(onCancel?: () => void): [isBusy: boolean, run: RunRequest, cancel: () => void] {
   const [isBusy, setIsBusy] = useState(false);

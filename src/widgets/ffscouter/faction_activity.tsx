@@ -7,7 +7,7 @@ import { useFFScouterData } from "./use_ffscouter_data.ts";
 /** Shows at which hours a faction is usually active. */
 export const FactionActivity = observer(({ factionId }: { factionId: number }) => {
   const { isLoading, data: pattern } = useFFScouterData(
-    find("FFScouterActivityController")?.factionActivity,
+    find("FFScouterActivityController")?.factionActivityCache,
     factionId,
   );
   if (isLoading) return <LoadingSkeleton rows={1} />;

@@ -20,7 +20,7 @@ interface Props {
  * while this is unknown.
  */
 export const FFScouterActivityBadge = observer(({ playerId, name, isStronger = false }: Props) => {
-  const { data: pattern } = useFFScouterData(find("FFScouterActivityController")?.playerActivity, playerId);
+  const { data: pattern } = useFFScouterData(find("FFScouterActivityController")?.playerActivityCache, playerId);
   return pattern?.hasData ? <ActivityLevelBadge pattern={pattern} name={name} isStronger={isStronger} /> : null;
 });
 

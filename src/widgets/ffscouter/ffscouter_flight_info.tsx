@@ -22,7 +22,7 @@ export const FFScouterFlightInfo = ({ playerId, status }: Props) =>
   status?.state === "Traveling" && <FlightTimeLeft key={status.description} playerId={playerId} />;
 
 const FlightTimeLeft = observer(({ playerId }: { playerId: number }) => {
-  const { isLoading, data } = useFFScouterData(find("FFScouterFlightsController")?.playerFlights, playerId);
+  const { isLoading, data } = useFFScouterData(find("FFScouterFlightsController")?.playerFlightsCache, playerId);
   if (isLoading) {
     return (
       <span style={{ width: 40 }}>

@@ -1,5 +1,5 @@
 import { useContext, useEffect, useState } from "react";
-import { getFFScouterAccessId } from "../../providers/ffscouter/ffscouter_access.ts";
+import { getFFScouterKeyVersion } from "../../providers/ffscouter/ffscouter_access.ts";
 import type { FFScouterRequestCache } from "../../providers/ffscouter/ffscouter_request_cache.ts";
 import { IsSelectedTabContext } from "../chaining/chaining_tab.ts";
 
@@ -16,7 +16,7 @@ export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined,
   const [loadedData, setLoadedData] = useState<{ id: number; answer: T | null }>();
   // Whether the tab is selected. Returning to a tab repeats failed requests.
   const isSelectedTab = useContext(IsSelectedTabContext);
-  const accessId = isSelectedTab && cache !== undefined && getFFScouterAccessId();
+  const accessId = isSelectedTab && cache !== undefined && getFFScouterKeyVersion();
   useEffect(() => {
     if (!accessId) return;
     let isMounted = true;

@@ -5,8 +5,8 @@ import { IconButton } from "../common/icon_button.tsx";
 import "./notifications.css";
 
 /**
- * Button that opens the notifications and shows the number of new ones. With `isHiddenWithoutNews`, it is hidden if there are
- * none.
+ * Button that opens the notifications and shows the number of new ones. With `isHiddenWithoutNews`, it is hidden if
+ * there are none.
  */
 export const NotificationBell = observer(({ isHiddenWithoutNews = false }: { isHiddenWithoutNews?: boolean }) => {
   const tray = find("NotificationTray");

@@ -12,7 +12,7 @@ import { LabeledNumberGroup, LabeledRow } from "./labeled_rows.tsx";
 import { MiscPlaceholder } from "./misc_states.tsx";
 
 /** Lists the known details in brackets. The game leaves some of them out. */
-const BracketedDetails = ({ of: details }: { of: (string | null)[] }) => {
+const BracketedDetails = ({ details }: { details: (string | null)[] }) => {
   const knownValues = details.filter(Boolean);
   return knownValues.length > 0 && <span className="k-quiet">({HtmlParser.fix(knownValues.join(", "))})</span>;
 };
@@ -44,7 +44,7 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
             {faction?.factionId ? (
               <>
                 {formatNameOrId(faction.factionName, faction.factionId)}{" "}
-                <BracketedDetails of={[faction.position, formatDays(faction.daysInFaction)]} />
+                <BracketedDetails details={[faction.position, formatDays(faction.daysInFaction)]} />
               </>
             ) : (
               "None"
@@ -55,7 +55,7 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
             {married?.spouseId ? (
               <>
                 {formatNameOrId(married.spouseName, married.spouseId)}{" "}
-                <BracketedDetails of={[formatDays(married.duration)]} />
+                <BracketedDetails details={[formatDays(married.duration)]} />
               </>
             ) : (
               "None"
@@ -83,7 +83,7 @@ const JobRows = observer(({ page }: { page: ProfilePageState }) => {
           "Unemployed"
         ) : (
           <>
-            {getEmployerName(job)} <BracketedDetails of={[job.position]} />
+            {getEmployerName(job)} <BracketedDetails details={[job.position]} />
           </>
         )}
       </LabeledRow>

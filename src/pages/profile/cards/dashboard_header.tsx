@@ -17,14 +17,14 @@ export const DashboardHeader = observer(({ page }: CardProps) => {
   if (!showHeaderWallet && !showHeaderIcons) return null;
   return (
     <div className="p-strip" data-card="Header">
-      {showHeaderWallet && <CashButton page={page} header />}
+      {showHeaderWallet && <CashButton page={page} isInHeader />}
       {showHeaderIcons && <StatusIconsWrap page={page} />}
     </div>
   );
 });
 
 /** Shows the cash on hand; hidden at $0. `isInHeader`: uses the style of the strip above the cards. */
-const CashButton = observer(({ page, header: isInHeader }: CardProps & { header?: boolean }) => {
+const CashButton = observer(({ page, isInHeader }: CardProps & { isInHeader?: boolean }) => {
   const [isWalletDialogOpen, setIsWalletDialogOpen] = useState(false);
   const cashOnHand = page.profile?.moneyOnhand ?? 0;
   if (cashOnHand === 0) return null;

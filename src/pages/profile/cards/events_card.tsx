@@ -46,7 +46,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
     >
       {isEventsCardOpen && errorMessage}
       {isEventsCardOpen ? (
-        <EventTimeline end={`Showing last ${count} events`}>
+        <EventTimeline footerText={`Showing last ${count} events`}>
           {readableEvents.slice(0, count).map(({ event, timestamp }, rowIndex) => (
             <EventRow
               // biome-ignore lint/suspicious/noArrayIndexKey: two events may have the same time and text
@@ -98,14 +98,14 @@ function buildEventMessageWidget(text: string, launchBrowser: LaunchBrowserFunct
       {parseEventHtml(text).map(({ text: part, isBold, url }, runIndex) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the text runs never change their order
         <span key={runIndex} style={isBold ? { fontWeight: 700 } : undefined}>
-          {url ? <EventLink url={url} text={part} launch={launchBrowser} /> : part}
+          {url ? <EventLink url={url} text={part} launchBrowser={launchBrowser} /> : part}
         </span>
       ))}
     </p>
   );
 }
 
-function EventLink({ url, text, launch: launchBrowser }: { url: string; text: string; launch: LaunchBrowserFunction }) {
+function EventLink({ url, text, launchBrowser }: { url: string; text: string; launchBrowser: LaunchBrowserFunction }) {
   const longPressHandlers = useLongPress(() => launchBrowser({ url, shortTap: false }));
   return (
     <a

@@ -44,7 +44,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
       actions={<IconButton icon={mdiOpenInNew} label="Open the messages page" {...createPageOpener("messages.php")} />}
     >
       {isMessagesCardOpen ? (
-        <EventTimeline end={`Showing last ${shownMessages.length} messages`}>
+        <EventTimeline footerText={`Showing last ${shownMessages.length} messages`}>
           {shownMessages.map(({ id, message: { timestamp, seen, read, type, name, title } }) => (
             <TimelineRow
               key={id}

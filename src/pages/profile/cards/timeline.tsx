@@ -21,7 +21,7 @@ export function TimelineRow({ time, isUnread, icon, children }: TimelineRowProps
   );
 }
 
-export function EventTimeline({ children, end: footerText }: { children: ReactNode; end: string }) {
+export function EventTimeline({ children, footerText }: { children: ReactNode; footerText: string }) {
   return (
     <>
       <ol className="k-timeline">{children}</ol>

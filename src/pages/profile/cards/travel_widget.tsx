@@ -10,32 +10,30 @@ import type { CardProps } from "./card_props.ts";
 import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 
 /** Shows the current flight's progress and arrival time; hidden unless the player is flying. */
-export const TravelWidget = observer(
-  ({ page, repatriated: isRepatriated = false }: CardProps & { repatriated?: boolean }) => {
-    const { profile, launchBrowser } = page;
-    const { dedicatedTravelCard } = the("SettingsProvider");
-    const travel = profile?.travel;
-    if (!travel || (profile.status?.state !== "Traveling" && !isRepatriated)) return null;
-    const destination = travel.destination ?? "";
-    return (
-      <div className="p-flight-block">
-        <div className="k-row">
-          <FlightBar flight={travel} openLink={launchBrowser} />
-          <Flag
-            roundDiameter={32}
-            country={destination === homeCity ? getDepartureCountry(profile.status?.description ?? "") : destination}
-          />
-          {!dedicatedTravelCard && !isRepatriated && (
-            <span className="k-end">
-              <DashboardReminderButton event="travel" />
-            </span>
-          )}
-        </div>
-        <p className="p-arriving">
-          Arriving in {destination} at {page.formatTime(toDate(getLandingTime(travel)))}
-        </p>
-        <TravelReturnWidget flight={travel} />
+export const TravelWidget = observer(({ page, isRepatriated = false }: CardProps & { isRepatriated?: boolean }) => {
+  const { profile, launchBrowser } = page;
+  const { dedicatedTravelCard } = the("SettingsProvider");
+  const travel = profile?.travel;
+  if (!travel || (profile.status?.state !== "Traveling" && !isRepatriated)) return null;
+  const destination = travel.destination ?? "";
+  return (
+    <div className="p-flight-block">
+      <div className="k-row">
+        <FlightBar flight={travel} openLink={launchBrowser} />
+        <Flag
+          roundDiameter={32}
+          country={destination === homeCity ? getDepartureCountry(profile.status?.description ?? "") : destination}
+        />
+        {!dedicatedTravelCard && !isRepatriated && (
+          <span className="k-end">
+            <DashboardReminderButton event="travel" />
+          </span>
+        )}
       </div>
-    );
-  },
-);
+      <p className="p-arriving">
+        Arriving in {destination} at {page.formatTime(toDate(getLandingTime(travel)))}
+      </p>
+      <TravelReturnWidget flight={travel} />
+    </div>
+  );
+});

@@ -201,18 +201,18 @@ export class AuthRecoveryWidgetState {
   }
 
   private async _recoverWhilePlayerWaits(missingData: "user" | "alerts", trace: RecoveryTrace) {
-    const recoveryEnd = new AbortController();
-    const finalRecovery = new AbortController();
+    const recoveryDone = new AbortController();
+    const searchDeadline = new AbortController();
     this._setRecoveryScreen("waiting");
-    unawaited(this._countDownWait(finalRecovery, recoveryEnd.signal), "countdown");
+    unawaited(this._countDownWait(searchDeadline, recoveryDone.signal), "countdown");
     try {
-      const isFound = missingData === "user" && (await this._retryUserRecovery(finalRecovery.signal, trace));
+      const isFound = missingData === "user" && (await this._retryUserRecovery(searchDeadline.signal, trace));
       if (isFound || (await this._createAnonymousUserAndRecover(trace))) return;
       // Shows the recovery screen, or a toast if the player is already in the app.
       if (this.recoveryScreen === "waiting") this._setRecoveryScreen("timedOut");
       else showToast({ text: cloudUnreachableMessage, color: toastColors.orange, seconds: 10 });
     } finally {
-      recoveryEnd.abort();
+      recoveryDone.abort();
     }
   }
 
@@ -220,12 +220,12 @@ export class AuthRecoveryWidgetState {
    * Counts down the time that the player waits, and then lets them into the app. The recovery continues if it isn't
    * done yet.
    */
-  private async _countDownWait(finalRecovery: AbortController, recoveryEnd: AbortSignal) {
+  private async _countDownWait(searchDeadline: AbortController, recoveryDone: AbortSignal) {
     for (let seconds = maxRecoveryWaitSeconds; seconds > 0; seconds--) {
       this._setRemainingSeconds(seconds);
-      if (seconds === userCreationDeadlineSeconds) finalRecovery.abort();
-      await pause(1, recoveryEnd);
-      if (recoveryEnd.aborted) return;
+      if (seconds === userCreationDeadlineSeconds) searchDeadline.abort();
+      await pause(1, recoveryDone);
+      if (recoveryDone.aborted) return;
     }
     this._letPlayerIntoApp();
   }
@@ -234,14 +234,14 @@ export class AuthRecoveryWidgetState {
   }
 
   /** Waits for the cloud user whom the player had before. Returns whether that user was found. */
-  private async _retryUserRecovery(finalRecovery: AbortSignal, trace: RecoveryTrace): Promise<boolean> {
+  private async _retryUserRecovery(searchDeadline: AbortSignal, trace: RecoveryTrace): Promise<boolean> {
     trace.logStep("RETRY_LOOP_START");
     const userFound = new AbortController();
     const stopListening = platform().on("cloud.user", () => {
       trace.authStateChangesCount++;
       userFound.abort();
     });
-    const endOfWait = AbortSignal.any([finalRecovery, userFound.signal]);
+    const endOfWait = AbortSignal.any([searchDeadline, userFound.signal]);
     try {
       for (const [n, delay] of retryDelaysSeconds.entries()) {
         const attempt = n + 1;

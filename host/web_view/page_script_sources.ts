@@ -23,7 +23,7 @@ const [earlyPressesSource, tapTargetsSource, layoutHistorySource, tapGuardSource
 
 export interface BridgeNames {
   binding: string;
-  settle: string;
+  settleFunction: string;
   object: string;
   readyEvent: string;
 }
@@ -32,8 +32,9 @@ export interface BridgeNames {
  * Size that even the shortest handler call counts for, in characters. Thousands of tiny calls would otherwise keep the
  * client busy.
  */
-export const minCallSize = 1000;
-export const buildBridgeSource = (names: BridgeNames) => `(${bridgeSource})(${JSON.stringify(names)}, ${minCallSize})`;
+export const minCountedCallSize = 1000;
+export const buildBridgeSource = (names: BridgeNames) =>
+  `(${bridgeSource})(${JSON.stringify(names)}, ${minCountedCallSize})`;
 
 /**
  * Maximum length of a page's URL in characters. The client stores URLs, and the engine freezes for a second when it

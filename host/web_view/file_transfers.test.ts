@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { WebViewEvent } from "../../src/platform/web_views.ts";
 import { createTestPlatform } from "../testing.ts";
 import type { Chromium } from "./chromium.ts";
-import { Downloads } from "./downloads.ts";
+import { FileTransfers } from "./file_transfers.ts";
 
 test("deletes a download without a tap if it is too large, even if it is complete at once", async () => {
   const platform = await createTestPlatform();
@@ -21,7 +21,7 @@ test("deletes a download without a tap if it is too large, even if it is complet
     findPageOfFrame: () => page,
     whenEnded: new Promise(() => undefined),
   };
-  await new Downloads(platform.context, chromium as unknown as Chromium).start(() => true);
+  await new FileTransfers(platform.context, chromium as unknown as Chromium).start(() => true);
 
   const savedPath = join(platform.context.folder, "temporary", "downloads", "large");
   writeFileSync(savedPath, "its end");

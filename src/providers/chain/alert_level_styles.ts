@@ -7,25 +7,25 @@ export interface AlertLevelStyle {
   alarm?: { sound: string; title: string };
 }
 
-const transparent = "transparent";
-const red = "#f44336";
-const orange = "#ff9800";
-const green = "#4caf50";
+const transparentColor = "transparent";
+const redColor = "#f44336";
+const orangeColor = "#ff9800";
+const greenColor = "#4caf50";
 export const panicArmedColor = "#ffeb3b";
 
 const createAlarm = (sound: string, title: string) => ({ sound: `../sounds/alerts/${sound}.wav`, title });
 
 export const alertLevelStyles: Record<WatchDefcon, AlertLevelStyle> = {
-  off: { colors: [transparent] },
+  off: { colors: [transparentColor] },
   cooldown: { colors: ["#4fc3f7"] },
-  green1: { colors: [green] },
-  green2: { colors: [green, transparent] },
-  orange1: { colors: [orange], alarm: createAlarm("alert1", "RED CHAIN CAUTION!") },
-  orange2: { colors: [orange, transparent], alarm: createAlarm("alert2", "RED CHAIN CAUTION!") },
-  red1: { colors: [red], alarm: createAlarm("warning1", "RED CHAIN ALERT!") },
-  red2: { colors: [red, transparent], alarm: createAlarm("warning2", "RED CHAIN ALERT!") },
+  green1: { colors: [greenColor] },
+  green2: { colors: [greenColor, transparentColor] },
+  orange1: { colors: [orangeColor], alarm: createAlarm("alert1", "RED CHAIN CAUTION!") },
+  orange2: { colors: [orangeColor, transparentColor], alarm: createAlarm("alert2", "RED CHAIN CAUTION!") },
+  red1: { colors: [redColor], alarm: createAlarm("warning1", "RED CHAIN ALERT!") },
+  red2: { colors: [redColor, transparentColor], alarm: createAlarm("warning2", "RED CHAIN ALERT!") },
   panic: { colors: ["#000", panicArmedColor], alarm: createAlarm("warning2", "CHAIN PANIC ALERT!") },
-  apiFail: { colors: ["#8e24aa", transparent], alarm: createAlarm("connection", "API FAILED UNDER WATCH!") },
+  apiFail: { colors: ["#8e24aa", transparentColor], alarm: createAlarm("connection", "API FAILED UNDER WATCH!") },
 };
 
 export const tickSound = "../sounds/alerts/tick.wav";

@@ -23,12 +23,12 @@ const tooLargeReason = "it is too large";
 
 interface RunningDownload {
   /** Emits an event for the view that started the download, even if its tab is closed by now. */
-  emitEvent(news: PageEvent): void;
-  name: string;
+  emitEvent(event: PageEvent): void;
+  fileName: string;
   maxBytes: number;
   failureReason?: string;
-  silenceTimer?: NodeJS.Timeout;
-  reportedAt: number;
+  stallTimer?: NodeJS.Timeout;
+  lastProgressReportAt: number;
 }
 
 /** Returns the id of a download from its file's name. Unfinished files also have an extension. */
@@ -54,7 +54,7 @@ export function makeSafeFileName(name: string): string {
 }
 
 /** Handles files that web pages send to the user, and files that the user gives to web pages. */
-export class Downloads {
+export class FileTransfers {
   private readonly _context: HostContext;
   private readonly _folder: string;
   private readonly _chromium: Chromium;
@@ -82,7 +82,7 @@ export class Downloads {
       // number.
       const isAccepted = byTap || (this._context.isClientConnected() && page?.downloadRateLimiter.tryAcquire());
       if (!page || !allowsDownloads(page) || !isAccepted) {
-        this.cancel(guid);
+        this.cancelDownload(guid);
         return;
       }
       const { mime, length } = this._recentResponses.get(url) ?? {
@@ -91,11 +91,11 @@ export class Downloads {
       };
       const name = makeSafeFileName(suggestedFilename);
       const { viewId: view } = page;
-      const emitEvent = (news: PageEvent) => this._context.emit("webView", { view, ...news } as WebViewEvent);
+      const emitEvent = (event: PageEvent) => this._context.emit("webView", { view, ...event } as WebViewEvent);
       this._runningDownloads.set(guid, {
         emitEvent,
-        name,
-        reportedAt: 0,
+        fileName: name,
+        lastProgressReportAt: 0,
         maxBytes: byTap ? maxDownloadBytes.byTap : maxDownloadBytes.withoutTap,
       });
       emitEvent({ is: "download", id: guid, url, name, mime, length, byTap });
@@ -125,20 +125,20 @@ export class Downloads {
       .map(({ name }) => name)
       .filter((name) => !this._runningDownloads.has(getDownloadId(name)));
     for (const name of unknownFiles.filter((one) => this._unknownDownloadIds.has(getDownloadId(one)))) {
-      this.cancel(getDownloadId(name));
+      this.cancelDownload(getDownloadId(name));
       await rm(join(folder, name), { force: true });
     }
     this._unknownDownloadIds = new Set(unknownFiles.map(getDownloadId));
   }
 
-  rememberResponse(url: string, answer: { mime: string; length: number }) {
+  rememberResponse(url: string, headers: { mime: string; length: number }) {
     this._recentResponses.delete(url);
-    this._recentResponses.set(url, answer);
+    this._recentResponses.set(url, headers);
     const oldestUrl = this._recentResponses.keys().next().value;
     if (this._recentResponses.size > 50 && oldestUrl !== undefined) this._recentResponses.delete(oldestUrl);
   }
 
-  cancel(id: string) {
+  cancelDownload(id: string) {
     this._chromium.browserSession.post("Browser.cancelDownload", { guid: id });
   }
 
@@ -150,23 +150,23 @@ export class Downloads {
   ) {
     const download = this._runningDownloads.get(id);
     if (!download) return;
-    const { emitEvent, name } = download;
-    clearTimeout(download.silenceTimer);
+    const { emitEvent, fileName: name } = download;
+    clearTimeout(download.stallTimer);
     if (state === "inProgress") {
-      download.silenceTimer = setTimeout(() => this.cancel(id), downloadStallTimeoutMs);
+      download.stallTimer = setTimeout(() => this.cancelDownload(id), downloadStallTimeoutMs);
       if (Math.max(receivedBytes, totalBytes) > download.maxBytes) {
         download.failureReason = tooLargeReason;
-        this.cancel(id);
+        this.cancelDownload(id);
         return;
       }
-      if (Date.now() - download.reportedAt < progressIntervalMs) return;
-      download.reportedAt = Date.now();
+      if (Date.now() - download.lastProgressReportAt < progressIntervalMs) return;
+      download.lastProgressReportAt = Date.now();
       const { bavail, bsize } = await statfs(this._folder);
       // The download may have ended meanwhile.
       if (!this._runningDownloads.has(id)) return;
       if (bavail * bsize < minFreeDiskBytes) {
         download.failureReason = "the disk is nearly full";
-        this.cancel(id);
+        this.cancelDownload(id);
         return;
       }
       emitEvent({ is: "downloadProgress", id, received: receivedBytes, total: totalBytes, state: "running" });
@@ -227,13 +227,13 @@ export class Downloads {
     return join(this._folder, "uploads", makeSafeFileName(id), makeSafeFileName(name));
   }
 
-  async addToUpload(upload: Upload, bytes: Uint8Array) {
+  async appendToUpload(upload: Upload, bytes: Uint8Array) {
     const path = this._getUploadPath(upload);
     await mkdir(dirname(path), { recursive: true, mode: 0o700 });
     await appendFile(path, bytes, { mode: 0o600 });
   }
 
-  async giveFiles(page: Page, chooser: string, uploads: Upload[]) {
+  async setChosenFiles(page: Page, chooser: string, uploads: Upload[]) {
     const backendNodeId = Number(chooser);
     if (!Number.isInteger(backendNodeId)) throw new PlatformError("missing", "This file chooser doesn't exist");
     const files = uploads.map((upload) => this._getUploadPath(upload));

@@ -6,36 +6,36 @@ import type { ProtocolSession } from "./protocol.ts";
 
 const webUrlPattern = /^https?:/;
 
-/** The parts of a page that `PageScripts` needs. */
-interface ScriptedPage {
+/** The parts of a page that `ClientScripts` needs. */
+interface PageForScripts {
   readonly targetId: string;
   readonly session: ProtocolSession;
   readonly isFormResponse: boolean;
   readonly url: string;
   readonly mainWorld: object | undefined;
-  evaluate(expression: string, place?: object): Promise<unknown>;
+  evaluate(expression: string, world?: object): Promise<unknown>;
 }
 
 /** Runs the scripts of one page, and keeps the engine's list of them up to date. */
-export class PageScripts {
-  private readonly _page: ScriptedPage;
+export class ClientScripts {
+  private readonly _page: PageForScripts;
   private _scripts: readonly PageScript[] = [];
   /** Scripts that the engine will run in the next document, with their ids in the engine. */
-  private readonly _installedIds = new Map<PageScript, string>();
-  private _isUpdatingEngine = false;
-  private _isEngineOutdated = false;
+  private readonly _installedScriptIds = new Map<PageScript, string>();
+  private _isInstalling = false;
+  private _isInstallationOutdated = false;
   private _hasDocument = false;
   /** Scripts that the current document gets once it has loaded. */
   private _scriptsAfterLoad: readonly PageScript[] = [];
 
-  constructor(page: ScriptedPage) {
+  constructor(page: PageForScripts) {
     this._page = page;
     page.session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
       const isWebDocument = webUrlPattern.test(frame.url);
       this._scriptsAfterLoad = isWebDocument ? this._scripts : [];
       this._hasDocument ||= isWebDocument;
-      void this._updateEngine();
+      void this._updateInstalledScripts();
     });
     page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId === page.targetId) this._runScriptsAfterLoad();
@@ -45,22 +45,22 @@ export class PageScripts {
   /** Replaces the list of scripts. Unchanged scripts must be the same objects as before. */
   setScripts(scripts: readonly PageScript[]) {
     this._scripts = scripts;
-    void this._updateEngine();
+    void this._updateInstalledScripts();
   }
 
   /**
    * Brings the engine's list up to date, one change at a time: without its id, a script couldn't be removed and would
    * run twice. Sends the first command before it returns, so that later commands to the page follow it.
    */
-  private async _updateEngine() {
-    this._isEngineOutdated = true;
-    if (this._isUpdatingEngine) return;
-    this._isUpdatingEngine = true;
-    while (this._isEngineOutdated) {
-      this._isEngineOutdated = false;
+  private async _updateInstalledScripts() {
+    this._isInstallationOutdated = true;
+    if (this._isInstalling) return;
+    this._isInstalling = true;
+    while (this._isInstallationOutdated) {
+      this._isInstallationOutdated = false;
       await this._installScripts().catch(() => undefined);
     }
-    this._isUpdatingEngine = false;
+    this._isInstalling = false;
   }
 
   private async _installScripts() {
@@ -69,18 +69,18 @@ export class PageScripts {
     if (isFormResponse && !this._hasDocument) return;
     const startScripts = this._scripts.filter(({ at }) => at === "start");
     // The engine runs scripts in the order of their installation, so all scripts after a new one are installed again.
-    const firstNewIndex = startScripts.findIndex((script) => !this._installedIds.has(script));
+    const firstNewIndex = startScripts.findIndex((script) => !this._installedScriptIds.has(script));
     const unchangedScripts = firstNewIndex === -1 ? startScripts : startScripts.slice(0, firstNewIndex);
-    for (const [script, identifier] of this._installedIds) {
+    for (const [script, identifier] of this._installedScriptIds) {
       if (unchangedScripts.includes(script)) continue;
-      this._installedIds.delete(script);
+      this._installedScriptIds.delete(script);
       session.post("Page.removeScriptToEvaluateOnNewDocument", { identifier });
     }
     await Promise.all(
       startScripts.slice(unchangedScripts.length).map(async (script) => {
         const source = addUrlCheck(script);
         const { identifier } = await session.send("Page.addScriptToEvaluateOnNewDocument", { source });
-        this._installedIds.set(script, identifier);
+        this._installedScriptIds.set(script, identifier);
       }),
     );
   }
@@ -96,7 +96,7 @@ export class PageScripts {
     );
     this._scriptsAfterLoad = [];
     if (!mainWorld) return;
-    for (const script of scriptsToRun) unawaited(this._page.evaluate(getRunnableText(script), mainWorld), "script");
+    for (const script of scriptsToRun) unawaited(this._page.evaluate(getRunnableSource(script), mainWorld), "script");
   }
 }
 
@@ -109,19 +109,20 @@ function canCompileSource(source: string): boolean {
   }
 }
 
-/** Results of `getRunnableText`. Scripts may be large, and run in many pages. */
-const cachedRunnableTexts = new WeakMap<PageScript, string>();
+/** Results of `getRunnableSource`. Scripts may be large, and run in many pages. */
+const cachedRunnableSources = new WeakMap<PageScript, string>();
 
-export function getRunnableText(script: PageScript): string {
+export function getRunnableSource(script: PageScript): string {
   const { source, asWritten } = script;
   if (asWritten === undefined) return source;
   const text =
-    cachedRunnableTexts.get(script) ?? (canCompileSource(source) || !canCompileSource(asWritten) ? source : asWritten);
-  cachedRunnableTexts.set(script, text);
+    cachedRunnableSources.get(script) ??
+    (canCompileSource(source) || !canCompileSource(asWritten) ? source : asWritten);
+  cachedRunnableSources.set(script, text);
   return text;
 }
 
 /** Adds a check of the URL to a script, as the engine runs it in every frame and document. */
 function addUrlCheck(script: PageScript): string {
-  return `if (window === top && ${webUrlPattern}.test(location.href) && ${createUrlCondition(script)}) {\n${getRunnableText(script)}\n}`;
+  return `if (window === top && ${webUrlPattern}.test(location.href) && ${createUrlCondition(script)}) {\n${getRunnableSource(script)}\n}`;
 }
