@@ -16,7 +16,9 @@ interface PageForScripts {
   evaluate(expression: string, world?: object): Promise<unknown>;
 }
 
-/** Runs the scripts of one page, and keeps the engine's list of them up to date. */
+/**
+ * Runs the scripts that the client has set for one page, such as userscripts, and keeps them installed in the engine.
+ */
 export class ClientScripts {
   private readonly _page: PageForScripts;
   private _scripts: readonly PageScript[] = [];
@@ -109,9 +111,10 @@ function canCompileSource(source: string): boolean {
   }
 }
 
-/** Results of `getRunnableSource`. Scripts may be large, and run in many pages. */
+/** Results of `getRunnableSource`, cached because scripts may be large and run in many pages. */
 const cachedRunnableSources = new WeakMap<PageScript, string>();
 
+/** Returns the script's source, or the unchanged source if only that is valid JavaScript. */
 export function getRunnableSource(script: PageScript): string {
   const { source, asWritten } = script;
   if (asWritten === undefined) return source;

@@ -11,7 +11,7 @@ const maxWaitingLength = 2_000_000;
 const batchDelayMs = 30;
 /** Pause after each sent line, so that a page which logs without end doesn't keep the client busy. */
 const pausePerLineMs = 0.25;
-/** Number of logged objects after which they are released. Until then they stay in the page's memory. */
+/** Maximum number of logged objects that stay in the page's memory until they are released together. */
 const maxUnreleasedObjects = 100;
 
 const consoleLevels: Record<string, ConsoleLevel> = {

@@ -15,7 +15,7 @@ const getBackupPath = (folder: string) => join(folder, "host", "cookies.json");
 const isInDomain = (hostname: string, domain: string) => `.${hostname}`.endsWith(`.${domain.replace(/^\./, "")}`);
 
 /**
- * Keeps a copy of the cookies in a file. Chromium saves them only after half a minute, and not at all when it is
+ * Keeps a backup of the cookies in a file. Chromium saves them only after half a minute, and not at all when it is
  * killed. The secure store isn't suitable, as it remembers every value for the log filter, and cookies change all day.
  */
 export class CookieBackup {
@@ -39,7 +39,7 @@ export class CookieBackup {
         await browserSession.send("Storage.clearCookies");
         await browserSession.send("Storage.setCookies", { cookies });
       } catch {
-        log("The copy of the cookies couldn't be used", "browser");
+        log("The backup of the cookies couldn't be used", "browser");
       }
     }
     this._saveInterval = setInterval(() => unawaited(this.save(), "cookies"), saveIntervalMs);
@@ -59,7 +59,7 @@ export class CookieBackup {
   }
 }
 
-/** Deletes a site's cookie from the copy, which the engine reads at its next start. */
+/** Deletes a site's cookie from the backup, which the engine loads at its next start. */
 export async function deleteCookieFromBackup(folder: string, name: string, { hostname }: URL) {
   const path = getBackupPath(folder);
   const bytes = await readFileIfExists(path);

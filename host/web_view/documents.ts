@@ -116,7 +116,7 @@ export class Documents {
   /** Gives our page scripts access to the closed shadow root that has the focus. Only the engine can do that. */
   async openClosedShadowRoot({ session, id, uniqueId }: ScriptWorld) {
     const objectGroup = `closed part ${++this._openedShadowRootCount}`;
-    const closedHostQuery = { expression: "kuvo.findClosedHost()", uniqueContextId: uniqueId, objectGroup };
+    const closedHostQuery = { expression: "kuvo.getClosedShadowHost()", uniqueContextId: uniqueId, objectGroup };
     const { result: host } = await session.send("Runtime.evaluate", closedHostQuery);
     if (!host.objectId) return;
     const { node } = await session.send("DOM.describeNode", { objectId: host.objectId });
@@ -126,7 +126,7 @@ export class Documents {
       const { object } = await session.send("DOM.resolveNode", shadowRootQuery);
       await session.send("Runtime.callFunctionOn", {
         objectId: host.objectId,
-        functionDeclaration: "function (part) { kuvo.enterClosedRoot(this, part) }",
+        functionDeclaration: "function (shadowRoot) { kuvo.addClosedShadowRoot(this, shadowRoot) }",
         arguments: [{ objectId: object.objectId }],
       });
     }

@@ -39,7 +39,7 @@ const maxNameBytes = 255;
 
 export function makeSafeFileName(name: string): string {
   const safeName = basename(name.replaceAll("\\", "/"))
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: the name must not contain them
     .replace(/[\u0000-\u001f<>:"|?*]/g, "_")
     .replace(/^\.+/, "");
   // Shortens a long name, but keeps its extension.
@@ -150,7 +150,7 @@ export class FileTransfers {
   ) {
     const download = this._runningDownloads.get(id);
     if (!download) return;
-    const { emitEvent, fileName: name } = download;
+    const { emitEvent, fileName } = download;
     clearTimeout(download.stallTimer);
     if (state === "inProgress") {
       download.stallTimer = setTimeout(() => this.cancelDownload(id), downloadStallTimeoutMs);
@@ -190,7 +190,7 @@ export class FileTransfers {
       return;
     }
     // Uses a new folder, so that two files can have the same name.
-    const relativePath = `downloads/${randomUUID()}/${name}`;
+    const relativePath = `downloads/${randomUUID()}/${fileName}`;
     makePrivateFolder(join(this._folder, relativePath, ".."));
     await rename(savedPath, join(this._folder, relativePath));
     emitEvent({
@@ -233,6 +233,7 @@ export class FileTransfers {
     await appendFile(path, bytes, { mode: 0o600 });
   }
 
+  /** Passes the files that the user has chosen to a web page's file field. */
   async setChosenFiles(page: Page, chooser: string, uploads: Upload[]) {
     const backendNodeId = Number(chooser);
     if (!Number.isInteger(backendNodeId)) throw new PlatformError("missing", "This file chooser doesn't exist");

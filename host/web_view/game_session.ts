@@ -66,6 +66,6 @@ export async function endGameSession(engine: Engine) {
   const engineRun = await engine.currentRun?.catch(() => undefined);
   if (!engineRun) return deleteCookieFromBackup(engine.context.folder, sessionCookieName, new URL(getGameSite(engine)));
   await deleteSessionCookies(engineRun, getGameSite(engine));
-  // Saves the copy of the cookies at once, as a crash would otherwise restore the session.
+  // Saves the backup of the cookies at once, as a crash would otherwise restore the session.
   await engineRun.cookieBackup.save();
 }

@@ -33,6 +33,7 @@ export class Input {
   /** Number of the current gesture, which lasts from the first finger down to the last finger up. */
   gestureNumber = 0;
   private _isGestureCancelled = false;
+  /** Zoom of the page in the last picture. */
   pictureScale = 1;
   /** Scroll position in the last picture. Undefined before the first picture. */
   scrollX: number | undefined;

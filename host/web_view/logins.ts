@@ -13,7 +13,7 @@ export class Logins {
   private readonly _loginsByKey = new Map<string, SiteLogin>();
   /** Logins that the user has deleted, but Chromium still has. */
   private readonly _deletedLogins = new Map<string, LoginRealm>();
-  /** Logins that Chromium has dropped together with a deleted one of the same host. */
+  /** Keys of stored logins that Chromium has lost together with a deleted login for the same host. */
   private readonly _keysLostByChromium = new Set<string>();
   private readonly _wrongLoginRequestIds = new Set<string>();
   /** URLs that are requested a second time, without a wrong login. */
@@ -60,7 +60,10 @@ export class Logins {
     this._wrongLoginRequestIds.add(requestId);
     return Object.entries({ ...headers, Authorization: "Basic Og==" }).map(([name, value]) => ({ name, value }));
   }
-  /** Whether the site has refused the wrong login of this request. Chromium then has no login for the site any more. */
+  /**
+   * Handles a site's refusal of the wrong login that this request carried. Chromium then has no login for the site any
+   * more. Returns false if the request carried none.
+   */
   handleWrongLoginRefusal(requestId: string, loginRealm: LoginRealm): boolean {
     if (!this._wrongLoginRequestIds.has(requestId)) return false;
     const loginKey = getLoginKey(loginRealm);

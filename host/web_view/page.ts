@@ -107,6 +107,7 @@ export class Page {
   lastOpenedWindowUrl = "";
   /** Whether the page opened its last window because of a tap. */
   isLastWindowOpenedByTap = false;
+  /** Whether the page is a window that another page opened because of a tap. */
   readonly isOpenedByTap: boolean;
   /** The link or image that the last tap or click hit. */
   lastHitResult: HitResult = emptyHitResult;
@@ -143,8 +144,10 @@ export class Page {
   /** The document in which the user last pressed a finger or mouse button. */
   private _pressedWorld: ScriptWorld | undefined;
   private _isLoading = false;
+  /** Whether a new document has replaced the old one since the page last began to navigate. */
   private _hasNewDocument = false;
   private _loadTimer: NodeJS.Timeout | undefined;
+  /** Makes address reports wait for each other, so that the client gets them in order. */
   private _addressReportQueue: Promise<unknown> = Promise.resolve();
 
   constructor(context: HostContext, target: string, session: ProtocolSession, opener?: Page, canAccessOpener = false) {

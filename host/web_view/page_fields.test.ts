@@ -19,17 +19,17 @@ beforeEach(() => {
   const page = {
     targetId: "main",
     documents: { measureFrame: async () => frameBox },
-    onViewerMessage: (news: LiveViewMessage) => liveViewMessages.push(news),
-    callPageScript: async (name: string, _: unknown[], place: ScriptWorld) =>
-      name === "hideSelectionHandles" && worldsWithHiddenHandles.push(place),
+    onLiveViewMessage: (message: LiveViewMessage) => liveViewMessages.push(message),
+    callPageScript: async (name: string, _: unknown[], world: ScriptWorld) =>
+      name === "hideSelectionHandles" && worldsWithHiddenHandles.push(world),
   };
   pageFields = new PageFields(page as unknown as Page);
 });
 
-const reportFields = (place: ScriptWorld, ...found: VisibleTextField[]) =>
+const reportFields = (world: ScriptWorld, ...fields: VisibleTextField[]) =>
   pageFields.handleMessage(
-    { is: "fields", scrollX: 0, scrollY: 30, fields: found, here: { x: -20, y: -60, scale: 2 }, frames: [] },
-    place,
+    { is: "fields", scrollX: 0, scrollY: 30, fields, here: { x: -20, y: -60, scale: 2 }, frames: [] },
+    world,
   );
 
 test("places a frame's fields where the engine shows the frame, and cuts them at its edges", async () => {
@@ -48,8 +48,8 @@ test("places a frame's fields where the engine shows the frame, and cuts them at
 test("reports a lost focus only if no other document gets it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const reportFocus = (place: ScriptWorld, field: { focus: number } | null) =>
-    pageFields.handleMessage({ is: "focus", field: field as FocusedTextField | null }, place);
+  const reportFocus = (world: ScriptWorld, field: { focus: number } | null) =>
+    pageFields.handleMessage({ is: "focus", field: field as FocusedTextField | null }, world);
   const getReportedFocusNumbers = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms);
     return liveViewMessages.splice(0).map((news) => news.is === "focus" && (news.field?.focus ?? null));
@@ -77,8 +77,8 @@ test("hides the selection handles when their frame is gone or the user presses e
     frameWorld,
   );
   await expect.poll(() => liveViewMessages).toHaveLength(1);
-  const reportPress = (place: ScriptWorld) =>
-    pageFields.handleMessage({ is: "pressed", hit: { type: 0, extra: null, url: null } }, place);
+  const reportPress = (world: ScriptWorld) =>
+    pageFields.handleMessage({ is: "pressed", hit: { type: 0, extra: null, url: null } }, world);
   reportPress(frameWorld);
   expect(worldsWithHiddenHandles).toEqual([]);
   reportPress(mainWorld);

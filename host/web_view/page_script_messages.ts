@@ -58,6 +58,7 @@ export type PageScriptMessage =
 
 /** Functions that the host calls in a document. All positions are relative to the box that shows the document. */
 export interface PageScriptFunctions {
+  /** Returns the link or image at a point. */
   hitTest(x: number, y: number): HitResult;
   /** Reports fields, focus and selection again, even if they haven't changed. */
   reportFieldsAndSelection(): void;

@@ -48,6 +48,7 @@ const busyPageTimeoutMs = 5000;
 type LongPressRequest = Extract<LiveViewRequest, { is: "hold" }>;
 
 interface ShownView {
+  /** Number that the client has given the view on this connection. */
   view: number;
   id: string;
   width: number;
@@ -203,7 +204,7 @@ class PictureConnection {
     else screencast.input.sendRequest(request);
   }
 
-  /** Finds out where the element is now that the user saw at this point. */
+  /** Returns how far the element that the user saw at this point has moved since, or why the press doesn't count. */
   private async _locatePressedElement(
     page: Page,
     x: number,
@@ -279,7 +280,7 @@ class PictureConnection {
     }
     await engine.setViewSize({ ...shownView, ratio: choosePixelRatio(shownView) }, page);
     await engine.showView(view);
-    // This run took too long, and a newer one has replaced it.
+    // Stops if this run took too long and a newer one has replaced it.
     if (switchNumber !== this._switchCount) return;
     const input = previousScreencast?.page === page ? previousScreencast.input : new Input(page, this._engine);
     const pressQueue =
@@ -299,13 +300,13 @@ class PictureConnection {
     const removeNavigationListener = page.session.on("Page.frameNavigated", ({ frame }) => {
       if (!frame.parentId && this._screencast?.page === page) this._resetInputState(this._screencast);
     });
-    page.onLiveViewMessage = (news, world) => this._onLiveViewMessage(news, world);
+    page.onLiveViewMessage = (message, world) => this._onLiveViewMessage(message, world);
     const reportNavigatedByApp = () => this._sendEvent({ is: "led", view: shownView.view, yes: page.isNavigatedByApp });
     page.onNavigatedByAppChange = reportNavigatedByApp;
     page.onFirstPaint = () => {
       if (this._screencast?.page !== page) return;
       this._reportDocument(this._screencast);
-      // An empty document looks like a former empty one, and causes no picture.
+      // Restarts the screencast for an empty document, as it looks like the previous empty one and causes no picture.
       if (this._screencast.reportedDocumentNumber !== page.documentNumber)
         this._restartIfNoPicture(this._screencast, 1, page.paintedAt);
     };
@@ -395,7 +396,7 @@ class PictureConnection {
     this._pictureTimer.unref();
   }
 
-  private _startScreencast({ page, shownView, hasReducedResolution: isReduced }: Screencast) {
+  private _startScreencast({ page, shownView, hasReducedResolution }: Screencast) {
     this._unacknowledgedFrames = [];
     this._lastDrawnPictureNumber = this._lastPictureNumber;
     this._lastFrameSeconds = 0;
@@ -403,7 +404,7 @@ class PictureConnection {
     page.session.post("Page.startScreencast", {
       format: "jpeg",
       maxFramesInFlight: 2,
-      ...(isReduced
+      ...(hasReducedResolution
         ? {
             quality: 60,
             maxWidth: Math.round(width * this._scrollingPixelRatio),

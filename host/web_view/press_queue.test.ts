@@ -20,13 +20,13 @@ function createPressQueue(verdicts: Promise<PressVerdict>[]) {
     for (const y of rest) touch("move", { id: 0, x: 0, y });
     touch("end");
   };
-  return { done: results, presses: pressQueue, finger };
+  return { results, pressQueue, finger };
 }
 const waitForTimers = () => new Promise((next) => setTimeout(next));
 
 test("delays a press and the text typed after it until the verdict, but never a finger that scrolls", async () => {
   let judge: (verdict: PressVerdict) => void = () => undefined;
-  const { done, presses, finger } = createPressQueue([
+  const { results, pressQueue, finger } = createPressQueue([
     new Promise((next) => (judge = next)),
     new Promise(() => undefined),
     Promise.resolve("missed"),
@@ -34,22 +34,22 @@ test("delays a press and the text typed after it until the verdict, but never a 
     Promise.resolve("missed"),
   ]);
   finger(0);
-  presses.runAfterPresses(() => done.push("typed"));
+  pressQueue.runAfterPresses(() => results.push("typed"));
   finger(0, 30, 60);
-  expect(done.splice(0)).toEqual([]);
+  expect(results.splice(0)).toEqual([]);
   judge({ dx: 0, dy: 40 });
   await waitForTimers();
   // The first press follows the element that the user meant.
-  expect(done.splice(0)).toEqual(["start 40", "end", "typed", "start 0", "move 30", "move 60", "end"]);
+  expect(results.splice(0)).toEqual(["start 40", "end", "typed", "start 0", "move 30", "move 60", "end"]);
 
   finger(0);
   await waitForTimers();
-  expect(done.splice(0)).toEqual(["missed"]);
+  expect(results.splice(0)).toEqual(["missed"]);
   // The press stops the scrolling page, but taps nothing.
   finger(0);
   await waitForTimers();
-  expect(done.splice(0)).toEqual(["start 0", "cancel", "missed"]);
+  expect(results.splice(0)).toEqual(["start 0", "cancel", "missed"]);
   finger(0, 40);
   await waitForTimers();
-  expect(done.splice(0)).toEqual(["start 0", "move 40", "end"]);
+  expect(results.splice(0)).toEqual(["start 0", "move 40", "end"]);
 });

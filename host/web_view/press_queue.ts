@@ -41,7 +41,7 @@ export class PressQueue {
   private readonly _sendToPage: (request: PointerRequest) => void;
   private readonly _checkPress: (x: number, y: number, seen: SeenPicture | undefined) => Promise<PressVerdict>;
   private readonly _onMissed: (isScrolling: boolean) => void;
-  /** Presses in the order of their start. Only the last one may still go on. */
+  /** Presses in the order of their start. All but the last have ended. */
   private _presses: QueuedPress[] = [];
   /** The result of the check for the newest press. */
   lastVerdict: Promise<PressVerdict> = Promise.resolve(noShift);
@@ -103,15 +103,15 @@ export class PressQueue {
 
   private _processQueue() {
     for (let press = this._presses[0]; press; press = this._presses[0]) {
-      const { verdict, delayedActions: held, maxDistance, hasEnded } = press;
+      const { verdict, delayedActions, maxDistance, hasEnded } = press;
       if (maxDistance > maxTapDistance || (verdict !== undefined && verdict !== "missed")) {
-        for (const one of held.splice(0))
+        for (const one of delayedActions.splice(0))
           typeof one === "function" ? one() : this._sendToPage(this._correctRequest(one, press));
         if (hasEnded && verdict === "scrolls" && maxDistance < minScrollDistance) this._onMissed(true);
       } else if (verdict === "missed") {
         // Keeps the touch events, as the finger may still begin to scroll.
-        press.delayedActions = held.filter((one) => typeof one !== "function");
-        for (const one of held) if (typeof one === "function") one();
+        press.delayedActions = delayedActions.filter((one) => typeof one !== "function");
+        for (const one of delayedActions) if (typeof one === "function") one();
         if (hasEnded) this._onMissed(false);
       } else return;
       if (!hasEnded) return;

@@ -54,12 +54,12 @@ test("connects to the local game for its host names, whatever port is requested"
 });
 
 test.runIf(process.platform === "linux")("lets the system check idle connections to servers", async () => {
-  const line = (await connectThroughProxy("www.game.test", 443))!;
+  const socket = (await connectThroughProxy("www.game.test", 443))!;
   // Looks only at connected sockets, as one of another test may just have closed at the same port.
   const to = sitePort.toString(16).toUpperCase().padStart(4, "0");
   const socketPattern = new RegExp(`0100007F:\\w+ 0100007F:${to} 01 \\S+ (\\w+):`);
   const activeTimer = socketPattern.exec(readFileSync("/proc/net/tcp", "utf8"))?.[1];
-  line.destroy();
+  socket.destroy();
   // 02 stands for the timer that checks whether the other end still exists.
   expect(activeTimer).toBe("02");
 });

@@ -69,7 +69,7 @@ export function createWebViews(context: HostContext): WebViews {
     async deleteAllCookies() {
       const engineRun = await engine.start();
       await engineRun.chromium.browserSession.send("Storage.clearCookies");
-      // Saves the copy of the cookies at once, as a crash would otherwise restore the deleted ones.
+      // Saves the backup of the cookies at once, as a crash would otherwise restore the deleted ones.
       await engineRun.cookieBackup.save();
     },
     keepSession: () => storeGameSession(engine),

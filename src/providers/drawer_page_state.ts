@@ -53,8 +53,8 @@ export function isSectionVisible(section: DrawerSection): boolean {
 const maxInternetWaitMs = 3000;
 
 /**
- * Minimum time between two reports of use. The alert server switches all alerts off after five days without a report, so
- * someone who opens the app daily, at varying hours, must be reported each day.
+ * Minimum time between two reports of use. The alert server switches all alerts off after five days without a report,
+ * so someone who opens the app daily, at varying hours, must be reported each day.
  */
 const minUsageReportIntervalMs = 43_200_000;
 

@@ -96,8 +96,8 @@ export class SettingsHolder<R extends SettingFields> {
   }
 
   /**
-   * Resets the fields with these store keys to their default values. Doesn't write, as the caller has already removed the
-   * keys from the store.
+   * Resets the fields with these store keys to their default values. Doesn't write, as the caller has already removed
+   * the keys from the store.
    */
   protected _resetFields(keys: object) {
     for (const [field, { key, defaultValue }] of Object.entries(this._fields))

@@ -15,8 +15,8 @@ export function createFieldFunctions(
   "reportFieldsAndSelection" | "scrollToFocusedField" | "setCaret" | "blurFocusedElement" | "pasteText"
 > & {
   /** Returns the element whose closed shadow root may have the focus, so that the host can open it. */
-  findClosedHost(): Element | null;
-  enterClosedRoot(host: Element, part: ShadowRoot): void;
+  getClosedShadowHost(): Element | null;
+  addClosedShadowRoot(host: Element, shadowRoot: ShadowRoot): void;
 } {
   const {
     sendMessage,
@@ -31,7 +31,7 @@ export function createFieldFunctions(
     unclobber,
   } = tools;
   const page = unclobber(document);
-  const uncorrectedFields =
+  const uncorrectedFieldSelector =
     "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
   const getFieldKind = (field: HTMLElement): TextFieldAttributes => {
     const element = unclobber(field);
@@ -40,7 +40,7 @@ export function createFieldFunctions(
       inputMode: element.inputMode,
       enterHint: element.enterKeyHint,
       autocapitalize: element.autocapitalize,
-      autocorrects: !element.matches(uncorrectedFields),
+      autocorrects: !element.matches(uncorrectedFieldSelector),
     };
   };
   const hasFixedPosition = (element: Element) => {
@@ -56,9 +56,9 @@ export function createFieldFunctions(
   const fieldsReporter = tools.createReporter();
   const reportFields = () => {
     if (page.visibilityState !== "visible") return;
-    for (const part of visitedShadowRoots) if (!part.isConnected) visitedShadowRoots.delete(part);
+    for (const shadowRoot of visitedShadowRoots) if (!shadowRoot.isConnected) visitedShadowRoots.delete(shadowRoot);
     const visibleFields: VisibleTextField[] = [];
-    const candidates = [page, ...visitedShadowRoots].flatMap((part) => [...part.querySelectorAll(editableSelector)]);
+    const candidates = [page, ...visitedShadowRoots].flatMap((root) => [...root.querySelectorAll(editableSelector)]);
     if (page.designMode === "on" && page.body) candidates.push(page.body);
     for (const field of candidates) {
       if (visibleFields.length === 200) break;
@@ -157,9 +157,9 @@ export function createFieldFunctions(
     };
   };
   /** Elements that can have a shadow root. */
-  const canHaveShadowRoot = /-|^(article|aside|blockquote|div|footer|h[1-6]|header|main|nav|p|section|span)$/;
-  let closedHost: Element | null = null;
-  const reportedHosts = new WeakSet<Element>();
+  const shadowHostTagPattern = /-|^(article|aside|blockquote|div|footer|h[1-6]|header|main|nav|p|section|span)$/;
+  let closedShadowHost: Element | null = null;
+  const reportedShadowHosts = new WeakSet<Element>();
   let isFocusReportScheduled = false;
   const reportFocus = () => {
     isFocusReportScheduled = false;
@@ -167,11 +167,11 @@ export function createFieldFunctions(
     const element = window === top || page.hasFocus() ? getFocusedField() : null;
     focusReporter.sendIfChanged({ is: "focus", field: element && describeField(element) });
     const host = getActiveElement();
-    if (element || !host || reportedHosts.has(host)) return;
+    if (element || !host || reportedShadowHosts.has(host)) return;
     const { shadowRoot, localName } = unclobber(host);
-    if (shadowRoot || !canHaveShadowRoot.test(localName)) return;
-    reportedHosts.add(host);
-    closedHost = host;
+    if (shadowRoot || !shadowHostTagPattern.test(localName)) return;
+    reportedShadowHosts.add(host);
+    closedShadowHost = host;
     sendMessage({ is: "closedPart" });
   };
   const scheduleFocusReport = () => {
@@ -182,14 +182,15 @@ export function createFieldFunctions(
   const onFocusIn = (event: Event) => {
     focusNumber++;
     scheduleFocusReport();
-    for (const part of event.composedPath()) if (part instanceof ShadowRoot) watchShadowRoot(part);
+    for (const target of event.composedPath()) if (target instanceof ShadowRoot) watchShadowRoot(target);
   };
   /** Listens inside a shadow root, as focus changes within it cause no event outside. */
-  const watchShadowRoot = (part: ShadowRoot) => {
-    if (visitedShadowRoots.has(part)) return;
-    visitedShadowRoots.add(part);
-    part.addEventListener("focusin", onFocusIn);
-    for (const event of ["focusout", "input", "selectionchange"]) part.addEventListener(event, scheduleFocusReport);
+  const watchShadowRoot = (shadowRoot: ShadowRoot) => {
+    if (visitedShadowRoots.has(shadowRoot)) return;
+    visitedShadowRoots.add(shadowRoot);
+    shadowRoot.addEventListener("focusin", onFocusIn);
+    for (const event of ["focusout", "input", "selectionchange"])
+      shadowRoot.addEventListener(event, scheduleFocusReport);
   };
   listen("focusin", onFocusIn);
   // "focus": in a frame that is editable as a whole, only the window gets the focus. "keyup": many pages reformat a
@@ -234,10 +235,10 @@ export function createFieldFunctions(
       reportSelection();
     },
     scrollToFocusedField: scrollToField,
-    findClosedHost: () => closedHost,
-    enterClosedRoot(host, part) {
-      closedShadowRoots.set(host, part);
-      watchShadowRoot(part);
+    getClosedShadowHost: () => closedShadowHost,
+    addClosedShadowRoot(host, shadowRoot) {
+      closedShadowRoots.set(host, shadowRoot);
+      watchShadowRoot(shadowRoot);
       scheduleFocusReport();
       scheduleFieldsReport();
     },

@@ -11,7 +11,7 @@ export function createSearchFunctions({ unclobber }: PageTools): Pick<PageScript
     containsText(text) {
       const searchText = normalizeText(text);
       const findTexts = function* () {
-        // biome-ignore lint/performance/useDomNodeTextContent: that has what nobody sees, too
+        // biome-ignore lint/performance/useDomNodeTextContent: textContent also includes hidden text
         yield page.body?.innerText ?? "";
         for (const field of page.querySelectorAll<HTMLInputElement>("input, textarea")) yield field.value;
         // Includes collapsed parts of the page, which the engine's search opens.

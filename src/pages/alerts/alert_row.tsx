@@ -15,7 +15,7 @@ interface AlertDescriptionProps {
   /** CSS class for the color of the info button. Default: grey. */
   infoColorClass?: "k-green" | "k-orange";
   /** Whether only the real cloud sends this alert. With the local game, the row says that it never arrives. */
-  needsCloud?: boolean;
+  needsRealCloud?: boolean;
   /** Further settings of the alert, shown below its row. */
   children?: ReactNode;
 }
@@ -35,7 +35,7 @@ export function AlertRow({
   help,
   onInfo,
   infoColorClass,
-  needsCloud,
+  needsRealCloud,
   value,
   disabled,
   isTogglePending,
@@ -63,7 +63,7 @@ export function AlertRow({
           {help && (
             <small id={`${id}-help`}>
               {typeof help === "string" ? <LongText text={help} /> : help}
-              {needsCloud && <UnsupportedAlertWarning />}
+              {needsRealCloud && <UnsupportedAlertWarning />}
             </small>
           )}
         </span>

@@ -11,7 +11,7 @@ import { type TestApp, testApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { AlertsSettingsState } from "./alerts_settings_state.ts";
 import { AlertsTroubleshootingState } from "./alerts_troubleshooting_state.ts";
-import { getNpcAlerts } from "./npc_alerts.ts";
+import { getNpcsWithAlerts } from "./npc_alerts.ts";
 
 let cloud: TestCloud;
 let app: TestApp;
@@ -135,16 +135,16 @@ test("updates the player's profile and push address by a soft reset, and keeps t
   await app.cloud.writeDocument("players", uid, { token: "lost", apiKey: "old" }, "update");
   const getOwnProfile = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ ...profile, userApiKey: "" });
   const state = new AlertsTroubleshootingState();
-  await state.softReset();
+  await state.resendPlayerData();
   const token = await app.push.token();
   const expectedFields = { token, apiKey: userApiKey, energyNotification: true };
   expect(await app.cloud.readDocument("players", uid)).toMatchObject(expectedFields);
 
   getOwnProfile.mockResolvedValue(new ApiError({ errorId: 2 }));
-  await state.softReset();
+  await state.resendPlayerData();
   getOwnProfile.mockResolvedValue(profile);
   cloud.interceptRequest = respondWithServerError;
-  await state.softReset();
+  await state.resendPlayerData();
   const resetErrorText = "There was an error updating the database, try again later!";
   expect(shownToasts).toEqual(["Reset successful", resetErrorText, resetErrorText]);
   expect(state.isResetting).toBe(false);
@@ -156,8 +156,8 @@ test("lists the server's NPCs, and fetches unknown names from the game", async (
     id === "30" ? ({ name: "Mudlark" } as never) : new ApiError({ errorId: 6 }),
   );
   await cloud.state.writeEditableFile("realtime", { loot: { npcs: " 15, 30 ,31, 4" } });
-  const getNpcIds = async () => (await getNpcAlerts()).map(({ id }) => id);
-  expect(await getNpcAlerts()).toMatchObject([{ id: "15" }, { id: "30", name: "Mudlark" }, { id: "4" }]);
+  const getNpcIds = async () => (await getNpcsWithAlerts()).map(({ id }) => id);
+  expect(await getNpcsWithAlerts()).toMatchObject([{ id: "15" }, { id: "30", name: "Mudlark" }, { id: "4" }]);
   expect(getTarget).toHaveBeenCalledTimes(2);
   await cloud.state.writeEditableFile("realtime", { loot: { npcs: 15 } });
   expect(await getNpcIds()).toEqual([]);

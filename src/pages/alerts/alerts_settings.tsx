@@ -45,7 +45,7 @@ import { DeviceNotificationsRow } from "../../widgets/notifications/device_notif
 import { UnsupportedAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 import { AlertRow } from "./alert_row.tsx";
 import "./alerts.css";
-import { AlertsSettingsState, warnAboutDonorSetting } from "./alerts_settings_state.ts";
+import { AlertsSettingsState, showDonorOnlyWarning } from "./alerts_settings_state.ts";
 import { ChatAlerts } from "./chat_alerts.tsx";
 import { LiveUpdatesSection } from "./live_updates_section.tsx";
 import { FlightTapActionRow, TapActionRow } from "./tap_action_row.tsx";
@@ -166,7 +166,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
             >
               <TapActionRow
                 field="lifeNotificationTapAction"
-                options={[...itemTapActionOptions, ["factionMain", "Faction page"]]}
+                options={[...notificationTapOptions, ["factionMain", "Faction page"]]}
               />
             </CloudAlertRow>
           </FormSection>
@@ -186,7 +186,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
               help="Get notified when your drugs cooldown has expired"
               field="drugsNotification"
             >
-              <TapActionRow field="drugsNotificationTapAction" options={itemTapActionOptions} />
+              <TapActionRow field="drugsNotificationTapAction" options={notificationTapOptions} />
             </CloudAlertRow>
             <CloudAlertRow
               icon={mdiMedicalBag}
@@ -194,7 +194,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
               help="Get notified when your medical cooldown has expired"
               field="medicalNotification"
             >
-              <TapActionRow field="medicalNotificationTapAction" options={itemTapActionOptions} />
+              <TapActionRow field="medicalNotificationTapAction" options={notificationTapOptions} />
             </CloudAlertRow>
             <CloudAlertRow
               icon={mdiBottleTonicPlus}
@@ -202,7 +202,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
               help="Get notified when your booster cooldown has expired"
               field="boosterNotification"
             >
-              <TapActionRow field="boosterNotificationTapAction" options={itemTapActionOptions} />
+              <TapActionRow field="boosterNotificationTapAction" options={notificationTapOptions} />
             </CloudAlertRow>
           </FormSection>
           <LootAlerts />
@@ -224,7 +224,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
               icon={mdiForum}
               title="Forums subscribed threads"
               help="Get notifications for new posts in threads you are subscribed to. NOTE: checks will be performed every 15 minutes to avoid excessive API load"
-              needsCloud
+              needsRealCloud
               field="forumsSubscriptionsNotification"
             />
           </FormSection>
@@ -256,7 +256,7 @@ const CloudAlertRow = observer(({ field, isRequiredChoiceMissing, children, ...r
   );
 });
 
-const itemTapActionOptions = [
+const notificationTapOptions = [
   ["app", "App"],
   ["itemsOwn", "Own items"],
   ["itemsFaction", "Faction items"],
@@ -304,7 +304,7 @@ const TravelAlerts = observer(() => {
         icon={mdiMapClock}
         title="Abroad stay reminders"
         help="Get reminded at the intervals you choose after landing in a foreign country, so you don't forget you are sitting abroad. Reminders restart on every new trip and stop automatically once you return to Zendra"
-        needsCloud
+        needsRealCloud
         field="abroadStayNotification"
       >
         <AbroadStayOptions />
@@ -374,7 +374,7 @@ const LootAlerts = observer(() => {
         icon={mdiKnifeMilitary}
         title="Loot"
         help="Get notified when an NPC is about to reach level 4 or 5"
-        needsCloud
+        needsRealCloud
         value={lootAlerts.length > 0}
         onChange={openLootDialog}
       >
@@ -391,7 +391,7 @@ const LootAlerts = observer(() => {
         icon={mdiAccountGroup}
         title="Loot Rangers attack"
         help="Get notified shortly before a Loot Ranger attack is about to take place, including attack order"
-        needsCloud
+        needsRealCloud
         onInfo={() => openDialog("LootRangersExplanationDialog", {})}
         field="lootRangersNotification"
       >
@@ -440,7 +440,7 @@ const EventAlerts = observer(() => {
         icon={mdiCached}
         title="Refills"
         help="Get notified if you still have unused refills"
-        needsCloud
+        needsRealCloud
         field="refillsNotification"
         isRequiredChoiceMissing={hasNoRefillsChosen}
       >
@@ -486,7 +486,7 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
   const { factionAccess } = state;
   const retaliationAlert = {
     name: "Retaliation",
-    needsCloud: true,
+    needsRealCloud: true,
     isAlertOn: () => alerts.user?.retalsNotification === true,
     setAlertOn: state.setRetaliationAlert,
   };
@@ -496,7 +496,7 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
       optionsRef.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
   };
   const toggleDonor = (on: boolean) => {
-    if (on) warnAboutDonorSetting();
+    if (on) showDonorOnlyWarning();
     unawaited(alerts.toggleRetaliationDonor(on), "retaliation");
   };
   return (
@@ -504,7 +504,7 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
       icon={mdiSwordCross}
       title="Retaliation"
       help="Get notified whenever it is possible to initiate a retaliation attack."
-      needsCloud
+      needsRealCloud
       infoColorClass={factionAccess === "granted" ? "k-green" : "k-orange"}
       onInfo={() => openDialog("RetalsGeneralExplanation", { access: factionAccess })}
       value={isRetaliationAlertOn}

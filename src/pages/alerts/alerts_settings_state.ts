@@ -108,7 +108,7 @@ export class AlertsSettingsState {
   }
 }
 
-export function warnAboutDonorSetting() {
+export function showDonorOnlyWarning() {
   showToast({
     text: "Please make sure that you understand the consequences of this setting by reading the information dialog.\n\nYou will NOT receive relation alerts.",
     color: toastColors.blue,

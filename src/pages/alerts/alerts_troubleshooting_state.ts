@@ -14,7 +14,7 @@ import { withTimeout } from "../../utils/with_timeout.ts";
 
 const maxNotificationArrivalMs = 20_000;
 
-const showMessage = (text: string, color: number, about: string) =>
+const showResultToast = (text: string, color: number, about: string) =>
   showToast({ text, color, seconds: 5, subject: about });
 
 /** State of the troubleshooting page: sends a test notification and resets the player's data on the alert server. */
@@ -42,7 +42,7 @@ export class AlertsTroubleshootingState {
         this._finishTest("The server can't reach this device: tap Soft Reset below, then test again.");
         return;
       }
-      showMessage("Request sent, please wait for a few seconds...", toastColors.green, "test");
+      showResultToast("Request sent, please wait for a few seconds...", toastColors.green, "test");
       const timeoutError = new Error("It was sent, but hasn't arrived here");
       await withTimeout(notificationArrival.promise, maxNotificationArrivalMs, timeoutError).then(
         () => this._finishTest("The test notification has arrived."),
@@ -51,7 +51,7 @@ export class AlertsTroubleshootingState {
     } catch (error) {
       log(`Test notification: ${errorText(error)}`);
       const errorMessage = "There was a problem sending the request, no communication with the server!";
-      showMessage(errorMessage, toastColors.orange, "test");
+      showResultToast(errorMessage, toastColors.orange, "test");
       this._finishTest(errorMessage);
     } finally {
       stopListening();
@@ -64,7 +64,7 @@ export class AlertsTroubleshootingState {
   }
 
   /** Updates the player's profile, push address and vibration on the alert server. Keeps their alerts. */
-  async softReset() {
+  async resendPlayerData() {
     this.isResetting = true;
     try {
       const userApiKey = the("UserController").apiKey;
@@ -76,10 +76,10 @@ export class AlertsTroubleshootingState {
       const vibration = await prefs.getVibrationPattern();
       unawaited(rebuildNotificationChannels(vibration), "notification channels");
       unawaited(cloud.setVibrationPattern(vibration), "vibration pattern");
-      showMessage("Reset successful", toastColors.green, "reset");
+      showResultToast("Reset successful", toastColors.green, "reset");
     } catch (error) {
       log(`Soft reset: ${errorText(error)}`);
-      showMessage("There was an error updating the database, try again later!", toastColors.orange, "reset");
+      showResultToast("There was an error updating the database, try again later!", toastColors.orange, "reset");
     }
     runInAction(() => {
       this.isResetting = false;

@@ -70,22 +70,22 @@ export function LiveUpdatesTester() {
 }
 
 function TravelTester() {
-  const [place, setPlace] = useState("Mexico");
+  const [foreignLocation, setForeignLocation] = useState("Mexico");
   const [direction, setDirection] = useState<TripDirection>("outbound");
-  const [trip, setTrip] = useState(1);
+  const [scenarioIndex, setScenarioIndex] = useState(1);
   const [hasArrived, setHasArrived] = useState(false);
-  const [, description, seconds] = travelScenarios[trip]!;
+  const [, description, seconds] = travelScenarios[scenarioIndex]!;
   const createUpdate = () => {
-    const foreignCountry = place.trim() || "Mexico";
+    const foreignCountry = foreignLocation.trim() || "Mexico";
     const arrivalSeconds = clock.seconds() + (hasArrived ? 0 : seconds);
     const departureSeconds = arrivalSeconds - (seconds > 0 ? seconds + 600 : 1800);
     const destination = direction === "outbound" ? foreignCountry : "Zendra";
     return createTravelUpdate({
       direction,
       destination,
-      abroad: foreignCountry,
-      departed: departureSeconds,
-      timestamp: arrivalSeconds,
+      foreignCountry,
+      departureTimestamp: departureSeconds,
+      landingTimestamp: arrivalSeconds,
     });
   };
   return (
@@ -95,17 +95,17 @@ function TravelTester() {
         label="Foreign location"
         helperText="Used as the destination when traveling abroad or as the origin when returning to Zendra."
         placeholder="Mexico"
-        value={place}
-        onChange={(event) => setPlace(event.target.value)}
+        value={foreignLocation}
+        onChange={(event) => setForeignLocation(event.target.value)}
         slotProps={{ htmlInput: { autoCapitalize: "words", enterKeyHint: "done" } }}
       />
       <SelectRow label="Direction" value={direction} options={travelDirections} onChange={(one) => setDirection(one)} />
       <SelectRow
         label="Scenario"
-        value={trip}
+        value={scenarioIndex}
         options={createScenarioOptions(travelScenarios)}
         onChange={(index) => {
-          setTrip(index);
+          setScenarioIndex(index);
           setHasArrived(travelScenarios[index]![2] === 0);
         }}
         help={description}
@@ -122,17 +122,17 @@ function TravelTester() {
 }
 
 function RacingTester() {
-  const [race, setRace] = useState(1);
-  const [, description, phase, seconds] = raceScenarios[race]!;
+  const [scenarioIndex, setScenarioIndex] = useState(1);
+  const [, description, phase, seconds] = raceScenarios[scenarioIndex]!;
   const createUpdate = () => createRacingUpdate({ phase, seconds, result: "You came 3rd of 6 racers" }, clock.now());
   return (
     <>
       <p>Use this builder to force local Racing Live Updates without waiting for a real race state.</p>
       <SelectRow
         label="Scenario"
-        value={race}
+        value={scenarioIndex}
         options={createScenarioOptions(raceScenarios)}
-        onChange={(index) => setRace(index)}
+        onChange={(index) => setScenarioIndex(index)}
         help={description}
       />
       <StartAndEndButtons kind="racing" name="Racing Live Update" createUpdate={createUpdate} />

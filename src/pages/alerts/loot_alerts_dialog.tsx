@@ -8,7 +8,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { CardErrorMessage, LoadingMessage, TryAgainButton } from "../../widgets/common/status_messages.tsx";
-import { getNpcAlerts, type NpcAlertModel } from "./npc_alerts.ts";
+import { getNpcsWithAlerts, type NpcAlertModel } from "./npc_alerts.ts";
 
 const lootLevels = [4, 5];
 
@@ -16,7 +16,7 @@ const lootLevels = [4, 5];
 export default function LootAlertsDialog() {
   const { close } = usePageHandle();
   const [npcs, setNpcs] = useState<NpcAlertModel[] | null>(null);
-  const loadNpcs = async () => setNpcs(await getNpcAlerts());
+  const loadNpcs = async () => setNpcs(await getNpcsWithAlerts());
   // biome-ignore lint/correctness/useExhaustiveDependencies: loads only when the dialog opens
   useEffect(() => unawaited(loadNpcs, "NPCs"), []);
   return (
@@ -57,7 +57,7 @@ const NpcAlertConfigLine = observer(({ id, name }: NpcAlertModel) => {
   const alerts = the("FirestoreHelper");
   const createLootAlert = (level: number) => ({
     name: `${name}, level ${level}`,
-    needsCloud: true,
+    needsRealCloud: true,
     isAlertOn: () => alerts.user?.lootAlerts.includes(`${id}:${level}`) === true,
     setAlertOn: (on: boolean) => alerts.toggleNpcAlert(on, id, level),
   });

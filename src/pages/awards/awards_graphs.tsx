@@ -44,15 +44,15 @@ function drawBars(
   const maxPower = getMaxPowerOfTen(entries);
   const axisWidth = getAxisWidth();
   const barDistance = (width - axisWidth) / entries.length;
-  entries.forEach((entry, place) => {
+  entries.forEach((entry, index) => {
     context.fillStyle =
-      place === selectedIndex ? barColors.touched : entry.isAchieved ? barColors.achieved : barColors.missing;
-    const at = getGridLineY(getBarHeight(entry), maxPower, height);
+      index === selectedIndex ? barColors.touched : entry.isAchieved ? barColors.achieved : barColors.missing;
+    const barTop = getGridLineY(getBarHeight(entry), maxPower, height);
     context.fillRect(
-      axisWidth + place * barDistance,
-      at,
+      axisWidth + index * barDistance,
+      barTop,
       Math.max(1, barDistance > 3 ? barDistance - 1 : barDistance),
-      height - chartMarginPx - at,
+      height - chartMarginPx - barTop,
     );
   });
 }
@@ -85,15 +85,17 @@ export default function AwardsGraphs({ entries }: { entries: readonly AwardGraph
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const lastIndex = entries.length - 1;
-    const to = { ArrowLeft: selectedIndex - 1, ArrowRight: selectedIndex + 1, Home: 0, End: lastIndex }[event.key];
-    if (to === undefined) return;
+    const requestedIndex = { ArrowLeft: selectedIndex - 1, ArrowRight: selectedIndex + 1, Home: 0, End: lastIndex }[
+      event.key
+    ];
+    if (requestedIndex === undefined) return;
     event.preventDefault();
-    const newIndex = Math.min(Math.max(to, 0), lastIndex);
+    const newIndex = Math.min(Math.max(requestedIndex, 0), lastIndex);
     setSelectedIndex(newIndex);
     const chartElement = containerRef.current!;
-    const at = axisWidth + ((width - axisWidth) * newIndex) / entries.length;
-    if (at < chartElement.scrollLeft || at >= chartElement.scrollLeft + size.width)
-      chartElement.scrollLeft = at - size.width / 2;
+    const barLeft = axisWidth + ((width - axisWidth) * newIndex) / entries.length;
+    if (barLeft < chartElement.scrollLeft || barLeft >= chartElement.scrollLeft + size.width)
+      chartElement.scrollLeft = barLeft - size.width / 2;
   };
   const selectedEntry = entries[selectedIndex];
   const achievedCount = entries.filter(({ isAchieved }) => isAchieved).length;

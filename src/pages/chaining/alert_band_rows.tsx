@@ -29,8 +29,8 @@ export const formatMinutesAndSeconds = (seconds: number) =>
 export const AlertBandRows = observer(() => alertBandNames.map((name) => <AlertBandRow key={name} name={name} />));
 
 const AlertBandRow = observer(({ name }: { name: AlertBandName }) => {
-  const { watcherSettings: choices } = the("ChainStatusController");
-  const { enabled, min, max } = choices.alertBands.getBand(name);
+  const { watcherSettings } = the("ChainStatusController");
+  const { enabled, min, max } = watcherSettings.alertBands.getBand(name);
   const [pulse, alarm, color] = alertBandLabelsAndColors[name];
   const label = alarm ? `${pulse} + ${alarm}` : pulse;
   return (
@@ -43,7 +43,9 @@ const AlertBandRow = observer(({ name }: { name: AlertBandName }) => {
         }
         labelButtons={alarm && <AlarmSampleButtons name={name} label={label} />}
         value={enabled}
-        onChange={(on) => choices.changeBands((bands) => (on ? bands.enableBand(name) : bands.disableBand(name)))}
+        onChange={(on) =>
+          watcherSettings.changeBands((bands) => (on ? bands.enableBand(name) : bands.disableBand(name)))
+        }
       />
       {enabled && (
         <div className="c-range">
@@ -59,7 +61,7 @@ const AlertBandRow = observer(({ name }: { name: AlertBandName }) => {
             disableSwap
             onChange={(_, value) => {
               const [from, to] = value as [number, number];
-              choices.changeBands((bands) => bands.setBandRange(name, from, to));
+              watcherSettings.changeBands((bands) => bands.setBandRange(name, from, to));
             }}
           />
           <b>{formatMinutesAndSeconds(max)}</b>
@@ -71,9 +73,9 @@ const AlertBandRow = observer(({ name }: { name: AlertBandName }) => {
 
 /** Buttons that show a sample notification and play the alarm sound, even if the alert level is off. */
 const AlarmSampleButtons = observer(({ name, label }: { name: AlertBandName; label: string }) => {
-  const { watcherSettings: choices } = the("ChainStatusController");
-  const { enabled } = choices.alertBands.getBand(name);
-  const showSampleNotification = () => showChainNotification("CHAIN ALERT!", "XX:XX time remaining!", choices);
+  const { watcherSettings } = the("ChainStatusController");
+  const { enabled } = watcherSettings.alertBands.getBand(name);
+  const showSampleNotification = () => showChainNotification("CHAIN ALERT!", "XX:XX time remaining!", watcherSettings);
   return (
     <>
       <IconButton
@@ -81,7 +83,7 @@ const AlarmSampleButtons = observer(({ name, label }: { name: AlertBandName; lab
         size="s"
         icon={mdiMessageText}
         label={`Show a notification of ${label}`}
-        className={enabled && choices.notifications ? "c-lit" : ""}
+        className={enabled && watcherSettings.notifications ? "c-lit" : ""}
         onTap={() => unawaited(showSampleNotification, "chain notification")}
       />
       <IconButton
@@ -89,7 +91,7 @@ const AlarmSampleButtons = observer(({ name, label }: { name: AlertBandName; lab
         size="s"
         icon={mdiVolumeHigh}
         label={`Play the alarm of ${label}`}
-        className={enabled && choices.sound ? "c-lit" : ""}
+        className={enabled && watcherSettings.sound ? "c-lit" : ""}
         onTap={() => the("AudioController").play(alertLevelStyles[name].alarm!.sound)}
       />
     </>

@@ -18,8 +18,8 @@ import { AlertBandRows, formatMinutesAndSeconds } from "./alert_band_rows.tsx";
 
 /** Settings of the chain watcher: alarms, panic mode and alert levels. */
 const ChainWidgetOptions = observer(() => {
-  const { watcherSettings: choices } = the("ChainStatusController");
-  const { sound, vibration, notifications, changeSettings: change } = choices;
+  const { watcherSettings } = the("ChainStatusController");
+  const { sound, vibration, notifications, changeSettings: change } = watcherSettings;
   const [isResetDialogOpen, setIsResetDialogOpen] = useState(false);
   const closeResetDialog = () => setIsResetDialogOpen(false);
   return (
@@ -56,7 +56,7 @@ const ChainWidgetOptions = observer(() => {
               <Button
                 color="error"
                 onClick={() => {
-                  choices.resetAlertLevels();
+                  watcherSettings.resetAlertLevels();
                   closeResetDialog();
                 }}
               >
@@ -74,8 +74,8 @@ const ChainWidgetOptions = observer(() => {
 });
 
 const PanicModeSection = observer(() => {
-  const { watcherSettings: choices, enablePanicMode } = the("ChainStatusController");
-  const { panicModeEnabled, panicValue, changeSettings: change } = choices;
+  const { watcherSettings, enablePanicMode } = the("ChainStatusController");
+  const { panicModeEnabled, panicValue, changeSettings: change } = watcherSettings;
   const [isInfoOpen, setIsInfoOpen] = useState(false);
   const closeInfoDialog = () => setIsInfoOpen(false);
   return (

@@ -15,9 +15,9 @@ export function ExpandableText({ text }: { text: string }) {
   if (text.length <= maxCollapsedLength) return text;
   // Renders the text in parts, so that the browser can skip the layout of invisible ones.
   if (isExpanded)
-    return text.match(textPartPattern)!.map((part, place) => (
+    return text.match(textPartPattern)!.map((part, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: the parts never change their order
-      <span key={place} className="dt-part">
+      <span key={index} className="dt-part">
         {part}
       </span>
     ));

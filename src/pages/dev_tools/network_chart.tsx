@@ -28,10 +28,10 @@ export function NetworkChart({ resources }: { resources: readonly Resource[] }) 
         ))}
       </div>
       <div className="dt-bars">
-        {resources.map((resource, place) => (
+        {resources.map((resource, index) => (
           <button
             // biome-ignore lint/suspicious/noArrayIndexKey: a web page may load the same file several times
-            key={`${resource.name} ${place}`}
+            key={`${resource.name} ${index}`}
             type="button"
             className="k-tap"
             aria-label={`${getFileName(resource)}, ${formatMilliseconds(getLoadTime(resource))}`}
@@ -48,7 +48,7 @@ export function NetworkChart({ resources }: { resources: readonly Resource[] }) 
                 }}
               />
             </span>
-            {place}
+            {index}
           </button>
         ))}
       </div>

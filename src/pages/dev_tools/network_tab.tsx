@@ -73,10 +73,10 @@ export const NetworkTab = observer(({ page }: ToolTabProps) => {
       <SortHeader sort={state.tableSort} columns={tableColumns} />
       <div className="dt-scroll" ref={scrollerRef}>
         <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.load, "network")} />
-        {sortedResources.map((resource, place) => (
+        {sortedResources.map((resource, index) => (
           <ResourceRow
             // biome-ignore lint/suspicious/noArrayIndexKey: a web page may load the same file several times
-            key={`${resource.name} ${place}`}
+            key={`${resource.name} ${index}`}
             resource={resource}
             page={page}
             open={() => setOpened(resource)}

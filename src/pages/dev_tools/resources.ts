@@ -89,5 +89,5 @@ export function getGridLineValues(max: number): number[] {
   const roughStep = max / 4;
   const magnitude = 10 ** Math.floor(Math.log10(roughStep));
   const gridStep = Math.max(1, magnitude * ([1, 2, 5].find((one) => one * magnitude >= roughStep) ?? 10));
-  return Array.from({ length: Math.floor(max / gridStep) }, (_, place) => (place + 1) * gridStep);
+  return Array.from({ length: Math.floor(max / gridStep) }, (_, index) => (index + 1) * gridStep);
 }

@@ -48,9 +48,9 @@ interface StorageEntryRowProps {
 export const StorageEntryRow = ({ cells, onOpen, children }: StorageEntryRowProps) => (
   <div className="dt-row dt-entry">
     <button type="button" className="k-tap" onClick={onOpen}>
-      {cells.map((text, place) => (
+      {cells.map((text, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the cells never change their order
-        <span key={place} className="k-clamp">
+        <span key={index} className="k-clamp">
           {shortenText(text)}
         </span>
       ))}

@@ -2,7 +2,7 @@ import { makeAutoObservable, runInAction } from "mobx";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Functions that load and save a table's sort column and direction. */
-interface StoredSortOrder {
+interface SortOrderStorage {
   column: [get: () => Promise<number>, set: (index: number) => Promise<void>];
   ascending: [get: () => Promise<boolean>, set: (isAscending: boolean) => Promise<void>];
 }
@@ -16,21 +16,21 @@ export class TableSort<T> {
   column: string;
   isAscending = true;
   private readonly _columnValueGetters: Record<string, (row: T) => Comparable>;
-  private readonly _storedSortOrder: StoredSortOrder;
+  private readonly _sortOrderStorage: SortOrderStorage;
   /** Whether the player has sorted the table before the saved order was loaded. */
   private _hasPlayerSorted = false;
 
   constructor(
     columns: Record<string, (row: T) => Comparable>,
-    stored: StoredSortOrder,
+    sortOrderStorage: SortOrderStorage,
     defaultColumn = Object.keys(columns)[0]!,
   ) {
     this._columnValueGetters = columns;
-    this._storedSortOrder = stored;
+    this._sortOrderStorage = sortOrderStorage;
     this.column = defaultColumn;
-    makeAutoObservable<TableSort<T>, "_columnValueGetters" | "_storedSortOrder" | "_hasPlayerSorted">(
+    makeAutoObservable<TableSort<T>, "_columnValueGetters" | "_sortOrderStorage" | "_hasPlayerSorted">(
       this,
-      { _columnValueGetters: false, _storedSortOrder: false, _hasPlayerSorted: false },
+      { _columnValueGetters: false, _sortOrderStorage: false, _hasPlayerSorted: false },
       { autoBind: true },
     );
   }
@@ -38,8 +38,8 @@ export class TableSort<T> {
   /** Loads the saved order. `getColumnName`: returns the column for a saved index. */
   async load(getColumnName = (index: number, names: string[]) => names[index] ?? names[0]!) {
     const [index, isAscending] = await Promise.all([
-      this._storedSortOrder.column[0](),
-      this._storedSortOrder.ascending[0](),
+      this._sortOrderStorage.column[0](),
+      this._sortOrderStorage.ascending[0](),
     ]);
     runInAction(() => {
       if (this._hasPlayerSorted) return;
@@ -53,8 +53,8 @@ export class TableSort<T> {
     this._hasPlayerSorted = true;
     this.isAscending = column === this.column ? !this.isAscending : true;
     this.column = column;
-    unawaited(this._storedSortOrder.column[1](Object.keys(this._columnValueGetters).indexOf(column)), "sorting");
-    unawaited(this._storedSortOrder.ascending[1](this.isAscending), "sorting");
+    unawaited(this._sortOrderStorage.column[1](Object.keys(this._columnValueGetters).indexOf(column)), "sorting");
+    unawaited(this._sortOrderStorage.ascending[1](this.isAscending), "sorting");
   }
 
   sortRows(rows: readonly T[]): T[] {

@@ -35,9 +35,9 @@ const scrollToKeySetupDelayMs = 300;
  * Explains FFScouter, the service that estimates battle scores, asks for the player's consent, and sets up an API key
  * for it.
  */
-const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: FFScouterInfoPageProps) => {
+const FFScouterInfoPage = observer(({ openKeySetup, isKeyUnregistered }: FFScouterInfoPageProps) => {
   const { close } = usePageHandle();
-  const [state] = useState(() => new FFScouterInfoPageState({ openKeySetup, isUnregistered, close: () => close() }));
+  const [state] = useState(() => new FFScouterInfoPageState({ openKeySetup, isKeyUnregistered, close: () => close() }));
   const contentRef = useRef<HTMLDivElement>(null);
   useEffect(() => state.dispose, [state]);
   useEffect(() => {
@@ -45,14 +45,14 @@ const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: FFScouterI
     const scrollToKeySetup = () => {
       // For an unregistered key, scrolls the registration step to the center, so that the key field above is visible,
       // too.
-      const [selector, block] = isUnregistered
+      const [selector, block] = isKeyUnregistered
         ? ([".k-setup li + li", "center"] as const)
         : ([".k-setup", "start"] as const);
       contentRef.current?.querySelector(selector)?.scrollIntoView({ behavior: "smooth", block });
     };
     const timer = window.setTimeout(scrollToKeySetup, scrollToKeySetupDelayMs);
     return () => window.clearTimeout(timer);
-  }, [openKeySetup, isUnregistered]);
+  }, [openKeySetup, isKeyUnregistered]);
 
   return (
     <PageFrame title="FFScouter" isScrollable={false}>
@@ -71,7 +71,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: FFScouterI
             <Button
               variant="contained"
               loading={state.keyStatus.enabling}
-              onClick={() => unawaited(state.acceptAndEnable(), "enable FFScouter")}
+              onClick={() => unawaited(state.enableFFScouter(), "enable FFScouter")}
             >
               Accept & Enable FFScouter
             </Button>

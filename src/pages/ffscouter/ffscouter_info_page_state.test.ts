@@ -48,7 +48,7 @@ const loadStoredKey = async () =>
 
 test("checks and registers a new key before the app saves and uses it", async () => {
   const page = openPage();
-  expect(page.keySetupExpanded).toBe(true);
+  expect(page.isKeySetupExpanded).toBe(true);
   responses["check-key"] = () => ({ is_registered: false });
   page.editKey(` ${dedicatedKey} `);
   await page.checkKey();
@@ -56,20 +56,20 @@ test("checks and registers a new key before the app saves and uses it", async ()
   await page.registerKey();
   expect(page.keyStatus).toMatchObject({ registered: true, registeredNow: true, savedAsAlternative: true });
   expect([await loadStoredKey(), userController.alternativeFFScouterKey]).toEqual([dedicatedKey, dedicatedKey]);
-  await page.acceptAndEnable();
+  await page.enableFFScouter();
   expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([1, 1]);
   expect(requestedEndpoints).toEqual(["check-key", "register"]);
 
   const reopenedPage = openPage();
-  expect([reopenedPage.keySetupExpanded, reopenedPage.key, reopenedPage.storedKeyKind]).toEqual([
+  expect([reopenedPage.isKeySetupExpanded, reopenedPage.key, reopenedPage.storedKeyKind]).toEqual([
     false,
     dedicatedKey,
     "dedicated",
   ]);
-  expect(openPage(true).keySetupExpanded).toBe(true);
+  expect(openPage(true).isKeySetupExpanded).toBe(true);
 });
 
-test.each(["checkKey", "registerKey", "acceptAndEnable"] as const)(
+test.each(["checkKey", "registerKey", "enableFFScouter"] as const)(
   "stores no key when the player edits it or leaves the page during %s",
   async (method) => {
     for (const interrupt of [
@@ -88,8 +88,8 @@ test.each(["checkKey", "registerKey", "acceptAndEnable"] as const)(
 );
 
 test("registers the key in use when the player comes because it isn't registered", async () => {
-  const page = new FFScouterInfoPageState({ openKeySetup: true, isUnregistered: true, close: closePage });
-  expect([page.key, page.keyStatus.registered, page.keySetupExpanded]).toEqual([mainKey, false, true]);
+  const page = new FFScouterInfoPageState({ openKeySetup: true, isKeyUnregistered: true, close: closePage });
+  expect([page.key, page.keyStatus.registered, page.isKeySetupExpanded]).toEqual([mainKey, false, true]);
   await page.registerKey();
   expect([page.keyStatus.registeredNow, requestedEndpoints, await loadStoredKey()]).toEqual([true, ["register"], null]);
 });
@@ -102,7 +102,7 @@ test.each([false, true])(
     responses["player-flights"] = () => ({ status: 401, code: 6, error: "Unknown key" });
     expect(await players.fetchResponse(5)).toBeNull();
     responses["player-flights"] = () => ({ player_id: 5 });
-    const page = new FFScouterInfoPageState({ isUnregistered: true, close: closePage });
+    const page = new FFScouterInfoPageState({ isKeyUnregistered: true, close: closePage });
     const registration = page.registerKey();
     if (leavesPage) page.dispose();
     await registration;
@@ -162,9 +162,9 @@ test.each([
   responses["check-key"] = answer;
   const page = openPage();
   page.editKey(key);
-  page.keySetupExpanded && page.toggleKeySetup();
-  await page.acceptAndEnable();
+  page.isKeySetupExpanded && page.toggleKeySetup();
+  await page.enableFFScouter();
   expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([status, status === 1 ? 1 : 0]);
-  expect([await loadStoredKey(), page.keySetupExpanded]).toEqual([stored, status !== 1]);
+  expect([await loadStoredKey(), page.isKeySetupExpanded]).toEqual([stored, status !== 1]);
   expect(toasts).toEqual(toast ? [expect.stringContaining(toast)] : []);
 });

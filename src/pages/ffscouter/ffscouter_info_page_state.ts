@@ -27,25 +27,25 @@ const showKeyToast = (text: string, color: keyof typeof toastColors) =>
 export interface FFScouterInfoPageProps {
   openKeySetup?: boolean;
   /** Whether FFScouter has just refused the current key as unregistered. */
-  isUnregistered?: boolean;
+  isKeyUnregistered?: boolean;
 }
 
 /** State of the page where the player agrees to use FFScouter and sets up an API key for it. */
 export class FFScouterInfoPageState {
   /** The API key in the text field, saved or not. */
   key = "";
-  keySetupExpanded: boolean;
+  isKeySetupExpanded: boolean;
   keyStatus = createInitialKeyStatus();
   private readonly _closePage: () => void;
 
-  constructor({ openKeySetup = false, isUnregistered = false, close }: FFScouterInfoPageProps & { close(): void }) {
+  constructor({ openKeySetup = false, isKeyUnregistered = false, close }: FFScouterInfoPageProps & { close(): void }) {
     const user = the("UserController");
     if (user.alternativeFFScouterKeyEnabled) this.key = user.enteredAlternativeKeys.alternativeFFScouterKey;
-    if (isUnregistered) {
+    if (isKeyUnregistered) {
       this.key = user.alternativeFFScouterKey.trim();
       this.keyStatus.registered = false;
     }
-    this.keySetupExpanded = openKeySetup || this.storedKeyKind !== "dedicated";
+    this.isKeySetupExpanded = openKeySetup || this.storedKeyKind !== "dedicated";
     this._closePage = close;
     makeAutoObservable(this, {}, { autoBind: true });
   }
@@ -76,9 +76,9 @@ export class FFScouterInfoPageState {
     this.keyStatus = createInitialKeyStatus();
   }
   toggleKeySetup() {
-    this.keySetupExpanded = !this.keySetupExpanded;
+    this.isKeySetupExpanded = !this.isKeySetupExpanded;
   }
-  agreeToPolicy(agreed: boolean) {
+  setAgreedToPolicy(agreed: boolean) {
     this.keyStatus.agreedToPolicy = agreed;
   }
   /** Discards pending requests: a response for an outdated key status is ignored. */
@@ -124,7 +124,7 @@ export class FFScouterInfoPageState {
    * Stores the player's consent to FFScouter. A valid key in the field is checked first; an unregistered key has to be
    * registered before consent is stored.
    */
-  async acceptAndEnable() {
+  async enableFFScouter() {
     const { key, keyStatus } = this;
     if (this.isKeyFormatValid && !this.isSameAsMainKey && !keyStatus.savedAsAlternative) {
       this._updateKeyStatus({ enabling: true });
@@ -154,7 +154,7 @@ export class FFScouterInfoPageState {
     Object.assign(this.keyStatus, changes);
   }
   private _showKeySetup() {
-    this.keySetupExpanded = true;
+    this.isKeySetupExpanded = true;
   }
 
   /**

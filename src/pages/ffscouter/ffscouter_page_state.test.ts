@@ -96,7 +96,7 @@ test("sends a preset without the custom filters, and keeps the custom filters", 
 test("keeps found targets after a reload and a failed search, but not for another player", async () => {
   const page = await openPage();
   await page.search();
-  expect([getTargetIds(page), page.filtersExpanded]).toEqual([[1, 2, 3, 4, 5], false]);
+  expect([getTargetIds(page), page.areFiltersExpanded]).toEqual([[1, 2, 3, 4, 5], false]);
   response = { status: 401, body: { code: 6, error: "Unknown key" } };
   await page.search();
   expect([getTargetIds(page), page.error]).toEqual([[1, 2, 3, 4, 5], { message: "Unknown key", code: 6 }]);
@@ -111,7 +111,7 @@ test("keeps the filters open when the response arrives while the player is typin
   const searchPromise = page.search();
   page.setFieldText("limit", "");
   await searchPromise;
-  expect([getTargetIds(page).length, page.filtersExpanded]).toEqual([5, true]);
+  expect([getTargetIds(page).length, page.areFiltersExpanded]).toEqual([5, true]);
 });
 
 test("shows a message and clears the old targets when a search finds nobody", async () => {

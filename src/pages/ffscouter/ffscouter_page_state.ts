@@ -103,14 +103,14 @@ export class FFScouterPageState {
   filters: FFScouterFilters = FFScouterFilters.createEmpty();
   /** Texts in the filter fields, including invalid input. */
   fieldTexts = formatFilterTexts(this.filters);
-  filtersExpanded = true;
+  areFiltersExpanded = true;
   isSearching = false;
   error: { message: string; code: number | null } | null = null;
   /** Search results, in the order in which FFScouter returns them. */
   targets: readonly FFScouterTarget[] = [];
   /** The running refresh of all targets; null when none is running. */
   runningTargetsRefresh: RefreshRun | null = null;
-  readonly pacedRefresh = new PacedRefresh();
+  readonly targetRefresher = new PacedRefresh();
   readonly whenLoaded: Promise<void>;
   private readonly _playerId = the("UserController").playerId;
   private _isDisposed = false;
@@ -123,7 +123,7 @@ export class FFScouterPageState {
         error: observableRef,
         targets: observableRef,
         runningTargetsRefresh: observableRef,
-        pacedRefresh: false,
+        targetRefresher: false,
         whenLoaded: false,
         _playerId: false,
         _isDisposed: false,
@@ -158,7 +158,7 @@ export class FFScouterPageState {
   }
 
   toggleFilters() {
-    this.filtersExpanded = !this.filtersExpanded;
+    this.areFiltersExpanded = !this.areFiltersExpanded;
   }
 
   async search() {
@@ -178,7 +178,7 @@ export class FFScouterPageState {
         this.targets = result.data;
         if (result.data.length === 0) this.error = { message: noTargetsText, code: null };
         // Keeps the filters open if the player has changed them during the search.
-        if (filters === this.filters && fieldTexts === this.fieldTexts) this.filtersExpanded = false;
+        if (filters === this.filters && fieldTexts === this.fieldTexts) this.areFiltersExpanded = false;
         unawaited(this._saveTargets(), "found targets");
       }
     });
@@ -186,7 +186,7 @@ export class FFScouterPageState {
 
   /** Opens the key setup. The "not registered" error is cleared when the player comes back. */
   async openKeySetup() {
-    await this.openInfoPage({ openKeySetup: true, isUnregistered: true });
+    await this.openInfoPage({ openKeySetup: true, isKeyUnregistered: true });
   }
   async openInfoPage(props: FFScouterInfoPageProps = {}) {
     await the("Navigation").open("FFScouterInfoPage", props);
@@ -198,14 +198,14 @@ export class FFScouterPageState {
 
   async refreshOneTarget({ playerId, name }: FFScouterTarget) {
     if (playerId === null) return;
-    const hasRefreshed = await this.pacedRefresh.refreshOne(playerId, this._refreshTarget);
+    const hasRefreshed = await this.targetRefresher.refreshOne(playerId, this._refreshTarget);
     if (hasRefreshed || this._isDisposed) return;
     showToast({ text: `Could not fetch status for ${name ?? playerId}`, color: toastColors.red, seconds: 2 });
   }
 
   async refreshAllTargets() {
     if (this.runningTargetsRefresh) return;
-    const refreshRun = this.pacedRefresh.refreshAll(
+    const refreshRun = this.targetRefresher.refreshAll(
       this.targets.flatMap(({ playerId }) => playerId ?? []),
       this._refreshTarget,
     );
@@ -267,7 +267,7 @@ export class FFScouterPageState {
       if (filters) this.filters = filters;
       this.fieldTexts = formatFilterTexts(this.filters);
       this.targets = targets ?? [];
-      this.filtersExpanded = this.targets.length === 0;
+      this.areFiltersExpanded = this.targets.length === 0;
       this.isLoaded = true;
     });
   }

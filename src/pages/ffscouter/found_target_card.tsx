@@ -18,7 +18,7 @@ import {
   formatAge,
   formatBattleScoreEstimate,
   formatRefreshAge,
-  getFairFightTone,
+  getFairFightColor,
 } from "./target_texts.ts";
 
 interface Props {
@@ -31,7 +31,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
   const { playerId, fairFight, lastAction, statusState, lastActionStatus } = target;
   const name = target.name ?? "Unknown";
   const note = the("PlayerNotesController").getNoteForPlayer(String(playerId));
-  const refreshResult = playerId === null ? undefined : state.pacedRefresh.getStatus(playerId);
+  const refreshResult = playerId === null ? undefined : state.targetRefresher.getStatus(playerId);
   return (
     <PlayerCard name={name} refreshResult={refreshResult}>
       <div className="f-card">
@@ -67,7 +67,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
             {fairFight === null ? (
               <b className="k-quiet">N/A</b>
             ) : (
-              <b className={`k-${getFairFightTone(fairFight)}`}>{fairFight.toFixed(2)}</b>
+              <b className={`k-${getFairFightColor(fairFight)}`}>{fairFight.toFixed(2)}</b>
             )}
           </span>
           {lastAction !== null && <ElapsedTime at={lastAction} format={formatAge} title="Last action" />}

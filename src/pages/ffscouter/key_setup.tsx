@@ -47,7 +47,7 @@ const keyStatusBanners = {
 
 /** Guides the player through creating, registering and saving an API key for FFScouter. */
 export const KeySetup = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { keySetupExpanded: isExpanded, storedKeyKind } = state;
+  const { isKeySetupExpanded: isExpanded, storedKeyKind } = state;
   const { icon, tone, text } = keyStatusBanners[storedKeyKind];
   return (
     <div className="k-setup">
@@ -189,7 +189,7 @@ const RegistrationForm = observer(({ state }: { state: FFScouterInfoPageState })
         <Checkbox
           id={id}
           checked={keyStatus.agreedToPolicy}
-          onChange={(_, agreed) => state.agreeToPolicy(agreed)}
+          onChange={(_, agreed) => state.setAgreedToPolicy(agreed)}
           sx={{ m: -1 }}
         />
         <span>

@@ -25,7 +25,7 @@ const searchModes = [
 
 /** Filters of the FFScouter search: mode, level, fair fight and number of results. */
 export const TargetSearchFilters = observer(({ state }: Props) => {
-  const { filtersExpanded: areFiltersExpanded, filters, updateFilters, isSearching } = state;
+  const { areFiltersExpanded, filters, updateFilters, isSearching } = state;
   const searchMode = filters.preset ?? "custom";
   const searchModeHelp = searchModes.find(([id]) => id === searchMode)?.[2];
   return (

@@ -10,7 +10,7 @@ export const formatBattleScoreEstimate = ({ bsEstimateHuman, bsEstimate }: FFSco
   bsEstimateHuman || (bsEstimate === null ? null : formatBigNumbers(bsEstimate));
 
 /** Returns the color for a fair-fight value. Higher values earn more respect per attack. */
-export const getFairFightTone = (fairFight: number): BadgeTone =>
+export const getFairFightColor = (fairFight: number): BadgeTone =>
   fairFight >= 2 ? "green" : fairFight >= 1.5 ? "orange" : "red";
 
 /** Formats an age in seconds: "5m ago", "3h ago", "12d ago", "2mo ago". */

@@ -214,7 +214,7 @@ test.each<[number, Partial<StockHistory>, string, string]>([
   [20, { samples: createSales(20, 5 * 3600) }, "Travel NOW", "Depletes at "],
   [20, { samples: createSales(20, 30 * 3600) }, "Travel NOW", "Depletes in more than a day"],
 ])("with %i items left and the history %j, the advice is: %s", (quantity, known, text, more) => {
-  const stockHistory = { samples: [], averageSoldOutSeconds: 0, restockReliability: 0, lastEmpty: 0, ...known };
+  const stockHistory = { samples: [], averageSoldOutSeconds: 0, restockReliability: 0, lastSoldOutAt: 0, ...known };
   const advice = getTravelAdvice(
     quantity,
     getJourney("JAPAN", createFlight("Zendra", -5), startMs),

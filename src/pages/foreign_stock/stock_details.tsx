@@ -5,7 +5,7 @@ import { getStockAlertName, type PricedStock } from "../../models/travel/foreign
 import {
   requestNotificationPermission,
   showAlertConfirmationToast,
-  warnIfMainSwitchOff,
+  showMainSwitchOffWarning,
 } from "../../providers/notifications/alert_toasts.ts";
 import { getDepartureReminderId } from "../../services/travel/delayed_departures.ts";
 import { formatTimeLeft } from "../../services/travel/flights.ts";
@@ -219,7 +219,7 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
       isAlertOn: () => alerts.user?.foreignRestockNotification === true,
       setAlertOn: alerts.subscribeToForeignRestockNotification,
     };
-    warnIfMainSwitchOff(restockMainSwitch, {
+    showMainSwitchOffWarning(restockMainSwitch, {
       text: "Your restocks notifications are OFF, remember to activate them in the Alerts section!",
       subject: "restock alerts",
     });

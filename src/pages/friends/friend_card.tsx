@@ -11,7 +11,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
-import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
+import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 import {
   FactionMark,
   GreyDataAge,
@@ -35,7 +35,12 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
   const name = friend.name ?? `[${playerId}]`;
   const { hasFaction, faction } = friend;
   const refreshResult = list.pacedRefresh.getStatus(playerId);
-  const removeAction = { icon: mdiDelete, label: "Remove", color: "#C62828", run: () => removePlayer(list, friend) };
+  const removeAction = {
+    icon: mdiDelete,
+    label: "Remove",
+    color: "#C62828",
+    run: () => removePlayerWithUndo(list, friend),
+  };
   const refreshFriend = async () => {
     if (!(await list.updatePlayer(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };

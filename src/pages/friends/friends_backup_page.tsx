@@ -7,7 +7,7 @@ export default function FriendsBackupPage() {
   return (
     <PlayersBackupPage
       list={list}
-      backupKey="friend_backup"
+      jsonKey="friend_backup"
       importPlayers={importFriends}
       formatFailedCount={(count) => `there were ${count} friends that failed to import`}
       clearsFieldOnWrongIds

@@ -26,7 +26,7 @@ function parseLevelReminderId(subject: number) {
 const escapePayloadText = (text: string) => text.replace(/[%,-]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
 
 const commonReminderContent = {
-  channel: (vibration) => getChannel("Manual loot", vibration),
+  createChannel: (vibration) => getChannel("Manual loot", vibration),
   icon: "notification_loot",
   color: 0xff9e9e9e,
   shortName: "L",
@@ -38,7 +38,7 @@ function getAttackReminderContent({ nextAttackAt: next, npcs }: LootSchedule): R
   return {
     ...commonReminderContent,
     name: "Loot Rangers",
-    message: "Loot Rangers",
+    alarmText: "Loot Rangers",
     discreetTexts: { title: "LR", body: "" },
     title: "Loot Rangers attack!",
     body: `Order: ${bossNames.join(", ")}`,
@@ -55,7 +55,7 @@ function getLevelReminderContent({ id, name }: LootModel, level: number): Remind
   return {
     ...commonReminderContent,
     name: `${name} loot level ${level}`,
-    message: `${name} level ${level}`,
+    alarmText: `${name} level ${level}`,
     discreetTexts: { title: "L", body: `${name} - ${level}!` },
     title: `${name} loot`,
     body: `Approaching level ${level}!`,

@@ -7,7 +7,7 @@ import {
   getQuickItemName,
   listAvailableQuickItems,
   type QuickItemOwner,
-  quickItemLists,
+  quickItemListConfigs,
 } from "../../providers/quick_items/quick_item_lists.ts";
 import "../../providers/quick_items/quick_items_provider.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
@@ -50,7 +50,7 @@ export class QuickItemsOptionsState {
   /** Items that the player can add here. Personal items are missing: they are added on the game's items page. */
   get availableItems(): readonly QuickItem[] {
     const searchText = this.searchText.trim().toLowerCase();
-    const allItems = [...quickItemLists[this.itemOwner].extras, ...(this._loadedItems ?? [])];
+    const allItems = [...quickItemListConfigs[this.itemOwner].extras, ...(this._loadedItems ?? [])];
     const isItemOffered = (item: QuickItem) =>
       !this.quickItemsProvider.hasItem(item) || this._recentlyAddedItemKeys.includes(getQuickItemKey(item));
     return allItems.filter((item) => isItemOffered(item) && item.name?.toLowerCase().includes(searchText));

@@ -2,7 +2,7 @@ import { mdiContentSaveOutline, mdiDeleteOutline, mdiDownload, mdiRestore, mdiSh
 import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { restoreFromFile, saveBackup } from "../../widgets/backup/local_backup.ts";
+import { openCreateBackupDialog, restoreBackupFromFile } from "../../widgets/backup/local_backup.ts";
 import { FormRow, NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
@@ -89,8 +89,8 @@ export function localBackupSection(): SearchableSection {
           </p>
         ),
       },
-      createBackupFileRow("Save settings", "Save", mdiContentSaveOutline, saveBackup),
-      createBackupFileRow("Restore settings", "Restore", mdiRestore, restoreFromFile),
+      createBackupFileRow("Save settings", "Save", mdiContentSaveOutline, openCreateBackupDialog),
+      createBackupFileRow("Restore settings", "Restore", mdiRestore, restoreBackupFromFile),
       {
         label: "Backup reminders",
         view: (

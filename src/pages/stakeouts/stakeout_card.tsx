@@ -14,7 +14,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
-import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
+import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
 import { LastActionMark, NoteButton } from "../../widgets/player_card/marks.tsx";
 import { CardRow } from "../../widgets/player_card/player_card.tsx";
@@ -37,7 +37,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
     icon: mdiDelete,
     label: "Delete",
     color: "#C62828",
-    run: () => removePlayer(stakeoutList, stakeout),
+    run: () => removePlayerWithUndo(stakeoutList, stakeout),
   };
   const isStatusRecent = useClockValue(() => clock.getMsSince(stakeout.lastFetch ?? 0) < maxStatusAgeMs);
   const enabledKinds = getEnabledKinds(stakeout);

@@ -77,12 +77,7 @@ const StakeoutsPage = observer(() => {
 export default StakeoutsPage;
 
 const StakeoutsSwitch = observer(() => {
-  const {
-    stakeoutsEnabled,
-    isPreparingAlerts: isEnabling,
-    enableStakeOuts,
-    disableStakeouts,
-  } = the("StakeoutsController");
+  const { stakeoutsEnabled, isEnabling, enableStakeOuts, disableStakeouts } = the("StakeoutsController");
   const switchStakeouts = (on: boolean) => {
     if (on) unawaited(enableStakeOuts, "stakeouts");
     else disableStakeouts();

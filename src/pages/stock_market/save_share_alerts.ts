@@ -1,6 +1,6 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { showAlertConfirmationToast, warnIfMainSwitchOff } from "../../providers/notifications/alert_toasts.ts";
+import { showAlertConfirmationToast, showMainSwitchOffWarning } from "../../providers/notifications/alert_toasts.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { type AlertPrices, formatPriceAlerts } from "./price_alerts.ts";
@@ -10,7 +10,7 @@ export function getPriceAlertSwitch() {
   const firestoreHelper = the("FirestoreHelper");
   return {
     name: "Stock Market",
-    needsCloud: true,
+    needsRealCloud: true,
     isAlertOn: () => firestoreHelper.user?.stockMarketNotification === true,
     setAlertOn: firestoreHelper.subscribeToStockMarketNotification,
   };
@@ -34,7 +34,7 @@ export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
     if (alertEntry === null || platform().config.localCloud) showToast(successToast);
     else showAlertConfirmationToast("notification", successToast);
   } else {
-    warnIfMainSwitchOff(getPriceAlertSwitch(), {
+    showMainSwitchOffWarning(getPriceAlertSwitch(), {
       text: `Saved ${acronym}!\nYour stock market notifications are OFF`,
       subject: toastSubject,
     });

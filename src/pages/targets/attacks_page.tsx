@@ -36,7 +36,12 @@ async function refreshAttacks() {
 /** Lists recent opponents, who can be added to the targets. */
 const AttacksPage = observer(() => {
   const attacksProvider = the("AttacksProvider");
-  const { isHidingTargets, setHidingTargets, filterText, setFilterText } = attacksProvider;
+  const {
+    isHidingExistingTargets: isHidingTargets,
+    setHidingExistingTargets: setHidingTargets,
+    filterText,
+    setFilterText,
+  } = attacksProvider;
   const { playerId } = the("UserController");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const isTabVisible = useIsTabVisible();

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { type TargetRangeName, targetRangeNames } from "../../providers/targets/target_filters.ts";
+import { type TargetRangeFilterName, targetRangeFilterNames } from "../../providers/targets/target_filters.ts";
 import { type TargetSortType, targetSorts } from "../../providers/targets/target_order.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -58,9 +58,9 @@ const SortingTab = observer(() => {
           help="Okay targets appear first when sorting by hospital."
           orderLabel="Secondary sort for non-hospital"
           orderHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active."
-          isAtTop={listSettings.hospitalOkayAtTop}
+          areOkayPlayersFirst={listSettings.hospitalOkayAtTop}
           order={listSettings.secondarySortForOkay}
-          onAtTopChange={(isAtTop) => {
+          onOkayPlayersFirstChange={(isAtTop) => {
             listSettings.setHospitalOkayAtTop(isAtTop);
             sortAgain();
           }}
@@ -74,7 +74,7 @@ const SortingTab = observer(() => {
   );
 });
 
-const targetRangeScales: Record<TargetRangeName, RangeScale & { label: string }> = {
+const targetRangeScales: Record<TargetRangeFilterName, RangeScale & { label: string }> = {
   levelRange: { label: "Level", min: 1, max: 100, step: 1, format: (value) => value.toFixed(0) },
   lifeRange: { label: "Life", min: 0, max: 10_000, step: 100, format: (value) => value.toFixed(0) },
   fairFightRange: { label: "Fair Fight", min: 1, max: 3, step: 0.1, format: (value) => value.toFixed(2) },
@@ -100,7 +100,7 @@ const FiltersTab = observer(() => {
         <>
           <h2>Range Filters</h2>
           <p className="k-t12 k-quiet ls-hint">Filter targets based on specific ranges.</p>
-          {targetRangeNames.map((name) => (
+          {targetRangeFilterNames.map((name) => (
             <RangeRow
               key={name}
               label={targetRangeScales[name].label}

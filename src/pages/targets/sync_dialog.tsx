@@ -17,7 +17,7 @@ import { fetchGameTargetList, mergeGameTargetList } from "../../providers/target
 import {
   compareTargetsWithOvik,
   isOvikConfigured,
-  isUnchangedSinceSent,
+  isOvikNoteUpToDate,
   sendTargetsToOvik,
   type TargetSyncRow,
   toNoteColor,
@@ -196,7 +196,7 @@ async function importFromOvik(rows: readonly TargetSyncRow[]): Promise<ToastRequ
   await notesController.setPlayerNotes(
     existingTargets.flatMap((row) => {
       const { id, name, ovikNote } = row;
-      if (!ovikNote || isUnchangedSinceSent(row)) return [];
+      if (!ovikNote || isOvikNoteUpToDate(row)) return [];
       return [{ playerId: id, note: ovikNote.note, color: toNoteColor(ovikNote.color), playerName: name }];
     }),
   );

@@ -8,7 +8,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { AddPlayerDialog } from "../../widgets/kept_players/add_player_dialog.tsx";
-import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
+import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 
 export const AddTargetDialog = ({ onClose }: { onClose(): void }) => (
   <AddPlayerDialog icon={mdiTargetAccount} label="Insert player ID" listName="targets" onClose={onClose} />
@@ -42,7 +42,7 @@ export function WipeTargetsDialog({ onClose }: { onClose(): void }) {
 
 export function RemoveTargetDialog({ target, onClose }: { target: TargetModel; onClose(): void }) {
   const createRemoveHandler = (withNote: boolean) => () => {
-    removePlayer(the("TargetsProvider").list, target, withNote);
+    removePlayerWithUndo(the("TargetsProvider").list, target, withNote);
     onClose();
   };
   return (

@@ -7,7 +7,7 @@ export default function TargetsBackupPage() {
   return (
     <PlayersBackupPage
       list={list}
-      backupKey="target_backup"
+      jsonKey="target_backup"
       importPlayers={importTargets}
       formatFailedCount={(count) => `${count} targets failed`}
     />

@@ -23,7 +23,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ListActions } from "../../widgets/kept_players/list_actions.tsx";
-import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
+import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
 import { SortSheet } from "./sort_sheet.tsx";
 import { SyncDialog } from "./sync_dialog.tsx";
@@ -45,7 +45,7 @@ const TargetsPage = observer(() => {
   const askToRemove = (target: TargetModel) => {
     const note = the("PlayerNotesController").getNoteForPlayer(String(target.playerId));
     if (note?.note.trim()) setOpenedDialog(target);
-    else removePlayer(list, target);
+    else removePlayerWithUndo(list, target);
   };
   const getActiveClass = (on: boolean) => (on ? "k-in-force" : "");
   return (

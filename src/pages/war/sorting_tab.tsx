@@ -33,9 +33,9 @@ export const SortingTab = observer(() => {
           help="Targets not in hospital will appear first."
           orderLabel="Secondary sort:"
           orderHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active. If Smart Score is selected, it uses the configured weights even if not active globally."
-          isAtTop={okayTargetsAtTop}
+          areOkayPlayersFirst={okayTargetsAtTop}
           order={secondarySortForOkay}
-          onAtTopChange={(isAtTop) => changeSettings({ okayTargetsAtTop: isAtTop })}
+          onOkayPlayersFirstChange={(isAtTop) => changeSettings({ okayTargetsAtTop: isAtTop })}
           onOrderChange={(order) => changeSettings({ secondarySortForOkay: order })}
         />
       }

@@ -45,8 +45,8 @@ export class BackupSharing {
   }
 
   /**
-   * Saves the current choices. `sendToCloud` returns whether the cloud has stored them. They count as saved unless the cloud
-   * refuses them, so that closing the dialog meanwhile causes no warning.
+   * Saves the current choices. `sendToCloud` returns whether the cloud has stored them. They count as saved unless the
+   * cloud refuses them, so that closing the dialog meanwhile causes no warning.
    */
   async saveChanges(sendToCloud: () => Promise<boolean>) {
     const previousState = this._savedState;

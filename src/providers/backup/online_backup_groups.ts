@@ -97,8 +97,8 @@ const settingsRestorersByGroup: Record<
 };
 
 /**
- * Restores groups of settings from a backup. A group in `overwrittenGroups` replaces the current list; others are merged into
- * it. Resolves once everything is stored. Another player's userscripts are added disabled.
+ * Restores groups of settings from a backup. A group in `overwrittenGroups` replaces the current list; others are
+ * merged into it. Resolves once everything is stored. Another player's userscripts are added disabled.
  */
 export async function restoreSettings(
   copy: JsonObject,

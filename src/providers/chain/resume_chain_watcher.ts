@@ -19,7 +19,10 @@ export async function resumeChainWatcher() {
   if (!chainController) return;
   const getWatcherState = () =>
     chainController.panicModeActive ? "panic" : chainController.watcherActive ? "chain" : "";
-  /** Stores the state of the chain watcher for this tab. `nextPageState` is the state for the next page, which may differ. */
+  /**
+   * Stores the state of the chain watcher for this tab. `nextPageState` is the state for the next page, which may
+   * differ.
+   */
   const storeWatcherState = (nextPageState = getWatcherState()) => {
     const now = String(clock.now());
     sessionStorage.setItem(watcherStateStorageKey, `${now} ${getWatcherState()}`);
@@ -54,8 +57,8 @@ export async function resumeChainWatcher() {
 }
 
 /**
- * Returns the previous page's chain watcher state if that page was open moments ago. `tabState` is the time and state that
- * this tab has stored.
+ * Returns the previous page's chain watcher state if that page was open moments ago. `tabState` is the time and state
+ * that this tab has stored.
  */
 async function getPreviousWatcherState(tabState: string): Promise<string | undefined> {
   const [at, watcherState] = tabState.split(" ");

@@ -35,8 +35,8 @@ function getMinutesOfDay(timeZone: string, moment: Date): number {
 }
 
 /**
- * Returns by how many minutes clocks in the time zone `localTimeZone` are ahead of those in `otherTimeZone`; 0 if the browser doesn't
- * know a time zone's name.
+ * Returns by how many minutes clocks in the time zone `localTimeZone` are ahead of those in `otherTimeZone`; 0 if the
+ * browser doesn't know a time zone's name.
  */
 function getZoneOffsetMinutes(localTimeZone: string, otherTimeZone: string, moment: Date): number {
   try {

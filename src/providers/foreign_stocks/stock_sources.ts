@@ -36,8 +36,8 @@ const showSourceToast = (toast: ToastRequest) => {
 
 /**
  * Fetches the foreign stocks from the websites in the player's order, or otherwise from the app's cloud. Returns null
- * after telling the player that no source responded. Once `cancelled` is aborted, no further source is asked and no message
- * shown. `isRetry`: the player has already seen that message.
+ * after telling the player that no source responded. Once `cancelled` is aborted, no further source is asked and no
+ * message shown. `isRetry`: the player has already seen that message.
  */
 export async function fetchStocks(
   preferredProvider: string,

@@ -11,8 +11,8 @@ import { createSamePlayerCheck } from "../same_player_check.ts";
 import { getPendingImportIds } from "./interrupted_import.ts";
 
 /**
- * Creates a player's record for the list from a response of the game. `previousRecord` is the record that the list has at that
- * time.
+ * Creates a player's record for the list from a response of the game. `previousRecord` is the record that the list has
+ * at that time.
  */
 export type CreatePlayerRecord<P> = (previousRecord?: P) => P;
 /** Fetches one player from the game. */
@@ -91,9 +91,9 @@ const createAddFailure = (reason: string | ApiError): AddPlayerResult =>
 
 /**
  * A stored list of other players, such as targets, friends or stakeouts. Loads, adds, imports, refreshes, restores and
- * stores the players, and contains each only once. A feature creates its list with a `StoredPlayerListOptions`, which says what the
- * records are and how they are fetched; `FriendsProvider` is an example. The widgets that all lists share are in
- * `src/widgets/kept_players/`: the dialog to add a player, the text backup and "Refresh all".
+ * stores the players, and contains each only once. A feature creates its list with a `StoredPlayerListOptions`, which
+ * says what the records are and how they are fetched; `FriendsProvider` is an example. The widgets that all lists share
+ * are in `src/widgets/kept_players/`: the dialog to add a player, the text backup and "Refresh all".
  */
 export class StoredPlayerList<P extends { name: string | null }> {
   /** All players. Every change creates a new array and new records. */
@@ -192,9 +192,9 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   /**
-   * Adds many players; those already in the list are fetched again. `startFetching` returns the function that fetches a player,
-   * or an error, which leaves the list unchanged. Only one import runs at a time: a second call returns the running
-   * one's result.
+   * Adds many players; those already in the list are fetched again. `startFetching` returns the function that fetches a
+   * player, or an error, which leaves the list unchanged. Only one import runs at a time: a second call returns the
+   * running one's result.
    */
   importPlayers(
     importedPlayers: readonly ImportedPlayer[],
@@ -303,7 +303,9 @@ export class StoredPlayerList<P extends { name: string | null }> {
     return this._listSaver.saveNow();
   }
 
-  /** Parses stored records. Unreadable records and those without a player's id are moved to a file with the given name. */
+  /**
+   * Parses stored records. Unreadable records and those without a player's id are moved to a file with the given name.
+   */
   async parseStoredPlayers(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
     return this._removeDuplicates(await this._parseReadablePlayers(texts, unreadableFileName));
   }

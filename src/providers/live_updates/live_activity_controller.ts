@@ -19,7 +19,7 @@ export class LiveActivityController {
   private readonly _chooseUpdate: ChooseLiveUpdate;
   private _currentUpdate: LiveUpdate | null = null;
   private _stopMonitoring: (() => void) | undefined;
-  /** Runs the steps one after the other, so that a late response can't bring back what was switched off. */
+  /** The last queued step. Steps run one after the other, so that a late response can't bring back an ended update. */
   private _lastStep: Promise<void> = Promise.resolve();
 
   constructor(kind: LiveUpdateKind, chooseUpdate: ChooseLiveUpdate) {

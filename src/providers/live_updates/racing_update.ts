@@ -6,8 +6,11 @@ import { createTimeFormatter } from "../create_time_formatter.ts";
 
 /** Times that differ by less than this belong to the same race, as the game's responses may be some seconds old. */
 const maxSameRaceTimeDifferenceMs = 120_000;
-/** How long a live update stays without news: `soon` after a known start or end, `unknown` without a known time. */
-const maxAgeWithoutNewsMs = { soon: 60_000, unknown: 3_600_000 };
+/**
+ * How long a live update stays if no newer one replaces it: counted from the start or end of the race, or from now if
+ * that time is unknown.
+ */
+const staleUpdateShownMs = { timeKnown: 60_000, timeUnknown: 3_600_000 };
 const raceResultShownMs = 15_000;
 
 /** Returns the live update for a state of the race. `fetchedAt` is the time of the game's response. */
@@ -19,7 +22,7 @@ export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivit
   const title = isWaiting ? "Waiting to race" : "Currently racing";
   if (seconds === null) {
     const body = isWaiting ? "Start time pending" : "";
-    return { subject: phase, title, body, until: clock.now() + maxAgeWithoutNewsMs.unknown };
+    return { subject: phase, title, body, until: clock.now() + staleUpdateShownMs.timeUnknown };
   }
   const to = fetchedAt + seconds * 1000;
   return {
@@ -28,7 +31,7 @@ export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivit
     body: `Race ${isWaiting ? "starts" : "ends"} at ${createTimeFormatter(to).formatHour}`,
     from: isWaiting ? undefined : fetchedAt,
     to,
-    until: to + maxAgeWithoutNewsMs.soon,
+    until: to + staleUpdateShownMs.timeKnown,
   };
 }
 

@@ -19,30 +19,36 @@ interface Trip {
   direction: TripDirection;
   destination: string;
   /** The foreign country of the trip: its destination, or for a flight home its start. */
-  abroad: string;
+  foreignCountry: string;
   /** Departure in epoch seconds. */
-  departed: number;
+  departureTimestamp: number;
   /** Landing in epoch seconds. */
-  timestamp: number;
+  landingTimestamp: number;
 }
 
 /** Returns the live update for a trip, from the departure until some time after the landing. */
-export function createTravelUpdate({ direction, destination, abroad, departed, timestamp }: Trip): LiveUpdate {
+export function createTravelUpdate({
+  direction,
+  destination,
+  foreignCountry,
+  departureTimestamp,
+  landingTimestamp,
+}: Trip): LiveUpdate {
   const [flyingText, landedText] = titlesByDirection[direction];
-  const to = getLandingTime({ timestamp });
+  const to = getLandingTime({ timestamp: landingTimestamp });
   const landingTexts = { title: `${landedText} ${destination}`, body: `At ${createTimeFormatter(to).formatHour}` };
   const trip = {
     subject: CountryHelper.fromName(destination),
     to,
     until: to + landingShownMs,
-    flight: { destination, timestamp, departed, abroad },
+    flight: { destination, timestamp: landingTimestamp, departed: departureTimestamp, abroad: foreignCountry },
   };
   if (clock.now() >= to) return { ...trip, ...landingTexts };
   return {
     ...trip,
     title: `${flyingText} ${destination}`,
     body: `Landing at ${createTimeFormatter(to).formatHour}`,
-    from: departed * 1000,
+    from: departureTimestamp * 1000,
     afterwards: landingTexts,
   };
 }
@@ -69,7 +75,13 @@ export function chooseTravelUpdate(status: StatusObservable, shown: LiveUpdate |
   if ((status.statusColor !== "travel" && !isPatient) || clock.now() >= landingTime + landingShownMs) return null;
   const isHomeward = country === "ZENDRA";
   const direction = isPatient ? "repatriation" : isHomeward ? "returnToZendra" : "outbound";
-  const abroad = isHomeward ? getDepartureCountry(playerStatus?.description ?? "") : destination;
-  const newUpdate = createTravelUpdate({ direction, destination, abroad, departed, timestamp });
+  const foreignCountry = isHomeward ? getDepartureCountry(playerStatus?.description ?? "") : destination;
+  const newUpdate = createTravelUpdate({
+    direction,
+    destination,
+    foreignCountry,
+    departureTimestamp: departed,
+    landingTimestamp: timestamp,
+  });
   return isSameTrip && shown.title === newUpdate.title && shown.body === newUpdate.body ? shown : newUpdate;
 }

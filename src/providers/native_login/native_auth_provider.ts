@@ -59,6 +59,7 @@ export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFi
     return null;
   }
 
+  /** Requests an address that logs the browser in to the game again, with the player's stored login. */
   async requestZendraRecurrentInitData(): Promise<LoginAddressResult> {
     const failure = { success: false, message: "", retryable: false, statusCode: null, authUrl: "" };
     try {

@@ -23,7 +23,7 @@ const getFactionMembers = (faction: JsonObject) =>
  * The stored lists whose records once held notes. If several lists have a note on the same player, the first list's
  * note is used.
  */
-const legacyNoteLists: [
+const listsWithLegacyNotes: [
   listName: string,
   loadRecords: () => Promise<string[]>,
   parseNotes: (json: JsonObject) => LegacyNote[],
@@ -41,7 +41,7 @@ const legacyNoteLists: [
 /** Loads notes that old versions of the app stored inside the lists of players. */
 export async function loadLegacyNotes(): Promise<LegacyNote[]> {
   const notes: LegacyNote[] = [];
-  for (const [listName, loadRecords, parseNotes] of legacyNoteLists) {
+  for (const [listName, loadRecords, parseNotes] of listsWithLegacyNotes) {
     for (const text of await loadRecords()) {
       try {
         notes.push(...parseNotes(readJsonObject(text)));

@@ -42,7 +42,8 @@ function showSoundHint(sound: string) {
 /** Shows a notification as a toast, because the device doesn't show it and the in-app browser hides the tray. */
 function showNotificationToast(notification: ShownNotification) {
   const { purpose, id, title, payload } = notification;
-  const openNotification = () => unawaited(the("NotificationTray").handleDeviceTap({ purpose, id }), "notification");
+  const openNotification = () =>
+    unawaited(the("NotificationTray").handleDeviceNotificationTap({ purpose, id }), "notification");
   showToast({
     title: `${title || "Zendra Kuvo"}\n`,
     text: addLatenessToBody(notification),

@@ -123,7 +123,7 @@ test("says where a switched-on alert arrives, while the alert is on and a server
   await switchAlert(energySwitch, true);
   await switchAlert(energySwitch, false);
   await switchAlert(createAlertSwitch("Refused", { setAlertOn: async () => false }), true);
-  await switchAlert(createAlertSwitch("Refills", { needsCloud: true }), true);
+  await switchAlert(createAlertSwitch("Refills", { needsRealCloud: true }), true);
   await new Promise((done) => setTimeout(done, 50));
   expect(shownToasts).toHaveLength(1);
 });

@@ -1,7 +1,7 @@
 /**
  * Toasts that confirm an alert and say where it will arrive: on this device, at the host's computer, or only in the
- * app's tray. Code that sets an alert first calls `requestNotificationPermission`, and at the end `showAlertConfirmationToast`.
- * For an alert with a switch, `switchAlert` does both.
+ * app's tray. Code that sets an alert first calls `requestNotificationPermission`, and at the end
+ * `showAlertConfirmationToast`. For an alert with a switch, `switchAlert` does both.
  */
 import { when } from "mobx";
 import { find } from "../../config/registry.ts";
@@ -20,7 +20,7 @@ const maxPermissionWaitMs = 30_000;
 type AlertDestination = "device" | "computer" | "tray";
 const alertDestinationTexts = { device: "on this device", computer: "at your computer", tray: "in the app's tray" };
 
-let permissionPrompt: Promise<unknown> = Promise.resolve();
+let whenPermissionAnswered: Promise<unknown> = Promise.resolve();
 const devicesWithHelpShown = new WeakSet<DeviceNotifications>();
 const permissionTimeoutError = new Error("Where alerts arrive isn't known");
 const logError = (error: unknown) => void log(errorText(error));
@@ -30,15 +30,15 @@ const logError = (error: unknown) => void log(errorText(error));
  * handler.
  */
 export function requestNotificationPermission() {
-  permissionPrompt = Promise.resolve(find("DeviceNotifications")?.requestPermissionOnce()).catch(logError);
+  whenPermissionAnswered = Promise.resolve(find("DeviceNotifications")?.requestPermissionOnce()).catch(logError);
 }
 
 /** Resolves when the user has responded to the permission prompt, or has ignored it for too long. */
 export const waitForPermissionResponse = (): Promise<unknown> =>
-  withTimeout(permissionPrompt, maxPermissionWaitMs, permissionTimeoutError).catch(logError);
+  withTimeout(whenPermissionAnswered, maxPermissionWaitMs, permissionTimeoutError).catch(logError);
 
 async function findAlertDestination(device: DeviceNotifications | undefined): Promise<AlertDestination> {
-  await permissionPrompt;
+  await whenPermissionAnswered;
   await device?.waitForState();
   const { key, atComputer } = await platform().webPush.ways();
   if (device?.state.value.is === "on" || key === null) return "device";
@@ -47,12 +47,12 @@ async function findAlertDestination(device: DeviceNotifications | undefined): Pr
 
 function getDestinationText(
   kind: NotificationType,
-  place: AlertDestination,
+  destination: AlertDestination,
   device: DeviceNotifications | undefined,
 ): string {
   if (kind !== "notification")
-    return `Rings only while the app is open, else a notification ${alertDestinationTexts[place]}`;
-  if (place !== "tray") return `Arrives ${alertDestinationTexts[place]}`;
+    return `Rings only while the app is open, else a notification ${alertDestinationTexts[destination]}`;
+  if (destination !== "tray") return `Arrives ${alertDestinationTexts[destination]}`;
   return device?.isOn ? "Arrives here only while the app is open" : "Arrives only in the app's tray";
 }
 
@@ -83,8 +83,8 @@ function createNotificationHelpAction(device: DeviceNotifications): ToastRequest
 
 /**
  * Shows a toast that an alert is set, and where it will arrive. The toast appears later, as the user may first have to
- * allow notifications, and not at all if `isAlertStillSet` resolves to false by then. Returns a function that closes the
- * toast.
+ * allow notifications, and not at all if `isAlertStillSet` resolves to false by then. Returns a function that closes
+ * the toast.
  */
 export function showAlertConfirmationToast(
   kind: NotificationType,
@@ -94,14 +94,16 @@ export function showAlertConfirmationToast(
   let closeToast: (() => void) | undefined;
   const showToastWhenReady = async () => {
     const device = find("DeviceNotifications");
-    const place = await withTimeout(findAlertDestination(device), maxPermissionWaitMs, permissionTimeoutError).catch(
-      logError,
-    );
+    const destination = await withTimeout(
+      findAlertDestination(device),
+      maxPermissionWaitMs,
+      permissionTimeoutError,
+    ).catch(logError);
     if (!(await isAlertStillSet())) return;
-    if (!place) closeToast = replaceLatestToast(toast);
+    if (!destination) closeToast = replaceLatestToast(toast);
     else {
-      const text = `${toast.text}\n${getDestinationText(kind, place, device)}`;
-      closeToast = replaceLatestToast({ ...toast, text }, place === "device" ? undefined : device);
+      const text = `${toast.text}\n${getDestinationText(kind, destination, device)}`;
+      closeToast = replaceLatestToast({ ...toast, text }, destination === "device" ? undefined : device);
     }
   };
   unawaited(showToastWhenReady(), "toast");
@@ -111,7 +113,7 @@ export function showAlertConfirmationToast(
 interface AlertSwitch {
   name: string;
   /** Whether the alert comes from the alert server, which the local game doesn't have. */
-  needsCloud?: boolean;
+  needsRealCloud?: boolean;
   isAlertOn(): boolean;
   /** Switches the alert. Resolves to false if that failed, or if another message is shown for it. */
   setAlertOn(shouldBeOn: boolean): Promise<unknown>;
@@ -121,13 +123,13 @@ let latestSwitchToast: { name: string; close(): void } | undefined;
 
 /** Handles the user's tap on an alert's switch, and shows where the alert will arrive if it is on. */
 export async function switchAlert(
-  { name, needsCloud, isAlertOn, setAlertOn }: AlertSwitch,
+  { name, needsRealCloud, isAlertOn, setAlertOn }: AlertSwitch,
   shouldBeOn: boolean,
 ): Promise<boolean> {
   if (shouldBeOn) requestNotificationPermission();
   else if (latestSwitchToast?.name === name) latestSwitchToast.close();
   const hasChanged = (await setAlertOn(shouldBeOn)) !== false;
-  const isSentByServer = !needsCloud || !platform().config.localCloud;
+  const isSentByServer = !needsRealCloud || !platform().config.localCloud;
   if (hasChanged && shouldBeOn && isSentByServer) {
     const toast = { text: `Alert set: ${name}`, color: toastColors.green, seconds: 5, subject: "alert set" };
     latestSwitchToast = { name, close: showAlertConfirmationToast("notification", toast, async () => isAlertOn()) };
@@ -139,7 +141,7 @@ export async function switchAlert(
  * Warns that an alert can't arrive because the main switch for such alerts is off. The warning closes when that is
  * switched on.
  */
-export function warnIfMainSwitchOff(mainSwitch: AlertSwitch, toast: ToastRequest) {
+export function showMainSwitchOffWarning(mainSwitch: AlertSwitch, toast: ToastRequest) {
   const activateMainSwitch = () => unawaited(switchAlert(mainSwitch, true), `alerts: ${mainSwitch.name}`);
   const action = { text: "Activate", run: activateMainSwitch };
   const closeToast = showToast({ ...toast, color: toastColors.orange, seconds: 8, action });

@@ -26,13 +26,18 @@ export class NotificationTray {
   isTrayOpen = false;
   /** The notification to which the user is typing a reply. `notificationTag` is its tag. */
   replyField: { notificationTag: string; action: NotificationAction } | null = null;
-  private _seenKeys: readonly string[] = [];
+  private _seenNotificationKeys: readonly string[] = [];
   private _whenStarted: Promise<void> = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_seenKeys" | "_whenStarted">(
+    makeAutoObservable<this, "_seenNotificationKeys" | "_whenStarted">(
       this,
-      { notifications: observableRef, replyField: observableRef, _seenKeys: observableRef, _whenStarted: false },
+      {
+        notifications: observableRef,
+        replyField: observableRef,
+        _seenNotificationKeys: observableRef,
+        _whenStarted: false,
+      },
       { autoBind: true },
     );
   }
@@ -40,7 +45,7 @@ export class NotificationTray {
   /** Number of notifications that the user hasn't seen yet. */
   get unseenCount(): number {
     return this.notifications.filter(
-      (notification) => !notification.live && !this._seenKeys.includes(getNotificationKey(notification)),
+      (notification) => !notification.live && !this._seenNotificationKeys.includes(getNotificationKey(notification)),
     ).length;
   }
 
@@ -66,7 +71,7 @@ export class NotificationTray {
     const [hostNotifications, seenKeys] = await Promise.all([notifications.shown(), keyValue.get(seenStorageKey)]);
     const earlyNotifications = this.notifications;
     runInAction(() => {
-      if (Array.isArray(seenKeys)) this._seenKeys = seenKeys;
+      if (Array.isArray(seenKeys)) this._seenNotificationKeys = seenKeys;
       this.notifications = [
         ...earlyNotifications,
         ...hostNotifications
@@ -118,7 +123,7 @@ export class NotificationTray {
    * Handles a tap on one of the device's notifications: opens the reply field if there is one, else the notification's
    * page.
    */
-  async handleDeviceTap(response: NotificationResponse) {
+  async handleDeviceNotificationTap(response: NotificationResponse) {
     const isReplyFieldOpen = response.actionId === undefined && (await this.openReplyField(response));
     if (!isReplyFieldOpen) await platform().notifications.respond(response);
   }
@@ -164,7 +169,7 @@ export class NotificationTray {
     // Changes nothing while the user reads the tray or types a reply.
     if (this.isTrayOpen) return;
     const seenNotifications = this.notifications.filter(
-      (notification) => !notification.ongoing && this._seenKeys.includes(getNotificationKey(notification)),
+      (notification) => !notification.ongoing && this._seenNotificationKeys.includes(getNotificationKey(notification)),
     );
     await Promise.all(seenNotifications.map(this.dismissNotification));
   }
@@ -183,9 +188,12 @@ export class NotificationTray {
 
   private _markAllSeen() {
     const newSeenKeys = this.notifications.map(getNotificationKey);
-    if (newSeenKeys.every((mark) => this._seenKeys.includes(mark)) && newSeenKeys.length === this._seenKeys.length)
+    if (
+      newSeenKeys.every((key) => this._seenNotificationKeys.includes(key)) &&
+      newSeenKeys.length === this._seenNotificationKeys.length
+    )
       return;
-    this._seenKeys = newSeenKeys;
+    this._seenNotificationKeys = newSeenKeys;
     unawaited(platform().keyValue.set(seenStorageKey, newSeenKeys), "seen notifications");
   }
 }

@@ -9,7 +9,9 @@ import {
 } from "../../services/push_notifications.ts";
 import { clock } from "../../utils/clock.ts";
 
+/** A message belongs to a burst if it arrives within this time after the previous one. */
 const maxBurstGapMs = 2000;
+/** Time between two notifications of a burst. */
 const burstSpacingMs = 8000;
 const minNotificationId = 900;
 const maxNotificationId = 990;

@@ -39,7 +39,7 @@ beforeEach(async () => {
       title: "WAR",
       body: `${player} leaves hospital`,
       payload: `war:${player}`,
-      channel: (vibration) => getChannel("Manual war", vibration),
+      createChannel: (vibration) => getChannel("Manual war", vibration),
       icon: "notification_hospital",
       color: 0,
     }),

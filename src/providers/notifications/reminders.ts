@@ -45,7 +45,7 @@ export interface ReminderContent {
   /** Name of the event in toasts and alarms. */
   name: string;
   /** Text of an alarm or timer, if different from the name. */
-  message?: string;
+  alarmText?: string;
   /** Short name, shown if the user has chosen discreet notifications. */
   shortName: string;
   /**
@@ -57,7 +57,7 @@ export interface ReminderContent {
   body: string;
   /** Data that decides which page a tap on the notification opens. */
   payload: string;
-  channel(vibration: VibrationModifier): Channel;
+  createChannel(vibration: VibrationModifier): Channel;
   icon: string;
   color: number;
 }
@@ -278,7 +278,7 @@ export class Reminders {
    * used.
    */
   private _loadWithTimeout() {
-    return withTimeout(this.loadReminders(), maxHostWaitMs, new PlatformError("timeout", noHostResponseError)).catch(
+    return withTimeout(this.loadReminders(), maxHostWaitMs, new PlatformError("timeout", noHostResponseMessage)).catch(
       (error) => {
         if (!isConnectionLost()) throw error;
       },
@@ -334,7 +334,7 @@ export class Reminders {
 
   private async _buildReminder(subject: number, kind: NotificationType, eventTime: number): Promise<HostReminder> {
     const { purpose } = this._eventSource;
-    const { name, message, shortName, discreetTexts, title, body, channel, ...appearance } =
+    const { name, alarmText, shortName, discreetTexts, title, body, createChannel, ...appearance } =
       await this._eventSource.getContent(subject);
     const isDiscreet = the("SettingsProvider").discreetNotifications;
     // Shows the reminder at once if its time is over but the event is still ahead.
@@ -347,7 +347,7 @@ export class Reminders {
         id: subject,
         at,
         ...(isDiscreet ? (discreetTexts ?? { title: shortName, body: " " }) : { title, body }),
-        channel: channel(await getNotificationChannelsModifiers()),
+        channel: createChannel(await getNotificationChannelsModifiers()),
         priority: "high",
         reminder,
       };
@@ -356,7 +356,7 @@ export class Reminders {
       id: this._getAlarmId(subject, kind),
       kind,
       at,
-      message: isDiscreet ? shortName : (message ?? `ZENDRA KUVO ${name}`),
+      message: isDiscreet ? shortName : (alarmText ?? `ZENDRA KUVO ${name}`),
       vibrate: the("SettingsProvider").manualAlarmVibration,
       silent: !the("SettingsProvider").manualAlarmSound,
       reminder,
@@ -395,9 +395,9 @@ export class Reminders {
   }
 }
 
-const noHostResponseError = "your computer doesn't answer";
+const noHostResponseMessage = "your computer doesn't answer";
 
 function describeError(error: unknown): string {
   if (hasErrorKind(error, "gone")) return "the app was started anew meanwhile. Please try again";
-  return hasErrorKind(error, "timeout") ? noHostResponseError : errorText(error);
+  return hasErrorKind(error, "timeout") ? noHostResponseMessage : errorText(error);
 }

@@ -23,7 +23,7 @@ export function listenForAlerts(device: DeviceNotifications) {
   platform().on("notification.gone", (notification) => unawaited(device.close(notification), "device notification"));
   const tray = the("NotificationTray");
   unawaited(tray.start(), "notification tray");
-  device.onTap(tray.handleDeviceTap);
+  device.onTap(tray.handleDeviceNotificationTap);
   the("RingingAlarms").listenForAlarms();
   new PushReceiver().startReceiving();
   setAlarmPermissionsDialog(async (settings) => {

@@ -47,41 +47,49 @@ const createAlertContent = (
   color,
   shortBody,
 });
-const green = 0xff4caf50;
-const red = 0xfff44336;
-const blue = 0xff2196f3;
-const pink = 0xffe91e63;
-const amber = 0xffffa726;
-const orange = 0xffef6c00;
+const greenColor = 0xff4caf50;
+const redColor = 0xfff44336;
+const blueColor = 0xff2196f3;
+const pinkColor = 0xffe91e63;
+const amberColor = 0xffffa726;
+const orangeColor = 0xffef6c00;
 
 const alertContents: Record<ProfileNotification, AlertContent> = {
-  travel: createAlertContent("Travel", "T", "Arriving at your destination!", "travel", "travel", blue),
-  energy: createAlertContent("Energy", "E", "Your energy is full!", "energy", "energy", green, "Full"),
-  nerve: createAlertContent("Nerve", "N", "Your nerve is full!", "nerve", "nerve", red, "Full"),
-  life: createAlertContent("Life", "Lf", "Your life is full!", "life", "life", red, "Full"),
+  travel: createAlertContent("Travel", "T", "Arriving at your destination!", "travel", "travel", blueColor),
+  energy: createAlertContent("Energy", "E", "Your energy is full!", "energy", "energy", greenColor, "Full"),
+  nerve: createAlertContent("Nerve", "N", "Your nerve is full!", "nerve", "nerve", redColor, "Full"),
+  life: createAlertContent("Life", "Lf", "Your life is full!", "life", "life", redColor, "Full"),
   hospital: createAlertContent(
     "Hospital",
     "H",
     "You are about to leave the hospital!",
     "hospital",
     "hospital",
-    amber,
+    amberColor,
     "App",
   ),
-  jail: createAlertContent("Jail", "J", "You are about to leave jail!", "jail", "jail", amber),
-  drugs: createAlertContent("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pink, "Exp"),
-  medical: createAlertContent("Medical", "Med", "Your medical cooldown is over!", "medical", "medical", pink, "Exp"),
-  education: createAlertContent("Education", "C", "Your course is complete!", "education", "education", green),
-  virus: createAlertContent("Virus", "V", "Your virus is ready!", "virus", "virus", green),
-  booster: createAlertContent("Booster", "B", "Your booster cooldown is over!", "booster", "booster", pink, "Exp"),
-  rankedWar: createAlertContent("Ranked war", "W", "Your ranked war is about to start!", "war", "war", red, "App"),
+  jail: createAlertContent("Jail", "J", "You are about to leave jail!", "jail", "jail", amberColor),
+  drugs: createAlertContent("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pinkColor, "Exp"),
+  medical: createAlertContent(
+    "Medical",
+    "Med",
+    "Your medical cooldown is over!",
+    "medical",
+    "medical",
+    pinkColor,
+    "Exp",
+  ),
+  education: createAlertContent("Education", "C", "Your course is complete!", "education", "education", greenColor),
+  virus: createAlertContent("Virus", "V", "Your virus is ready!", "virus", "virus", greenColor),
+  booster: createAlertContent("Booster", "B", "Your booster cooldown is over!", "booster", "booster", pinkColor, "Exp"),
+  rankedWar: createAlertContent("Ranked war", "W", "Your ranked war is about to start!", "war", "war", redColor, "App"),
   raceStart: createAlertContent(
     "Race start",
     "R",
     "Your race is about to start!",
     "race start",
     "racing",
-    orange,
+    orangeColor,
     "Start",
   ),
 };
@@ -93,7 +101,7 @@ const getAlertChannel = (subject: string, vibration: VibrationModifier): Channel
     : getChannel(`Manual ${subject}` as ChannelSubject, vibration);
 
 const ownEventNames = Object.keys(profileNotificationIds) as ProfileNotification[];
-const findEvent = (subject: number) => ownEventNames.find((event) => profileNotificationIds[event] === subject)!;
+const findEventById = (subject: number) => ownEventNames.find((event) => profileNotificationIds[event] === subject)!;
 
 /** Returns how many seconds before the event the user wants the reminder. */
 function getSecondsAhead(event: ProfileNotification, kind: NotificationType): number {
@@ -115,7 +123,7 @@ function getSecondsAhead(event: ProfileNotification, kind: NotificationType): nu
 }
 
 /** Whether the user has hidden an event's line on the dashboard. Events that can't be hidden are missing. */
-const hiddenEventChecks: Partial<Record<ProfileNotification, () => boolean>> = {
+const isHiddenByEvent: Partial<Record<ProfileNotification, () => boolean>> = {
   education: () => !the("SettingsProvider").educationBarEnabled,
   virus: () => !the("SettingsProvider").virusBarEnabled,
   rankedWar: () => !the("SettingsProvider").rankedWarsInProfile,
@@ -134,13 +142,13 @@ export class OwnAlerts {
     this._getEventData = getEventData;
     this.reminders = new Reminders({
       purpose: userSetAlertPurpose,
-      getContent: (subject) => this._getReminderContent(findEvent(subject)),
-      getEventTime: (subject) => getEventTime(findEvent(subject), this._getEventData(), clock.now()),
-      getPreferredKind: (subject) => the("SettingsProvider")[getKindSettingName(findEvent(subject))],
-      getSecondsAhead: (subject, kind) => getSecondsAhead(findEvent(subject), kind),
+      getContent: (subject) => this._getReminderContent(findEventById(subject)),
+      getEventTime: (subject) => getEventTime(findEventById(subject), this._getEventData(), clock.now()),
+      getPreferredKind: (subject) => the("SettingsProvider")[getKindSettingName(findEventById(subject))],
+      getSecondsAhead: (subject, kind) => getSecondsAhead(findEventById(subject), kind),
       canHaveSeveralReminders: (subject) => subject === profileNotificationIds.travel,
-      canEndEarly: (subject) => ["hospital", "jail"].includes(findEvent(subject)),
-      getAlarmId: (subject) => AlarmKitServiceIos.profileDescriptor(findEvent(subject)).id,
+      canEndEarly: (subject) => ["hospital", "jail"].includes(findEventById(subject)),
+      getAlarmId: (subject) => AlarmKitServiceIos.profileDescriptor(findEventById(subject)).id,
     });
   }
 
@@ -178,7 +186,7 @@ export class OwnAlerts {
     await this.reminders.rescheduleAll();
     // Cancels alerts whose line on the dashboard is hidden, because the user could neither see nor cancel them.
     for (const event of ownEventNames)
-      if (hiddenEventChecks[event]?.() && this.isAlertSet(event)) await this.toggleAlert(event);
+      if (isHiddenByEvent[event]?.() && this.isAlertSet(event)) await this.toggleAlert(event);
   }
 
   private _getReminderContent(event: ProfileNotification): ReminderContent {
@@ -191,7 +199,7 @@ export class OwnAlerts {
       ...texts,
       discreetTexts,
       payload: event,
-      channel: (vibration) => getAlertChannel(channelSubject, vibration),
+      createChannel: (vibration) => getAlertChannel(channelSubject, vibration),
     };
   }
 
@@ -214,7 +222,7 @@ function getAlertSettings() {
     ownEventNames.map((event) => [
       settings[getKindSettingName(event)],
       notificationTypes.map((kind) => getSecondsAhead(event, kind)),
-      hiddenEventChecks[event]?.(),
+      isHiddenByEvent[event]?.(),
     ]),
     [settings.dedicatedTravelCard, settings.energyNotificationValue, settings.nerveNotificationValue],
     [settings.travelNotificationTitle, settings.travelNotificationBody],

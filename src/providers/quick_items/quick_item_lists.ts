@@ -15,7 +15,7 @@ const consumableTypes: readonly ItemType[] = [
 ];
 const weaponAndArmorTypes: readonly ItemType[] = ["PRIMARY", "SECONDARY", "MELEE", "DEFENSIVE"];
 /** Lower-case names of usable items whose item type suggests that they can't be used. */
-export const usableItemNamesOfOtherTypes = ["box of tissues", "donator pack"];
+export const extraUsableItemNames = ["box of tissues", "donator pack"];
 
 const loadoutItems = Array.from({ length: 9 }, (_, n) => {
   const name = `Loadout ${n + 1}`;
@@ -39,7 +39,7 @@ const refillItems = [
  * Settings of the two lists of quick items: one for the user's own items, one for items from the faction's armoury.
  * `extras` are entries that are no items.
  */
-export const quickItemLists = {
+export const quickItemListConfigs = {
   own: {
     key: "kuvo_quickItemsList_v2",
     extras: loadoutItems,
@@ -48,7 +48,7 @@ export const quickItemLists = {
   faction: { key: "kuvo_quickItemsListFaction", extras: refillItems, types: [...consumableTypes, "SPECIAL"] },
 } as const satisfies Record<string, { key: string; extras: readonly QuickItem[]; types: readonly ItemType[] }>;
 
-export type QuickItemOwner = keyof typeof quickItemLists;
+export type QuickItemOwner = keyof typeof quickItemListConfigs;
 
 /**
  * Whether the item is a weapon or armour. The game gives each piece its own id, and quick items never show a quantity
@@ -73,9 +73,9 @@ export function getQuickItemKey(item: QuickItem): string {
 
 /** Converts an item of the game to a quick item. Returns undefined if the list doesn't accept such items. */
 export function toQuickItem(owner: QuickItemOwner, id: string, item: Item | undefined): QuickItem | undefined {
-  const types: readonly ItemType[] = quickItemLists[owner].types;
+  const types: readonly ItemType[] = quickItemListConfigs[owner].types;
   if (!item?.name || !item.type) return undefined;
-  if (!types.includes(item.type) && !usableItemNamesOfOtherTypes.includes(item.name.toLowerCase())) return undefined;
+  if (!types.includes(item.type) && !extraUsableItemNames.includes(item.name.toLowerCase())) return undefined;
   return QuickItem.create({
     number: Number(id),
     name: item.name,

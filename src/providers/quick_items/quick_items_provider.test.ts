@@ -6,7 +6,7 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { onLog } from "../../utils/log.ts";
 import { ApiError } from "../api/api_error.ts";
 import type { ItemCatalogue, ItemsById } from "../items/item_catalogue.ts";
-import { listAvailableQuickItems, quickItemLists } from "./quick_item_lists.ts";
+import { listAvailableQuickItems, quickItemListConfigs } from "./quick_item_lists.ts";
 import { type PickedItem, QuickItemsProvider } from "./quick_items_provider.ts";
 
 const catalogue: ItemsById = new Map(
@@ -34,7 +34,7 @@ afterEach(async () => {
 });
 
 const createPickedItem = (number: number, more: Partial<PickedItem> = {}): PickedItem => ({
-  number,
+  itemId: number,
   instanceId: "",
   armoryId: null,
   rowKey: "",
@@ -45,7 +45,7 @@ const createPickedItem = (number: number, more: Partial<PickedItem> = {}): Picke
   ...more,
 });
 const getNames = ({ quickItems }: QuickItemsProvider) => quickItems.map(({ name }) => name);
-const { key, extras } = quickItemLists.own;
+const { key, extras } = quickItemListConfigs.own;
 const loadStoredItems = async () => ((await platform.settings.get(key)) as string[]).map(readJsonObject);
 
 test("keeps one entry for a stack and one for each weapon, and updates quantities, also after a restart", async () => {
@@ -122,12 +122,12 @@ test("offers the armoury's usable items by name, and stores the faction's list s
     "Golden Tram Pass",
     "Sleepless Tea",
   ]);
-  await platform.settings.put(quickItemLists.faction.key, [
+  await platform.settings.put(quickItemListConfigs.faction.key, [
     '{"name":"Faction points refill","isEnergyPoints":true}',
     '{"name":"Faction nerve refill","isNervePoints":true}',
   ]);
   const faction = new QuickItemsProvider("faction");
   await faction.whenLoaded;
   expect(getNames(faction)).toEqual(["Faction nerve refill"]);
-  expect(quickItemLists.faction.extras.map(faction.hasItem)).toEqual([false, true]);
+  expect(quickItemListConfigs.faction.extras.map(faction.hasItem)).toEqual([false, true]);
 });

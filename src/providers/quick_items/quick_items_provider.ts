@@ -11,13 +11,13 @@ import {
   isRefill,
   isWeaponOrArmor,
   type QuickItemOwner,
-  quickItemLists,
+  quickItemListConfigs,
   toQuickItem,
 } from "./quick_item_lists.ts";
 
 /** Details of an item that the user picked on the game's items page. */
 export interface PickedItem {
-  number: number;
+  itemId: number;
   /** Id of this individual piece, empty if the game gives the item none. */
   instanceId: string;
   armoryId: string | null;
@@ -64,17 +64,17 @@ export class QuickItemsProvider {
   }
 
   addItem(item: QuickItem, index = this.quickItems.length) {
-    if (!this.hasItem(item)) this._setItems(this.quickItems.toSpliced(index, 0, { ...item, active: true }));
+    if (!this.hasItem(item)) this._setAndSaveItems(this.quickItems.toSpliced(index, 0, { ...item, active: true }));
   }
   removeItem(item: QuickItem) {
-    this._setItems(this.quickItems.filter((entry) => getQuickItemKey(entry) !== getQuickItemKey(item)));
+    this._setAndSaveItems(this.quickItems.filter((entry) => getQuickItemKey(entry) !== getQuickItemKey(item)));
   }
   /** Moves an entry. `toIndex` is its index in the list after its removal. */
   moveItem(fromIndex: number, toIndex: number) {
-    this._setItems(this.quickItems.toSpliced(fromIndex, 1).toSpliced(toIndex, 0, this.quickItems[fromIndex]!));
+    this._setAndSaveItems(this.quickItems.toSpliced(fromIndex, 1).toSpliced(toIndex, 0, this.quickItems[fromIndex]!));
   }
   removeAllItems() {
-    this._setItems([]);
+    this._setAndSaveItems([]);
   }
   renameLoadout(number: number, loadoutName: string) {
     this._updateItems((item) => (item.isLoadout && item.loadoutNumber === number ? { loadoutName } : {}));
@@ -84,7 +84,7 @@ export class QuickItemsProvider {
     await this.whenLoaded;
     const items = await the("ItemCatalogue").getItems();
     if (items instanceof ApiError) return items;
-    const id = String(pickedItem.number);
+    const id = String(pickedItem.itemId);
     const catalogueItem = toQuickItem(this.owner, id, items.get(id));
     if (!catalogueItem) return "missing";
 
@@ -125,7 +125,7 @@ export class QuickItemsProvider {
   }
 
   private async _loadItems() {
-    const storedTexts = await getPlainAccessors(quickItemLists[this.owner].key).read();
+    const storedTexts = await getPlainAccessors(quickItemListConfigs[this.owner].key).read();
     const items = await readEntries(`quick_items_${this.owner}_unreadable`, storedTexts, parseQuickItem);
     const itemsByKey = new Map(
       items.filter(({ name }) => name !== removedQuickItemName).map((item) => [getQuickItemKey(item), item]),
@@ -143,13 +143,13 @@ export class QuickItemsProvider {
       );
       return hasChanged ? { ...item, ...getChange(item) } : item;
     });
-    if (newItems.some((item, index) => item !== this.quickItems[index])) this._setItems(newItems);
+    if (newItems.some((item, index) => item !== this.quickItems[index])) this._setAndSaveItems(newItems);
   }
 
-  private _setItems(newItems: readonly QuickItem[]) {
+  private _setAndSaveItems(newItems: readonly QuickItem[]) {
     this.quickItems = newItems;
     const itemTexts = newItems.map((item) => writeJson(QuickItem.toJson(item)));
-    unawaited(getPlainAccessors(quickItemLists[this.owner].key).write(itemTexts), "quick items");
+    unawaited(getPlainAccessors(quickItemListConfigs[this.owner].key).write(itemTexts), "quick items");
   }
 }
 

@@ -206,7 +206,7 @@ export class PacedRefresh {
         this._setStatus([playerId], undefined);
         return null;
       }
-      error = run?.fatalError ?? (await this._shareRequest(playerId, refreshPlayer, run?.allowsDuplicateRequests));
+      error = run?.fatalError ?? (await this._getOrSendRequest(playerId, refreshPlayer, run?.allowsDuplicateRequests));
       run?.recordFatalError(error);
       if (error?.errorId !== tooManyRequestsErrorId) break;
       run?.slowDown();
@@ -216,7 +216,7 @@ export class PacedRefresh {
     return error === null;
   }
 
-  private _shareRequest(
+  private _getOrSendRequest(
     playerId: number,
     refresh: RefreshPlayerFunction,
     shouldAlwaysSend = false,

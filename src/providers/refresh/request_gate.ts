@@ -18,15 +18,18 @@ export class RequestGate {
   private _refusalCount = 0;
   private _blockedAt = 0;
   private _lastRequestAt = 0;
-  private _lastTurn: Promise<void> = Promise.resolve();
+  private _whenQueueIsEmpty: Promise<void> = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_whenUnblocked" | "_refusalCount" | "_blockedAt" | "_lastRequestAt" | "_lastTurn">(this, {
+    makeAutoObservable<
+      this,
+      "_whenUnblocked" | "_refusalCount" | "_blockedAt" | "_lastRequestAt" | "_whenQueueIsEmpty"
+    >(this, {
       _whenUnblocked: false,
       _refusalCount: false,
       _blockedAt: false,
       _lastRequestAt: false,
-      _lastTurn: false,
+      _whenQueueIsEmpty: false,
     });
   }
 
@@ -35,7 +38,7 @@ export class RequestGate {
    * change.
    */
   waitForTurn(getIntervalMs: () => number, canSend: () => boolean): Promise<void> {
-    this._lastTurn = this._lastTurn.then(async () => {
+    this._whenQueueIsEmpty = this._whenQueueIsEmpty.then(async () => {
       // Waits for one interval at most, because the clock may have been set back since the last request.
       const remainingMs = Math.min(getIntervalMs(), this._lastRequestAt + getIntervalMs() - clock.now());
       if (remainingMs > 0) await pause(remainingMs / 1000);
@@ -48,7 +51,7 @@ export class RequestGate {
       this._setWaiting(false);
       this._lastRequestAt = clock.now();
     });
-    return this._lastTurn;
+    return this._whenQueueIsEmpty;
   }
 
   async waitUntilUnblocked() {

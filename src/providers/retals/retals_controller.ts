@@ -87,7 +87,7 @@ export class RetalsController {
 
   /** Keeps the list up to date until the returned function is called. */
   startUpdating(): () => void {
-    if (!this._isYoungerThan(maxFreshAgeSeconds)) unawaited(this.updateRetals(), "retaliation");
+    if (!this._isListYoungerThan(maxFreshAgeSeconds)) unawaited(this.updateRetals(), "retaliation");
     const stopTicker = ticker.every(1, this._updateIfStale);
     return () => {
       stopTicker();
@@ -95,10 +95,10 @@ export class RetalsController {
     };
   }
   private _updateIfStale() {
-    if (!this.isAccessDenied && !this._isYoungerThan(updateIntervalSeconds))
+    if (!this.isAccessDenied && !this._isListYoungerThan(updateIntervalSeconds))
       unawaited(this.updateRetals(), "retaliation");
   }
-  private _isYoungerThan(seconds: number) {
+  private _isListYoungerThan(seconds: number) {
     return Math.abs(clock.now() - this._fetchedAt) < seconds * 1000;
   }
 

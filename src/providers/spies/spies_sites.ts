@@ -17,7 +17,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { fromOvikSpy, fromZendraStatsSpy, OvikSpyModel, type Spy, SpyElement } from "./spy.ts";
 
-const unreadableFileName = "spies_unreadable";
+const unreadableSpiesFileName = "spies_unreadable";
 
 /** How to fetch, parse and store the spies of one site. */
 interface SpiesSite {
@@ -76,7 +76,7 @@ const ovikSite: SpiesSite = {
   },
   loadSpies: async () =>
     (
-      await readEntries(unreadableFileName, await prefs.getOvikSpies(), (entry) =>
+      await readEntries(unreadableSpiesFileName, await prefs.getOvikSpies(), (entry) =>
         OvikSpyModel.fromJson(readJsonObject(entry)),
       )
     ).map(fromOvikSpy),
@@ -110,9 +110,9 @@ const zendraStatsSite: SpiesSite = {
     if (text === "") return [];
     try {
       const spies = asList(readJsonObject(text).get("spies") ?? []) ?? [];
-      return (await readEntries(unreadableFileName, spies, SpyElement.readValue)).map(fromZendraStatsSpy);
+      return (await readEntries(unreadableSpiesFileName, spies, SpyElement.readValue)).map(fromZendraStatsSpy);
     } catch {
-      await saveUnreadableText(unreadableFileName, text);
+      await saveUnreadableText(unreadableSpiesFileName, text);
       return [];
     }
   },

@@ -2,7 +2,7 @@ import type { BasicProfileModel } from "../../models/profile/basic_profile_model
 import type { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import { clock } from "../../utils/clock.ts";
 
-type StakeoutField<End extends string> = Extract<keyof Stakeout, `${string}${End}`>;
+type StakeoutFieldEndingWith<End extends string> = Extract<keyof Stakeout, `${string}${End}`>;
 
 /**
  * A kind of event that the user can watch a player for. `enabledField` and `lastStateField` name the fields of a stakeout
@@ -10,8 +10,8 @@ type StakeoutField<End extends string> = Extract<keyof Stakeout, `${string}${End
  */
 export interface StakeoutKind {
   name: "okay" | "hospital" | "revivable" | "landed" | "online" | "life" | "offline";
-  enabledField: StakeoutField<"Enabled">;
-  lastStateField: StakeoutField<"Last">;
+  enabledField: StakeoutFieldEndingWith<"Enabled">;
+  lastStateField: StakeoutFieldEndingWith<"Last">;
   isConditionMet(profile: BasicProfileModel, stakeout: Stakeout): boolean;
   /** Returns the text of the alert, to follow the player's name. */
   getAlertText(stakeout: Stakeout): string;

@@ -37,7 +37,7 @@ export class StakeoutsController {
   /**
    * Whether stakeouts are being enabled: the players are updated first, so that alerts don't start with old changes.
    */
-  isPreparingAlerts = false;
+  isEnabling = false;
   readonly stakeoutList = new StoredPlayerList<Stakeout>({
     name: "stakeouts",
     alreadyAddedError: "already exists!",
@@ -91,7 +91,7 @@ export class StakeoutsController {
   }
 
   get stakeoutsEnabled() {
-    return the("SettingsProvider").stakeoutsEnabled && !this.isPreparingAlerts;
+    return the("SettingsProvider").stakeoutsEnabled && !this.isEnabling;
   }
 
   addStakeout(playerId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
@@ -103,7 +103,7 @@ export class StakeoutsController {
    * trigger no alerts.
    */
   async enableStakeOuts() {
-    if (this.isPreparingAlerts) return;
+    if (this.isEnabling) return;
     this._setIsEnabling(true);
     the("SettingsProvider").stakeoutsEnabled = true;
     try {
@@ -165,7 +165,7 @@ export class StakeoutsController {
   }
 
   private _setIsEnabling(isEnabling: boolean) {
-    this.isPreparingAlerts = isEnabling;
+    this.isEnabling = isEnabling;
   }
 
   private get _shouldCheckPlayers() {

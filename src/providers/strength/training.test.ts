@@ -35,5 +35,5 @@ test.each([
   [150, 100, "red"],
   [151, 0, null],
 ])("judges the use of the Sports Science Lab by %i xanax and %i LSD: %s", (xanax, lsd, tone) => {
-  expect(compareTrainingWithOwn({ xanax, lsd }).sslTone).toBe(tone);
+  expect(compareTrainingWithOwn({ xanax, lsd }).sportsLabTone).toBe(tone);
 });

@@ -25,7 +25,7 @@ export interface TrainingComparison {
    * How likely the player trains in the Sports Science Lab (SSL), which is closed to players who take many drugs. Null
    * if they have taken too many for it.
    */
-  sslTone: StrengthTone | null;
+  sportsLabTone: StrengthTone | null;
   drugsTaken: { xanax: number; ecstasy: number; lsd: number };
 }
 
@@ -74,7 +74,7 @@ export function compareTraining(otherUses: UsedItemCounts, ownUses: UsedItemCoun
     statEnhancers: statEnhancers.difference === 0 ? { difference: 0, tone: null } : statEnhancers,
     energyDrinks: compareCounts(otherUses.energyDrinks, ownUses.energyDrinks, 0),
     awards: otherUses.awards === null ? null : compareCounts(otherUses.awards, ownUses.awards ?? 0, 0),
-    sslTone: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
+    sportsLabTone: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
     drugsTaken: { xanax, ecstasy, lsd },
   };
 }

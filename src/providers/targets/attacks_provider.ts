@@ -28,7 +28,7 @@ export class AttacksProvider {
   /** Text that must be part of an opponent's name. */
   filterText = "";
   /** Whether opponents who are already in the target list are hidden. */
-  isHidingTargets = false;
+  isHidingExistingTargets = false;
   private _runningFetch: Promise<boolean> | null = null;
 
   constructor() {
@@ -40,7 +40,7 @@ export class AttacksProvider {
   }
 
   get filteredAttacks(): readonly Attack[] {
-    const targetIds = this.isHidingTargets
+    const targetIds = this.isHidingExistingTargets
       ? new Set(the("TargetsProvider").targets.map(({ playerId }) => String(playerId)))
       : null;
     const text = this.filterText.trim().toUpperCase();
@@ -68,8 +68,8 @@ export class AttacksProvider {
   setFilterText(text: string) {
     this.filterText = text;
   }
-  setHidingTargets(hides: boolean) {
-    this.isHidingTargets = hides;
+  setHidingExistingTargets(hides: boolean) {
+    this.isHidingExistingTargets = hides;
   }
 
   /** Clears the attacks after another player has signed in. */
@@ -112,7 +112,7 @@ const attackComparers: Record<AttackSortType, (one: Attack, other: Attack) => nu
 };
 
 /** Calculates the opponent's level from the respect gained. Returns -1 if that isn't possible. */
-function calculateTargetLevel({ result, modifiers, respectGain }: Attack): number {
+function calculateOpponentLevel({ result, modifiers, respectGain }: Attack): number {
   const bonusFactor = Object.values(modifiers ?? {}).reduce((product, bonus) => product * bonus, 1);
   const baseRespect = Number(respectGain) / (result === "MUGGED" ? bonusFactor * 0.75 : bonusFactor);
   const level = Math.round(198 * baseRespect - 197);
@@ -120,7 +120,7 @@ function calculateTargetLevel({ result, modifiers, respectGain }: Attack): numbe
   return Number.isFinite(level) && level >= 1 ? level : -1;
 }
 
-function addTargetDetails(attack: Attack, playerId: string): Attack {
+function addOpponentDetails(attack: Attack, playerId: string): Attack {
   const attackInitiated = String(attack.attackerId) === playerId;
   const attackWon = attack.result !== "LOST" && attack.result !== "STALEMATE";
   const hasRespectGain = attackInitiated && attackWon;
@@ -130,7 +130,7 @@ function addTargetDetails(attack: Attack, playerId: string): Attack {
     targetId: String((attackInitiated ? attack.defenderId : attack.attackerId) ?? ""),
     attackInitiated,
     attackWon,
-    targetLevel: hasRespectGain ? calculateTargetLevel(attack) : -1,
+    targetLevel: hasRespectGain ? calculateOpponentLevel(attack) : -1,
     respectGain: hasRespectGain ? getRespectGain(attack) : 0,
     seriesResults: [attackInitiated === attackWon],
   };
@@ -141,7 +141,7 @@ export function groupAttacksByOpponent({ attacks }: AttackModel, playerId: strin
   const groups: Attack[] = [];
   for (const rawAttack of attacks?.values() ?? []) {
     if (rawAttack.attackerName === null) continue;
-    const attack = addTargetDetails(rawAttack, playerId);
+    const attack = addOpponentDetails(rawAttack, playerId);
     const group = attack.targetId !== "" && groups.find(({ targetId }) => targetId === attack.targetId);
     if (group) group.seriesResults.push(...attack.seriesResults);
     else groups.push(attack);

@@ -36,7 +36,7 @@ const shortenNote = (note: string) => (note.length > 128 ? note.slice(0, 127) : 
 /**
  * Returns whether the site's entry is still as the app sent it. The app's own note may be longer than the site's copy.
  */
-export const isUnchangedSinceSent = ({ ovikNote, localNote }: TargetSyncRow): boolean =>
+export const isOvikNoteUpToDate = ({ ovikNote, localNote }: TargetSyncRow): boolean =>
   ovikNote !== null &&
   localNote !== null &&
   ovikNote.note === shortenNote(localNote.note) &&
@@ -44,7 +44,7 @@ export const isUnchangedSinceSent = ({ ovikNote, localNote }: TargetSyncRow): bo
 
 export const isOvikConfigured = () => isServiceConfigured("ovik");
 
-const sendOvikRequest = (path: string, request: { body?: string; totalMs: number }) =>
+const sendOvikRequest = (path: string, request: { body?: string; timeoutMs: number }) =>
   requestService("ovik", `/api/v1/targets/${path}`, { ...request, headers: jsonHeaders });
 
 const ovikContactError = "There was a problem contacting Ovik. Try again in a moment.";
@@ -56,7 +56,7 @@ export async function compareTargetsWithOvik(
 ): Promise<TargetSyncRow[] | { problem: string }> {
   try {
     const key = encodeURIComponent(the("UserController").alternativeOvikKey);
-    const reply = await sendOvikRequest(`export/?key=${key}`, { totalMs: 30_000 });
+    const reply = await sendOvikRequest(`export/?key=${key}`, { timeoutMs: 30_000 });
     if (reply.status !== 200) {
       const isUnknownUser = reply.text.includes("Player not found");
       return { problem: isUnknownUser ? unknownUserError : `${ovikContactError}\n\nError code: ${reply.status}` };
@@ -100,7 +100,7 @@ export async function sendTargetsToOvik(rows: readonly TargetSyncRow[]): Promise
   );
   const body = writeJson({ targets, key: the("UserController").alternativeOvikKey });
   try {
-    const reply = await sendOvikRequest("import/", { body, totalMs: 15_000 });
+    const reply = await sendOvikRequest("import/", { body, timeoutMs: 15_000 });
     if (reply.status !== 200) return createFailure(`Error: ${reply.status}`);
     const json = readJsonObject(reply.text);
     const errorReply = parseErrorReply(json);

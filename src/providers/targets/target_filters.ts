@@ -13,9 +13,9 @@ export const TargetsFilters = record({
   hospitalTimeRange: nullable(Range),
 });
 export type TargetsFilters = Readonly<RecordOf<typeof TargetsFilters>>;
-export type TargetRangeName = Exclude<keyof TargetsFilters, "enabled">;
+export type TargetRangeFilterName = Exclude<keyof TargetsFilters, "enabled">;
 
-export const targetRangeNames: readonly TargetRangeName[] = [
+export const targetRangeFilterNames: readonly TargetRangeFilterName[] = [
   "levelRange",
   "lifeRange",
   "fairFightRange",
@@ -24,7 +24,7 @@ export const targetRangeNames: readonly TargetRangeName[] = [
 
 /** Returns whether the filters can hide any target. */
 export const hasActiveTargetFilters = (filters: TargetsFilters) =>
-  filters.enabled && targetRangeNames.some((name) => filters[name]);
+  filters.enabled && targetRangeFilterNames.some((name) => filters[name]);
 
 export function passesTargetFilters(
   target: TargetModel,

@@ -30,7 +30,7 @@ import { sortTargets, type TargetSortContext, type TargetSortType } from "./targ
 export type AttacksOrError = AttackModel | ApiError;
 
 /** If more attacked targets than this have to be refreshed, only one request is sent per second. */
-const maxUnpacedTargetsAfterAttacks = 40;
+const maxAttackedTargetsRefreshedAtOnce = 40;
 /** Wait before refreshing attacked targets, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
 /** Ids of attacked targets that are still to be refreshed. They survive a reload of the app. */
@@ -113,13 +113,16 @@ export class TargetsProvider {
   }
 
   /** Adds players from a backup. Targets that are already in the list are refreshed. */
-  async importTargets(newcomers: readonly ImportedPlayer[], replacesWholeList = false): Promise<RefreshRun | ApiError> {
+  async importTargets(
+    importedPlayers: readonly ImportedPlayer[],
+    replacesWholeList = false,
+  ): Promise<RefreshRun | ApiError> {
     const startFetching = async () => {
       const attacks = await this.getAttacks();
       return attacks instanceof ApiError ? attacks : createTargetFetcher(attacks);
     };
-    const refreshRun = await this.list.importPlayers(newcomers, startFetching, { replacesWholeList });
-    if (!(refreshRun instanceof ApiError)) this._fetchBattleScores(newcomers.map(({ id }) => id));
+    const refreshRun = await this.list.importPlayers(importedPlayers, startFetching, { replacesWholeList });
+    if (!(refreshRun instanceof ApiError)) this._fetchBattleScores(importedPlayers.map(({ id }) => id));
     return refreshRun;
   }
 
@@ -169,7 +172,7 @@ export class TargetsProvider {
       await pause(attackRefreshDelaySeconds);
       await this.whenLoaded;
       const ids = this.targets.flatMap(({ playerId }) => (playerId && attackedIds.has(playerId) ? [playerId] : []));
-      if (ids.length > 0) await this.list.updatePlayers(ids, maxUnpacedTargetsAfterAttacks).whenFinished;
+      if (ids.length > 0) await this.list.updatePlayers(ids, maxAttackedTargetsRefreshedAtOnce).whenFinished;
     });
   }
 

@@ -55,7 +55,7 @@ interface MatchedPrices {
   sitePrices: SitePrices;
   requestedItems: readonly TradeItem[];
   /** `requestedItems` with values from the trading site's market prices. */
-  items: readonly TradeItem[];
+  itemsAtMarketPrices: readonly TradeItem[];
   /** Priced items. Complete sets are combined into one entry. */
   matchedItems: readonly MatchedItem[];
   /** Items for which the site gives no price. */
@@ -72,7 +72,7 @@ type PrivateFields =
   | "_lastSiteRequest"
   | "_matchedPrices"
   | "_userPrices"
-  | "_marketRequest"
+  | "_marketPricesRequest"
   | "_hasPageReloaded"
   | "_disposers"
   | "_requestTimer";
@@ -107,8 +107,8 @@ export class OpenTrade {
    * The prices that the user has set for items of this trade, by item id. They also apply to items that are added
    * later.
    */
-  private _userPrices: { of: PriceRequest; prices: ReadonlyMap<number, number> } | null = null;
-  private _marketRequest: { askedMs: number; prices: Promise<SitePrices["marketPrices"]> } | null = null;
+  private _userPrices: { pricedRequest: PriceRequest; prices: ReadonlyMap<number, number> } | null = null;
+  private _marketPricesRequest: { sentAt: number; prices: Promise<SitePrices["marketPrices"]> } | null = null;
   /** Whether the trade's web page was reloaded since the app was opened. Saved prices may then be stale. */
   private _hasPageReloaded = false;
   private readonly _disposers: readonly (() => void)[];
@@ -126,7 +126,7 @@ export class OpenTrade {
         _lastSiteRequest: observableRef,
         _matchedPrices: observableRef,
         _userPrices: false,
-        _marketRequest: false,
+        _marketPricesRequest: false,
         _hasPageReloaded: false,
         _disposers: false,
         _requestTimer: false,
@@ -256,7 +256,7 @@ export class OpenTrade {
     // its restart.
     const saveChangedPrices = async () => {
       const userPrices = await this._getUserPrices(lastSiteRequest);
-      this._userPrices = { of: lastSiteRequest, prices: userPrices };
+      this._userPrices = { pricedRequest: lastSiteRequest, prices: userPrices };
       const newUserPrices = new Map([...userPrices, ...changes]);
       unawaited(saveTrade(lastSiteRequest, matchedPrices.sitePrices, [...newUserPrices]), "kept trade");
       return newUserPrices;
@@ -267,7 +267,7 @@ export class OpenTrade {
         Promise.all([tradeSite.editPrices!(matchedPrices.sitePrices, changes), saveChangedPrices()]),
       );
       this._replacePrices(matchedPrices, prices);
-      this._userPrices = { of: lastSiteRequest, prices: userPrices };
+      this._userPrices = { pricedRequest: lastSiteRequest, prices: userPrices };
     } finally {
       unawaited(this._saveTrade(), "kept trade");
     }
@@ -310,7 +310,10 @@ export class OpenTrade {
   private get _valuedSidesOrError(): TradeSides | AmountTooLargeError | null {
     const { _parsedTradeSides: sides, _currentPrices: currentPrices } = this;
     if (!sides || !currentPrices) return this._parsedSidesOrError;
-    return catchAmountTooLarge(() => ({ ...sides, right: replaceItems(sides.right, currentPrices.items) }));
+    return catchAmountTooLarge(() => ({
+      ...sides,
+      right: revalueTradeSide(sides.right, currentPrices.itemsAtMarketPrices),
+    }));
   }
 
   /** The next request to the site. Observers compare it with the last one, so an unchanged trade isn't priced twice. */
@@ -369,24 +372,25 @@ export class OpenTrade {
    */
   private async _fetchMarketPrices(site: TradeSite): Promise<SitePrices["marketPrices"]> {
     if (!site.fetchMarketPrices) return new Map();
-    if (!this._marketRequest || clock.now() - this._marketRequest.askedMs >= marketCacheMs) {
-      this._marketRequest = { askedMs: clock.now(), prices: site.fetchMarketPrices() };
+    if (!this._marketPricesRequest || clock.now() - this._marketPricesRequest.sentAt >= marketCacheMs) {
+      this._marketPricesRequest = { sentAt: clock.now(), prices: site.fetchMarketPrices() };
     }
-    const marketRequest = this._marketRequest;
+    const pricesRequest = this._marketPricesRequest;
     try {
-      return await marketRequest.prices;
+      return await pricesRequest.prices;
     } catch {
-      if (this._marketRequest === marketRequest) this._marketRequest = null;
+      if (this._marketPricesRequest === pricesRequest) this._marketPricesRequest = null;
       return new Map();
     }
   }
 
   private async _getUserPrices(request: SitePriceRequest): Promise<ReadonlyMap<number, number>> {
     const { tradeId, playerId, seller } = request;
-    const { of, prices } = this._userPrices ?? {};
-    if (!of || !prices || of.tradeId !== tradeId || of.playerId !== playerId) return loadUserPrices(request);
+    const { pricedRequest, prices } = this._userPrices ?? {};
+    if (!pricedRequest || !prices || pricedRequest.tradeId !== tradeId || pricedRequest.playerId !== playerId)
+      return loadUserPrices(request);
     // Distinguishes trades without an id by the other player.
-    return tradeId === 0 && of.seller !== seller ? new Map() : prices;
+    return tradeId === 0 && pricedRequest.seller !== seller ? new Map() : prices;
   }
 
   private _replacePrices(oldPrices: MatchedPrices, prices: SitePrices) {
@@ -424,16 +428,16 @@ function matchSitePrices({ site, items: requestedItems }: SitePriceRequest, site
   return {
     sitePrices,
     requestedItems: requestedItems,
-    items,
+    itemsAtMarketPrices: items,
     ...matchPrices(items, { ...sitePrices, items: pricedItems }),
   };
 }
 
 /** Returns the side with other values for its items and a new total. */
-function replaceItems(side: TradeSide, items: readonly TradeItem[]): TradeSide {
+function revalueTradeSide(side: TradeSide, items: readonly TradeItem[]): TradeSide {
   const addedValue = sumAmounts(items.map(({ total }, index) => total - side.items[index]!.total));
-  const unvaluedNames = side.unvaluedNames.filter(
+  const unvaluedItemNames = side.unvaluedItemNames.filter(
     (name) => !items.some((item) => item.name === name && item.total > 0),
   );
-  return { ...side, items, total: requireExactAmount(side.total + addedValue), unvaluedNames };
+  return { ...side, items, total: requireExactAmount(side.total + addedValue), unvaluedItemNames };
 }

@@ -57,7 +57,7 @@ type SavedTrade = RecordOf<typeof SavedTrade>;
 const savedTradesType = listOf(SavedTrade);
 
 /** Time during which a receipt can be changed. Older saved prices aren't used. */
-const maxReceiptAgeMs = 6 * 3_600_000;
+const receiptEditWindowMs = 6 * 3_600_000;
 const maxSavedTrades = 10;
 
 async function loadSavedTrades(): Promise<SavedTrade[]> {
@@ -68,17 +68,18 @@ async function loadSavedTrades(): Promise<SavedTrade[]> {
   log("The kept trades can't be read");
   return [];
 }
-const getTradeKey = ({ site, playerId, tradeId }: SiteTrade) => `${site} ${playerId} ${tradeId}`;
-const toItemLines = ({ items }: SiteTrade) => items.map(({ name, quantity }) => `${name} x${quantity}`).join("\n");
+const getTradeKey = ({ site, playerId, tradeId }: TradeWithSite) => `${site} ${playerId} ${tradeId}`;
+const formatItemLines = ({ items }: TradeWithSite) =>
+  items.map(({ name, quantity }) => `${name} x${quantity}`).join("\n");
 
-type SiteTrade = PriceRequest & { site: string };
+type TradeWithSite = PriceRequest & { site: string };
 
 /**
  * Saves the prices and the receipt of a trade, so that the other player's link to the receipt stays valid after a
  * reload.
  */
 export async function saveTrade(
-  siteTrade: SiteTrade,
+  siteTrade: TradeWithSite,
   { total, profit, items, missing, receipt }: SavableSitePrices,
   userPrices: SavedTrade["own"],
 ) {
@@ -87,7 +88,7 @@ export async function saveTrade(
   const savedPrices = { total, profit, items: [...items], missing: [...missing], receipt };
   const trade = {
     of: getTradeKey(siteTrade),
-    lines: toItemLines(siteTrade),
+    lines: formatItemLines(siteTrade),
     told: savedPrices,
     toldMs: clock.now(),
     own: userPrices,
@@ -96,15 +97,15 @@ export async function saveTrade(
   await prefs.setTrades(writeJson(savedTradesType.writeValue([trade, ...otherTrades].slice(0, maxSavedTrades))));
 }
 
-const findSavedTrade = async (siteTrade: SiteTrade) =>
+const findSavedTrade = async (siteTrade: TradeWithSite) =>
   (await loadSavedTrades()).find(({ of }) => of === getTradeKey(siteTrade));
 
 /** Returns the saved prices of a trade, or null if its items have changed or the prices are too old. */
-export async function loadSavedPrices(siteTrade: SiteTrade): Promise<SavableSitePrices | null> {
+export async function loadSavedPrices(siteTrade: TradeWithSite): Promise<SavableSitePrices | null> {
   const trade = await findSavedTrade(siteTrade);
-  return trade?.lines === toItemLines(siteTrade) && clock.getMsSince(trade.toldMs) < maxReceiptAgeMs
+  return trade?.lines === formatItemLines(siteTrade) && clock.getMsSince(trade.toldMs) < receiptEditWindowMs
     ? trade.told
     : null;
 }
-export const loadUserPrices = async (siteTrade: SiteTrade): Promise<ReadonlyMap<number, number>> =>
+export const loadUserPrices = async (siteTrade: TradeWithSite): Promise<ReadonlyMap<number, number>> =>
   new Map((await findSavedTrade(siteTrade))?.own);

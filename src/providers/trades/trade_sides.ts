@@ -27,7 +27,7 @@ export interface TradeSide {
   /** Total value without properties, which have no market value. */
   total: number;
   /** Names of items and shares whose value is unknown. */
-  unvaluedNames: readonly string[];
+  unvaluedItemNames: readonly string[];
 }
 
 /** Thrown for amounts above 2^53, which a number can't hold exactly. The app then shows no total. */
@@ -95,6 +95,6 @@ export function parseTradeSide(texts: TradeSideTexts, values: MarketValues): Tra
     properties: removePlaceholders(texts.properties).map(parseProperty),
     shares,
     total: sumAmounts([money, ...valuedItems.map(({ total }) => total)]),
-    unvaluedNames: valuedItems.filter(({ total }) => total === 0).map(({ name }) => name),
+    unvaluedItemNames: valuedItems.filter(({ total }) => total === 0).map(({ name }) => name),
   };
 }

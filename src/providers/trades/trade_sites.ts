@@ -68,7 +68,7 @@ interface SiteRequest {
   path: string;
   /** Data for a POST request. Without a body, the request is a GET. */
   body?: Record<string, JsonWritable>;
-  totalMs?: number;
+  timeoutMs?: number;
 }
 
 async function sendRequest<T>(request: SiteRequest, parseJson: (json: JsonObject) => T): Promise<T> {
@@ -89,10 +89,10 @@ export class SiteUnavailableError extends Error {}
 
 /** Sends a request and parses the response. Rejects with a message for the user. */
 async function fetchAndParseReply<T>(
-  { service, path, body, totalMs = 15_000 }: SiteRequest,
+  { service, path, body, timeoutMs = 15_000 }: SiteRequest,
   parseJson: (json: JsonObject) => T,
 ): Promise<T> {
-  const options = { headers: jsonHeaders, body: body && writeJson(body), totalMs };
+  const options = { headers: jsonHeaders, body: body && writeJson(body), totalMs: timeoutMs };
   const reply = await requestService(service, path, options).catch((error) => {
     const reason = hasErrorKind(error, "timeout") ? "It doesn't answer in time" : "It can't be reached";
     throw new SiteUnavailableError(reason, { cause: error });
@@ -119,13 +119,13 @@ const nonNegativeIntType: ValueType<number> = {
   typeName: "a number from 0",
   readValue: (value) => (Number(int.readValue(value)) >= 0 ? int.readValue(value) : undefined),
 };
-const ExchangePrices = record({
+const ExchangePricesResponse = record({
   items: required(listOf(text)),
   quantities: required(listOf(nonNegativeIntType)),
   prices: required(listOf(nonNegativeIntType)),
   profit_per_item: required(listOf(int)),
 });
-const ExchangeReceipt = record({ receipt_id: required(text), trade_message: required(text) });
+const ExchangeReceiptResponse = record({ receipt_id: required(text), trade_message: required(text) });
 
 /** HTML escapes, in the order in which the site applies them. */
 const htmlEscapes = [
@@ -156,7 +156,7 @@ const exchangeSite: TradeSite = {
       path,
       body,
     } satisfies SiteRequest;
-    const response = await sendRequest(request, ExchangePrices.fromJson);
+    const response = await sendRequest(request, ExchangePricesResponse.fromJson);
     const { quantities, prices, profitPerItem } = response;
     if ([quantities, prices, profitPerItem].some(({ length }) => length !== response.items.length)) {
       throw new Error("Its lists don't fit together");
@@ -193,9 +193,9 @@ const exchangeSite: TradeSite = {
       service: "zendraexchange",
       path: "/new_create_receipt",
       body,
-      totalMs: 7_000,
+      timeoutMs: 7_000,
     } satisfies SiteRequest;
-    const response = await sendRequest(request, ExchangeReceipt.fromJson);
+    const response = await sendRequest(request, ExchangeReceiptResponse.fromJson);
     const { zendraexchange_web: publicAddress, zendraexchange: serviceAddress } = platform().config.services;
     const url = `${publicAddress ?? serviceAddress}/receipt/${encodeURIComponent(response.receiptId)}`;
     const message = htmlEscapes.reduce(
@@ -237,12 +237,12 @@ const UnpricedItemWarnings = record({
   notFound: withDefault(textListType, () => []),
   notPriced: withDefault(textListType, () => []),
 });
-const PriceList = record({
+const PriceListResponse = record({
   receipt: nullable(SiteReceipt),
   receiptURL: withDefault(text, ""),
   warnings: nullable(UnpricedItemWarnings),
 });
-const ChangedPriceList = record({ data: nullable(PriceList) });
+const PriceChangeResponse = record({ data: nullable(PriceListResponse) });
 
 const marketPriceType: ValueType<[id: number, price: number]> = {
   typeName: "an item with its price",
@@ -254,7 +254,7 @@ const marketPriceType: ValueType<[id: number, price: number]> = {
   },
   writeValue: () => undefined as never,
 };
-const Marketplace = record({ items: withDefault(listOf(marketPriceType), () => []) });
+const MarketPricesResponse = record({ items: withDefault(listOf(marketPriceType), () => []) });
 
 /** Converts a line of a receipt. `knownItem` supplies values that the line lacks. */
 function toPricedItem(
@@ -306,7 +306,7 @@ const w3bSite: TradeSite = {
       path: `/api/pricelist/${playerId}`,
       body,
     } satisfies SiteRequest;
-    const { receipt, receiptURL, warnings } = await sendRequest(request, PriceList.fromJson);
+    const { receipt, receiptURL, warnings } = await sendRequest(request, PriceListResponse.fromJson);
     if (!receipt) throw new Error("Its answer has no prices");
     const findRequestedItem = (line: RecordOf<typeof ReceiptLine>, index: number) =>
       items.find(({ id, name }) => (line.itemId >= 1 ? id === line.itemId : name === line.name)) ??
@@ -327,7 +327,7 @@ const w3bSite: TradeSite = {
       service: "zendraw3b",
       path: "/api/marketplace",
     } satisfies SiteRequest;
-    const { items } = await sendRequest(request, Marketplace.fromJson);
+    const { items } = await sendRequest(request, MarketPricesResponse.fromJson);
     return new Map(items.filter(([id, price]) => id !== 0 && price > 0));
   },
   async editPrices(prices, changes) {
@@ -340,7 +340,7 @@ const w3bSite: TradeSite = {
       path,
       body: { items },
     } satisfies SiteRequest;
-    const { data } = await sendRequest(request, ChangedPriceList.fromJson);
+    const { data } = await sendRequest(request, PriceChangeResponse.fromJson);
     if (!data?.receipt) throw new Error("Its answer has no prices");
     const lines = [...data.receipt.items];
     const changedItems = prices.items.map((item) => {

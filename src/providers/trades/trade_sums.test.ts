@@ -28,7 +28,7 @@ test.each<[string, Partial<TradeSideTexts>, number, string?]>([
   ["a home", { properties: ["Private Island (4,225 happiness)"] }, 0],
 ])("adds up a side with %s, and lists items without a value", (_, texts, total, unvalued = "") => {
   const tradeSide = parseSide(texts);
-  expect([tradeSide.total, tradeSide.unvaluedNames.join(", ")]).toEqual([total, unvalued]);
+  expect([tradeSide.total, tradeSide.unvaluedItemNames.join(", ")]).toEqual([total, unvalued]);
 });
 
 test("rejects amounts that a number can't hold exactly", () => {

@@ -16,7 +16,7 @@ const notificationColor = 0xff9e9e9e;
 export class DepartureReminders {
   readonly reminders = new Reminders({
     purpose: "departure",
-    getContent: (subject) => this._getContent(subject),
+    getContent: (subject) => this._getReminderContent(subject),
     // Returns the departure time only while its planning dialog is open. Reminders that are already set keep their
     // time.
     getEventTime: (subject) => this._plannedDepartures.get(subject)?.at,
@@ -51,18 +51,18 @@ export class DepartureReminders {
     return reaction(getReminderSettings, reschedule, { equals: compareStructural });
   }
 
-  private async _getContent(subject: number): Promise<ReminderContent> {
+  private async _getReminderContent(subject: number): Promise<ReminderContent> {
     const { countryName = "", itemId = "" } = parseDepartureReminderId(subject) ?? {};
     const itemName = this._plannedDepartures.get(subject)?.itemName ?? (await getItemName(itemId));
     return {
       name: "Boarding call",
       title: `Your flight to ${countryName} is ready for boarding!`,
       body: `Remember to bring your ${itemName} import papers!`,
-      message: `Flight Boarding - ${itemName}`,
+      alarmText: `Flight Boarding - ${itemName}`,
       shortName: "Fl",
       discreetTexts: { title: "Scheduled", body: "Departure" },
       payload: "211",
-      channel: (vibration) => getChannel("Manual flight departure", vibration),
+      createChannel: (vibration) => getChannel("Manual flight departure", vibration),
       icon: "notification_travel",
       color: notificationColor,
     };

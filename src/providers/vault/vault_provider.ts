@@ -11,17 +11,17 @@ import { type VaultShares, VaultStatusModel, type VaultTransaction } from "./vau
 export class VaultProvider {
   isLoaded = false;
   /** The transactions from which the shares were last calculated, newest first. */
-  lastTransactions: readonly VaultTransaction[];
+  lastAppliedTransactions: readonly VaultTransaction[];
   private _shares: VaultShares | null = null;
   /** Id of the user who set the shares. */
   private _playerId = 0;
   private readonly _savedTransactions = createSessionStorageValue<readonly VaultTransaction[]>("kuvo_vaultSeen");
 
   constructor() {
-    this.lastTransactions = this._savedTransactions.get() ?? [];
+    this.lastAppliedTransactions = this._savedTransactions.get() ?? [];
     makeAutoObservable<VaultProvider, "_shares" | "_savedTransactions">(
       this,
-      { lastTransactions: observableRef, _shares: observableRef, _savedTransactions: false },
+      { lastAppliedTransactions: observableRef, _shares: observableRef, _savedTransactions: false },
       { autoBind: true },
     );
     unawaited(this._loadShares(), "vault share");
@@ -44,8 +44,8 @@ export class VaultProvider {
   }
 
   /** Saves the shares that were calculated from these transactions. */
-  applyTransactions(shares: VaultShares, transactions: readonly VaultTransaction[]) {
-    this.lastTransactions = transactions;
+  saveCalculatedShares(shares: VaultShares, transactions: readonly VaultTransaction[]) {
+    this.lastAppliedTransactions = transactions;
     this._savedTransactions.set(transactions);
     if (!compareStructural(shares, this.shares)) this.setShares(shares);
   }

@@ -36,7 +36,7 @@ export interface VaultTransaction {
   /** Time of the transaction, in epoch milliseconds. */
   date: number;
   /** Whether the user made the transaction. Otherwise it counts as the spouse's. */
-  isPlayers: boolean;
+  isByUser: boolean;
   /** Negative for a withdrawal. Null if the text can't be parsed. */
   change: number | null;
   /** Balance of the vault after the transaction. */
@@ -57,7 +57,7 @@ export function parseTransaction(row: VaultRowTexts, playerId: number): VaultTra
   const amount = parseAmount(row.amount);
   return {
     date,
-    isPlayers: row.who.includes(`[${playerId}]`),
+    isByUser: row.who.includes(`[${playerId}]`),
     change: amount === null ? null : row.type.includes("Deposit") ? amount : -amount,
     balance: parseAmount(row.balance),
   };
@@ -87,9 +87,9 @@ export function calculateShares(
   );
   if (savedIndex < 0) return null;
   let { player, spouse } = savedShares;
-  for (const { isPlayers, change } of transactions.slice(0, savedIndex)) {
+  for (const { isByUser, change } of transactions.slice(0, savedIndex)) {
     if (change === null) return null;
-    if (isPlayers) player += change;
+    if (isByUser) player += change;
     else spouse += change;
   }
   const { date: timestamp, balance: total } = newest;

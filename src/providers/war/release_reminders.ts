@@ -49,7 +49,7 @@ export function createReleaseReminders(war: WarMemberLookup): Reminders {
       title: location === "jail" ? "" : "War target",
       body: `${name} is about to be released from ${location}!`,
       payload: `300-${playerId}-${getReleaseMs(playerId)}-#${location[0]}#`,
-      channel: (vibration) => getReminderChannel("war member", vibration),
+      createChannel: (vibration) => getReminderChannel("war member", vibration),
       icon: "notification_assists",
       color: notificationColor,
     };

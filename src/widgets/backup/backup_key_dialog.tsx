@@ -3,7 +3,7 @@ import { useState } from "react";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
-import { BackupKeyField } from "./key_field.tsx";
+import { BackupKeyField } from "./backup_key_field.tsx";
 
 export default function BackupKeyDialog() {
   const { close } = usePageHandle<"BackupKeyDialog">();

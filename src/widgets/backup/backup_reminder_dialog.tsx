@@ -8,9 +8,9 @@ import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
+import { BackupKeyField } from "./backup_key_field.tsx";
 import { storeReminderShownTime } from "./backup_reminder.ts";
-import { BackupKeyField } from "./key_field.tsx";
-import { createBackup, showBackupError, showBackupInfo, showBackupSuccess } from "./local_backup.ts";
+import { saveBackupFile, showBackupError, showBackupInfo, showBackupSuccess } from "./local_backup.ts";
 
 const getReminderTexts = (days: number) =>
   days < 1
@@ -39,7 +39,7 @@ export default function BackupReminderDialog({ days }: { days: number }) {
     }
     setIsCreating(true);
     try {
-      if (!(await createBackup(key.trim()))) {
+      if (!(await saveBackupFile(key.trim()))) {
         showBackupInfo("Backup was cancelled by user");
         return;
       }

@@ -29,14 +29,14 @@ const BackupRestoreDialog = observer(() => {
       action={
         <BackupRestoreButton
           backup={backup}
-          settingsCopy={settingsCopy}
+          backedUpSettings={settingsCopy}
           chosenGroups={chosenGroups}
           onRestore={restoreChosenGroups}
         />
       }
     >
       {settingsCopy.size > 0 ? (
-        <BackupImportWidget settingsCopy={settingsCopy} chosenGroups={chosenGroups} />
+        <BackupImportWidget backedUpSettings={settingsCopy} chosenGroups={chosenGroups} />
       ) : (
         "No online backup found!"
       )}

@@ -25,7 +25,7 @@ import {
  * Attributes for the password of a shared backup. It isn't the user's own, so the browser must not save it or fill in
  * another one.
  */
-const getPasswordAttributes = (maxLength: number) => ({ maxLength, autoComplete: "off" });
+const getSharePasswordAttributes = (maxLength: number) => ({ maxLength, autoComplete: "off" });
 
 interface SharingSettingsProps {
   sharing: BackupSharing;
@@ -53,7 +53,7 @@ const SharingSettings = observer(({ sharing, passwordError, onPasswordChange }: 
         value={sharing.password}
         error={passwordError}
         onChange={onPasswordChange}
-        inputAttributes={getPasswordAttributes(15)}
+        inputAttributes={getSharePasswordAttributes(15)}
       />
       <p className="k-help">
         CAUTION: select a password that you will share with other users with whom you want to share your settings.
@@ -70,7 +70,7 @@ const SharingSettings = observer(({ sharing, passwordError, onPasswordChange }: 
   );
 });
 
-const SharedBackupForm = observer(
+const FetchSharedBackupForm = observer(
   ({ backup, onFound: onBackupFound }: { backup: OnlineBackup; onFound(copy: JsonObject): void }) => {
     const [id, setId] = useState("");
     const [password, setPassword] = useState("");
@@ -81,8 +81,8 @@ const SharedBackupForm = observer(
       const fieldErrors = { id: idError, password: idError === "" && password.trim() === "" ? emptyFieldError : "" };
       setErrors(fieldErrors);
       if (fieldErrors.id || fieldErrors.password) return;
-      const settingsCopy = await backup.fetchSharedSettings(Number(id), password.trim());
-      if (settingsCopy) onBackupFound(settingsCopy);
+      const sharedSettings = await backup.fetchSharedSettings(Number(id), password.trim());
+      if (sharedSettings) onBackupFound(sharedSettings);
     };
     return (
       <form
@@ -111,7 +111,7 @@ const SharedBackupForm = observer(
           value={password}
           error={errors.password}
           onChange={setPassword}
-          inputAttributes={getPasswordAttributes(20)}
+          inputAttributes={getSharePasswordAttributes(20)}
         />
         <Button type="submit" variant="outlined" loading={backup.isBusy}>
           Fetch
@@ -173,7 +173,7 @@ const BackupShareDialog = observer(() => {
           sharedBackup && (
             <BackupRestoreButton
               backup={backup}
-              settingsCopy={sharedBackup}
+              backedUpSettings={sharedBackup}
               chosenGroups={chosenGroups}
               onRestore={importSharedBackup}
             />
@@ -201,9 +201,9 @@ const BackupShareDialog = observer(() => {
       </div>
       <div className="bk-tab" hidden={tab !== "import"}>
         {sharedBackup ? (
-          <BackupImportWidget settingsCopy={sharedBackup} chosenGroups={chosenGroups} isFromOtherPlayer />
+          <BackupImportWidget backedUpSettings={sharedBackup} chosenGroups={chosenGroups} isFromOtherPlayer />
         ) : (
-          <SharedBackupForm backup={backup} onFound={setSharedBackup} />
+          <FetchSharedBackupForm backup={backup} onFound={setSharedBackup} />
         )}
       </div>
     </OnlineBackupDialog>

@@ -8,7 +8,7 @@ import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
-import { BackupKeyField } from "./key_field.tsx";
+import { BackupKeyField } from "./backup_key_field.tsx";
 
 /** Lets the user choose between a private and a shareable backup, and where to save it. */
 export default function CreateBackupDialog() {

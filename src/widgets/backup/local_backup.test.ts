@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
-import { restoreFromFile } from "./local_backup.ts";
+import { restoreBackupFromFile } from "./local_backup.ts";
 
 let app: TestApp;
 afterEach(() => app.end());
@@ -17,6 +17,6 @@ test.each([
   const openDialog = vi.fn(async () => undefined);
   standIn("Navigation", { openDialog: openDialog as never });
   vi.spyOn(app.clientDevice, "pickFiles").mockResolvedValue([{ name, bytes: new TextEncoder().encode("c29tZQ==") }]);
-  await restoreFromFile();
+  await restoreBackupFromFile();
   expect([openDialog.mock.calls.length, toasts.length]).toEqual(isBackupName ? [1, 0] : [0, 1]);
 });

@@ -30,7 +30,7 @@ const backupMimeType = "application/octet-stream";
 const storeBackupTime = () => prefs.setAutoBackupLastLocalCreated(clock.now());
 
 /** Saves a backup as a file. Returns false if the user reports that the file wasn't saved. */
-export async function createBackup(key: string, mode: BackupExportMode = "private"): Promise<boolean> {
+export async function saveBackupFile(key: string, mode: BackupExportMode = "private"): Promise<boolean> {
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
   await platform().clientDevice.saveFile(name, text, backupMimeType);
@@ -39,7 +39,7 @@ export async function createBackup(key: string, mode: BackupExportMode = "privat
   return true;
 }
 
-async function shareBackup(key: string, mode: BackupExportMode): Promise<boolean> {
+async function shareBackupFile(key: string, mode: BackupExportMode): Promise<boolean> {
   const { clientDevice } = platform();
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
@@ -53,7 +53,7 @@ async function shareBackup(key: string, mode: BackupExportMode): Promise<boolean
 }
 
 /** Lets the user choose the kind of backup and where to save it, then creates the backup. */
-export async function saveBackup() {
+export async function openCreateBackupDialog() {
   const backupOptions = await the("Navigation").openDialog("CreateBackupDialog", {});
   if (!backupOptions) return;
   const { to, mode, key } = backupOptions;
@@ -62,7 +62,7 @@ export async function saveBackup() {
     return;
   }
   try {
-    const isSaved = await (to === "local" ? createBackup : shareBackup)(key, mode);
+    const isSaved = await (to === "local" ? saveBackupFile : shareBackupFile)(key, mode);
     if (isSaved) showBackupSuccess("Backup saved");
   } catch (error) {
     showBackupError(`Error creating backup: ${errorText(error)}`);
@@ -100,7 +100,7 @@ export const summarizeBackup = (text: string, content: BackupContent): BackupSum
 });
 
 /** Decrypts and checks a backup. If it can't be restored, shows an error and returns null. */
-export function readBackupSummary(text: string, key: string, errorMessage: string): BackupSummary | null {
+export function readSummaryOrShowError(text: string, key: string, errorMessage: string): BackupSummary | null {
   try {
     const content = readBackup(text, key);
     if (!hasKnownSettings(content)) {
@@ -118,7 +118,7 @@ export function readBackupSummary(text: string, key: string, errorMessage: strin
  * Schedules the import, which the host runs while the app reloads. Closes the connection first, so that this page can't
  * store values over the imported settings.
  */
-export async function restoreBackup(text: string, key: string) {
+export async function restoreBackupAndReload(text: string, key: string) {
   try {
     await PrefsBackupService.scheduleImport(text, key);
   } catch (error) {
@@ -137,7 +137,7 @@ export async function restoreBackup(text: string, key: string) {
 const isBackupFileName = (name: string) => /\.kuvo\b[^.]*(\.txt)?$/i.test(name);
 
 /** Lets the user pick a backup file, shows what is in it, and restores it after a confirmation. */
-export async function restoreFromFile() {
+export async function restoreBackupFromFile() {
   const [file] = await platform().clientDevice.pickFiles("");
   if (!file) return;
   if (!isBackupFileName(file.name)) {
@@ -155,7 +155,7 @@ export async function restoreFromFile() {
     ? ((await navigation.openDialog("BackupKeyDialog", {})) ?? "").trim()
     : null;
   if (key === "") return;
-  const backupSummary = readBackupSummary(text, key ?? "", invalidFileError);
+  const backupSummary = readSummaryOrShowError(text, key ?? "", invalidFileError);
   if (backupSummary && (await navigation.openDialog("ConfirmRestoreDialog", { ...backupSummary })))
-    await restoreBackup(text, key ?? "");
+    await restoreBackupAndReload(text, key ?? "");
 }

@@ -101,54 +101,56 @@ function showOverwritingHelp(group: BackupPrefs) {
 }
 
 interface BackupImportProps {
-  settingsCopy: JsonObject;
+  backedUpSettings: JsonObject;
   chosenGroups: ChosenBackupGroups;
   isFromOtherPlayer?: boolean;
 }
 
 /** Lets the user choose which groups of an online backup to restore. */
-export const BackupImportWidget = observer(({ settingsCopy, chosenGroups, isFromOtherPlayer }: BackupImportProps) => {
-  const onGroupToggle = (group: BackupPrefs, isChosen: boolean) => {
-    chosenGroups.setGroupChosen(group, isChosen);
-    if (!isFromOtherPlayer || !isChosen || group !== "userscripts") return;
-    const text =
-      "Please ensure that you carefully review incoming user scripts and ensure that you trust the source.\n\nBy default, user scripts from other players will be imported as disabled";
-    showToast({ text, color: toastColors.orange, seconds: 8, subject: "backup" });
-  };
-  return (
-    <>
-      <p className="k-t12 k-quiet">Available parameters</p>
-      {backupGroups
-        .filter((group) => canRestoreGroup(settingsCopy, group))
-        .map((group) => (
-          <div key={group} className="bk-part" role="group" aria-label={backupGroupTexts[group][0]}>
-            <BackupGroupRow group={group} selectedGroups={chosenGroups.groups} onChange={onGroupToggle} />
-            {chosenGroups.groups.includes(group) && (
-              <SwitchRow
-                isIndented
-                label="Overwrite existing"
-                onInfo={() => showOverwritingHelp(group)}
-                value={chosenGroups.overwrittenGroups.includes(group)}
-                onChange={(on) => chosenGroups.setGroupOverwritten(group, on)}
-              />
-            )}
-          </div>
-        ))}
-    </>
-  );
-});
+export const BackupImportWidget = observer(
+  ({ backedUpSettings, chosenGroups, isFromOtherPlayer }: BackupImportProps) => {
+    const onGroupToggle = (group: BackupPrefs, isChosen: boolean) => {
+      chosenGroups.setGroupChosen(group, isChosen);
+      if (!isFromOtherPlayer || !isChosen || group !== "userscripts") return;
+      const text =
+        "Please ensure that you carefully review incoming user scripts and ensure that you trust the source.\n\nBy default, user scripts from other players will be imported as disabled";
+      showToast({ text, color: toastColors.orange, seconds: 8, subject: "backup" });
+    };
+    return (
+      <>
+        <p className="k-t12 k-quiet">Available parameters</p>
+        {backupGroups
+          .filter((group) => canRestoreGroup(backedUpSettings, group))
+          .map((group) => (
+            <div key={group} className="bk-part" role="group" aria-label={backupGroupTexts[group][0]}>
+              <BackupGroupRow group={group} selectedGroups={chosenGroups.groups} onChange={onGroupToggle} />
+              {chosenGroups.groups.includes(group) && (
+                <SwitchRow
+                  isIndented
+                  label="Overwrite existing"
+                  onInfo={() => showOverwritingHelp(group)}
+                  value={chosenGroups.overwrittenGroups.includes(group)}
+                  onChange={(on) => chosenGroups.setGroupOverwritten(group, on)}
+                />
+              )}
+            </div>
+          ))}
+      </>
+    );
+  },
+);
 
 interface BackupRestoreButtonProps {
   backup: OnlineBackup;
-  settingsCopy: JsonObject;
+  backedUpSettings: JsonObject;
   chosenGroups: ChosenBackupGroups;
   onRestore(): Promise<void>;
 }
 
 /** Hidden while no group is selected that can be restored. */
 export const BackupRestoreButton = observer(
-  ({ backup, settingsCopy, chosenGroups, onRestore }: BackupRestoreButtonProps) =>
-    chosenGroups.groups.some((group) => canRestoreGroup(settingsCopy, group)) ? (
+  ({ backup, backedUpSettings, chosenGroups, onRestore }: BackupRestoreButtonProps) =>
+    chosenGroups.groups.some((group) => canRestoreGroup(backedUpSettings, group)) ? (
       <Button color="success" loading={backup.isBusy} onClick={() => unawaited(onRestore, "restore")}>
         Restore
       </Button>

@@ -6,13 +6,13 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
+import { BackupKeyField } from "./backup_key_field.tsx";
 import { BackupWarnings } from "./confirm_restore_dialog.tsx";
-import { BackupKeyField } from "./key_field.tsx";
 import {
   type BackupSummary,
   decodeBackupFile,
-  readBackupSummary,
-  restoreBackup,
+  readSummaryOrShowError,
+  restoreBackupAndReload,
   showBackupError,
   summarizeBackup,
 } from "./local_backup.ts";
@@ -53,14 +53,14 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
       showBackupError("No key entered");
       return;
     }
-    const decryptedSummary = readBackupSummary(text, key, "Invalid key or corrupt backup");
+    const decryptedSummary = readSummaryOrShowError(text, key, "Invalid key or corrupt backup");
     if (!decryptedSummary) return;
     // Whether decrypting the file has revealed scripts or skipped entries of which the user hasn't been warned yet.
     const hasNewWarnings = !summary && (decryptedSummary.runningScriptCount > 0 || decryptedSummary.skippedCount > 0);
     if (hasNewWarnings && !(await the("Navigation").openDialog("ConfirmRestoreDialog", { ...decryptedSummary })))
       return;
     setIsBusy(true);
-    await restoreBackup(text, key).finally(() => setIsBusy(false));
+    await restoreBackupAndReload(text, key).finally(() => setIsBusy(false));
   };
   const onImport = () => unawaited(importBackup, "import");
   return (

@@ -163,7 +163,7 @@ const showActivatedToast = (text: string) =>
 const showDeactivatedToast = (text: string) =>
   showToast({ text, color: toastColors.orange, seconds: 5, subject: watcherToastSubject });
 
-const getWatcherLimitsText = (keepsScreenOn: boolean) =>
+const getWatcherConditionsText = (keepsScreenOn: boolean) =>
   keepsScreenOn
     ? "It warns you only while the app is open. Your phone screen will remain on, consider plugging it in."
     : "It warns you only while this page is open and in sight.";
@@ -173,7 +173,7 @@ async function startWatcher() {
   const chainStatus = the("ChainStatusController");
   const keepsScreenOn = await chainStatus.activateWatcher();
   if (chainStatus.watcherActive)
-    showActivatedToast(`Chain watcher activated!\n\n${getWatcherLimitsText(keepsScreenOn)}`);
+    showActivatedToast(`Chain watcher activated!\n\n${getWatcherConditionsText(keepsScreenOn)}`);
 }
 
 function stopWatcher() {
@@ -191,7 +191,9 @@ async function startPanicMode() {
   requestNotificationPermission();
   const keepsScreenOn = await chainStatus.activateWatcher();
   if (chainStatus.panicModeActive)
-    showActivatedToast(`Chain watcher and panic mode have been activated!\n\n${getWatcherLimitsText(keepsScreenOn)}`);
+    showActivatedToast(
+      `Chain watcher and panic mode have been activated!\n\n${getWatcherConditionsText(keepsScreenOn)}`,
+    );
 }
 
 function stopPanicMode() {

@@ -83,8 +83,8 @@ const RequestErrorMessage = ({
   message: string;
   code: number | null;
 }) => {
-  const isUnregistered = code === ffScouterErrorCodes.keyNotRegistered;
-  const openSetup = () => unawaited(state.openInfoDialog({ openKeySetup: true, isUnregistered }), "FFScouter");
+  const isKeyUnregistered = code === ffScouterErrorCodes.keyNotRegistered;
+  const openSetup = () => unawaited(state.openInfoDialog({ openKeySetup: true, isKeyUnregistered }), "FFScouter");
   return (
     <div className="k-none">
       <b className="k-red" role="alert">
@@ -94,7 +94,7 @@ const RequestErrorMessage = ({
         <Button variant="outlined" onClick={() => unawaited(state.fetchDetails(), "battle score")}>
           Try again
         </Button>
-      ) : isUnregistered ? (
+      ) : isKeyUnregistered ? (
         <>
           <p>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</p>
           <Button variant="contained" startIcon={<Icon path={mdiAccountPlusOutline} />} onClick={openSetup}>

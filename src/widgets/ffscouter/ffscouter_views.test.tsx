@@ -15,19 +15,19 @@ import { FFScouterActivityBadge } from "./ffscouter_activity_badge.tsx";
 import { FFScouterFlightInfo } from "./ffscouter_flight_info.tsx";
 import { FFScouterStatsDialog } from "./ffscouter_stats_dialog.tsx";
 
-const midnight = Date.UTC(2026, 4, 4);
+const midnightMs = Date.UTC(2026, 4, 4);
 
 let platform: TestPlatform;
 let settings: SettingsProvider;
 let response: { status?: number; body: unknown };
 let requestCount: number;
-let stopLog: () => void;
+let stopListeningToLog: () => void;
 const openDialog = vi.fn();
 
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  stopListeningToLog = onLog(() => undefined);
   platform = await createTestPlatform();
-  clock.stopAt(midnight);
+  clock.stopAt(midnightMs);
   requestCount = 0;
   const request = async () => {
     requestCount++;
@@ -48,7 +48,7 @@ afterEach(async () => {
   cleanup();
   await platform.end();
   clock.reset();
-  stopLog();
+  stopListeningToLog();
 });
 
 const onDisable = vi.fn();
@@ -89,7 +89,7 @@ test.each([
         {
           bs_estimate_human: "12.5m",
           fair_fight: 2,
-          last_updated: midnight / 1000 - 36 * 3600,
+          last_updated: midnightMs / 1000 - 36 * 3600,
           distribution: { stats_percentage: { luck: 5, defence: 120 } },
         },
       ],
@@ -160,7 +160,7 @@ test("shows no badge for an inactive player, and sends no request for a player w
 });
 
 test("counts down to a flight's landing", async () => {
-  const landingSeconds = midnight / 1000 + 3900;
+  const landingSeconds = midnightMs / 1000 + 3900;
   response = {
     body: { current: { earliest_arrival_time: landingSeconds - 10, latest_arrival_time: landingSeconds + 9 } },
   };

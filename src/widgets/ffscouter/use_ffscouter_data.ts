@@ -16,9 +16,9 @@ export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined,
   const [loadedData, setLoadedData] = useState<{ id: number; answer: T | null }>();
   // Whether the tab is selected. Returning to a tab repeats failed requests.
   const isSelectedTab = useContext(IsSelectedTabContext);
-  const accessId = isSelectedTab && cache !== undefined && getFFScouterKeyVersion();
+  const keyVersion = isSelectedTab && cache !== undefined && getFFScouterKeyVersion();
   useEffect(() => {
-    if (!accessId) return;
+    if (!keyVersion) return;
     let isMounted = true;
     cache!.fetchResponse(id).then(
       (answer) => isMounted && setLoadedData({ id, answer }),
@@ -28,8 +28,8 @@ export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined,
       isMounted = false;
       setLoadedData(undefined);
     };
-  }, [cache, id, accessId]);
-  if (!accessId) return { isLoading: false, data: null };
+  }, [cache, id, keyVersion]);
+  if (!keyVersion) return { isLoading: false, data: null };
   if (loadedData?.id === id) return { isLoading: false, data: loadedData.answer };
   // Shows cached data at once, for example after scrolling back.
   const cachedData = cache.getCachedResponse(id);

@@ -28,7 +28,7 @@ import { PageFrame } from "../common/page_frame.tsx";
 interface Props<P extends PlayerWithNoteBackup> {
   list: StoredPlayerList<P>;
   /** Key in the exported text that tells this list's backups from those of other lists. */
-  backupKey: PlayerBackupKey;
+  jsonKey: PlayerBackupKey;
   /**
    * Loads the players from the game and adds them to the list. With `replacesAll`, everybody else is removed from the
    * list.
@@ -42,11 +42,11 @@ interface Props<P extends PlayerWithNoteBackup> {
 
 /** Passes the exported list to `onExported`, or shows an error if the list is empty. */
 async function exportList<P extends PlayerWithNoteBackup>(
-  { list, backupKey }: Props<P>,
+  { list, jsonKey }: Props<P>,
   onExported: (text: string) => Promise<unknown>,
 ) {
   await list.whenLoaded;
-  if (list.players.length > 0) await onExported(exportPlayerList(backupKey, list));
+  if (list.players.length > 0) await onExported(exportPlayerList(jsonKey, list));
   else showToast({ text: `No ${list.name} to export!`, color: toastColors.red });
 }
 
@@ -128,7 +128,7 @@ async function importBackup<P extends PlayerWithNoteBackup>(
 
 /** Page to export a list of players as text, and to import such a text. */
 export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props: Props<P>) => {
-  const { list, backupKey } = props;
+  const { list, jsonKey } = props;
   const { runningImport, name } = list;
   // Stores the text until it has been imported, because phones may unload the app in the background.
   const storedText = createSessionStorageValue<string>(`kuvo_importText_${name}`);
@@ -153,7 +153,7 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
       setError("Cannot be empty!");
       return;
     }
-    const backup = readPlayerBackup(backupKey, text);
+    const backup = readPlayerBackup(jsonKey, text);
     if (backup.length > 0) setFoundPlayers(backup);
     else showToast({ text: `No ${name} to import! Is the file structure correct?`, color: toastColors.red });
   };

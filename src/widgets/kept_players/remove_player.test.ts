@@ -4,7 +4,7 @@ import { TargetModel } from "../../models/chaining/target_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { testApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
-import { removePlayer } from "./remove_player.ts";
+import { removePlayerWithUndo } from "./remove_player.ts";
 
 test("keeps the note of a player who is restored before their removal is stored", async () => {
   const app = await testApp();
@@ -18,7 +18,7 @@ test("keeps the note of a player who is restored before their removal is stored"
     await notes.setPlayerNote("7", "Hits hard", "red");
     const storeRequest = Promise.withResolvers<void>();
     storeTargets.mockClear().mockReturnValue(storeRequest.promise);
-    removePlayer(list, bob, true);
+    removePlayerWithUndo(list, bob, true);
     await vi.waitFor(() => expect(storeTargets).toHaveBeenCalled());
     expect([list.players, notes.getNoteForPlayer("7")]).toEqual([[], undefined]);
     toasts[0]!.action!.run();

@@ -7,16 +7,16 @@ import { unawaited } from "../../utils/unawaited.ts";
  * Removes a player from a list at once. The toast has an "Undo" button, which restores the player in their former
  * place, with their note.
  */
-export function removePlayer<P extends { name: string | null }>(
+export function removePlayerWithUndo<P extends { name: string | null }>(
   list: StoredPlayerList<P>,
   player: P,
-  withNote = false,
+  removesNote = false,
 ) {
   const { name } = player;
   const playerId = list.getId(player);
   const id = String(playerId);
   const notes = the("PlayerNotesController");
-  const note = withNote ? notes.getNoteForPlayer(id) : undefined;
+  const note = removesNote ? notes.getNoteForPlayer(id) : undefined;
   const formerIndex = list.players.findIndex((one) => list.getId(one) === playerId);
   const undoRemoval = async () => {
     if (note) await notes.restoreNote(note);

@@ -105,9 +105,9 @@ interface OkayPlayersSortProps<T extends string> {
   help: string;
   orderLabel: string;
   orderHelp: string;
-  isAtTop: boolean;
+  areOkayPlayersFirst: boolean;
   order: T;
-  onAtTopChange(isAtTop: boolean): void;
+  onOkayPlayersFirstChange(isAtTop: boolean): void;
   onOrderChange(order: T): void;
 }
 
@@ -115,11 +115,21 @@ interface OkayPlayersSortProps<T extends string> {
  * Options for an order by hospital time: whether players who aren't in hospital come first, and how these are sorted.
  */
 export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortProps<T>) {
-  const { sorts, label, help, orderLabel, orderHelp, isAtTop, order, onAtTopChange, onOrderChange } = props;
+  const {
+    sorts,
+    label,
+    help,
+    orderLabel,
+    orderHelp,
+    areOkayPlayersFirst,
+    order,
+    onOkayPlayersFirstChange,
+    onOrderChange,
+  } = props;
   return (
     <section className="ls-box">
-      <SwitchRow label={label} help={help} value={isAtTop} onChange={onAtTopChange} />
-      {isAtTop && (
+      <SwitchRow label={label} help={help} value={areOkayPlayersFirst} onChange={onOkayPlayersFirstChange} />
+      {areOkayPlayersFirst && (
         <SelectRow
           label={orderLabel}
           help={orderHelp}

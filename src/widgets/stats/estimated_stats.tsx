@@ -61,7 +61,7 @@ function FiguresList({ figures: { factionName, lastAction, estimate, training } 
 }
 
 function TrainingCounts({ training }: { training: TrainingComparison }) {
-  const { xanax, refills, statEnhancers, energyDrinks, awards, sslTone, drugsTaken } = training;
+  const { xanax, refills, statEnhancers, energyDrinks, awards, sportsLabTone: sslTone, drugsTaken } = training;
   return (
     <>
       <TrainingCount label="Xanax" count={xanax} />

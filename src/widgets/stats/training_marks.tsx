@@ -21,7 +21,7 @@ const describeDifference = ({ difference }: CountComparison) =>
  * [SSL]" in the short form.
  */
 export function TrainingMarks({ training, isShort = false }: { training: TrainingComparison; isShort?: boolean }) {
-  const { sslTone } = training;
+  const { sportsLabTone: sslTone } = training;
   return (
     <span className="st-marks">
       <span className="st-uses">

@@ -5,8 +5,8 @@ import type { PageScriptHelpers } from "../page/page_script_helpers.ts";
  * Runs in the faction's crimes page. Adds a column with each member's natural nerve, and highlights the user's own
  * crime.
  */
-export function addNerveColumn(kit: PageScriptHelpers, nerves: NaturalNerveByPlayerId, playerId: number) {
-  kit.addStyles(`.kuvo-highlight-row { background: #f0f7 !important }
+export function addNerveColumn(helpers: PageScriptHelpers, nerves: NaturalNerveByPlayerId, playerId: number) {
+  helpers.addStyles(`.kuvo-highlight-row { background: #f0f7 !important }
     .kuvo-table-row > .kuvo-nnb { width: 40px }
     .kuvo-nnb-planning { width: 30px; padding-inline: 0 !important; font-size: 11px; text-align: center }
     @media (min-width: 785px) {
@@ -35,7 +35,7 @@ export function addNerveColumn(kit: PageScriptHelpers, nerves: NaturalNerveByPla
     });
   };
 
-  kit.runOnChanges(() => {
+  helpers.runOnChanges(() => {
     for (const table of document.querySelectorAll("ul.crimes-list > li :is(.details-wrap, .plans-wrap)")) {
       if (table.closest(".organize-wrap")) {
         const rows = [...table.querySelectorAll(":scope > ul > li > ul")];
@@ -49,7 +49,7 @@ export function addNerveColumn(kit: PageScriptHelpers, nerves: NaturalNerveByPla
       }
     }
   });
-  kit.onEnd(() => {
+  helpers.onEnd(() => {
     for (const cell of document.querySelectorAll(".kuvo-nnb")) cell.remove();
     for (const row of document.querySelectorAll(".kuvo-highlight-row")) row.classList.remove("kuvo-highlight-row");
   });

@@ -2,8 +2,8 @@ import { type PageScriptHelpers, withPageScriptHelpers } from "./page_script_hel
 import { createScriptModule } from "./script_module.ts";
 
 /** Runs in players' profiles. Shows a player's age, which the game gives in days, also in years, months and days. */
-export function showAgeInWords(kit: PageScriptHelpers) {
-  kit.runOnChanges(() => {
+export function showAgeInWords(helpers: PageScriptHelpers) {
+  helpers.runOnChanges(() => {
     const box = document.querySelector("div.age:not([data-kuvo-age])");
     const ageInDays = Number(box?.querySelector("ul.box-value")?.textContent.replace(/\D/g, ""));
     const ageLabel = box?.querySelector<HTMLElement>("div.box-name");

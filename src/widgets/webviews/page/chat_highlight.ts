@@ -7,13 +7,18 @@ import { createScriptModule } from "./script_module.ts";
  * Runs in the game's web pages. Highlights chat messages that contain one of the words. The first word is the user's
  * own name; their messages get an outline.
  */
-export function highlightChat(kit: PageScriptHelpers, words: string[], backgroundColor: string, outlineColor: string) {
-  kit.addStyles(`.kuvo-chat-highlight { background-color: ${backgroundColor} !important }
+export function highlightChat(
+  helpers: PageScriptHelpers,
+  words: string[],
+  backgroundColor: string,
+  outlineColor: string,
+) {
+  helpers.addStyles(`.kuvo-chat-highlight { background-color: ${backgroundColor} !important }
     .kuvo-chat-outline { box-shadow: 0 0 0 1px ${outlineColor} }`);
   const lowerCaseWords = words.map((word) => word.toLowerCase());
   const messageSelector = "#chatRoot [class*='chat-box-body__'] [class*='chat-box-message__box__']";
   // Checks again after each change, as the game adds its chat some time after the page has loaded.
-  kit.runOnChanges(() => {
+  helpers.runOnChanges(() => {
     for (const messageBox of document.querySelectorAll(messageSelector)) {
       const fullText =
         (messageBox.firstElementChild?.tagName === "DIV" ? messageBox.lastElementChild : messageBox)?.textContent ?? "";

@@ -5,7 +5,7 @@ import { bountiesFilterModule, bountiesModule } from "../panels/bounties_modules
 import { cityModule } from "../panels/city/city_module.tsx";
 import { crimesModule } from "../panels/crimes/crimes_module.tsx";
 import { gymModule } from "../panels/gym_module.tsx";
-import { jailFilterModule, jailModule, quickJailModule } from "../panels/jail/jail_modules.tsx";
+import { jailFilterModule, jailModule, quickBailAndBustModule } from "../panels/jail/jail_modules.tsx";
 import { armouryItemsModule, quickItemsModule } from "../panels/quick_items/quick_items_module.tsx";
 import { tradeModule } from "../panels/trades/trade_module.tsx";
 import { vaultModule } from "../panels/vault/vault_module.tsx";
@@ -56,7 +56,7 @@ export const pageModules: readonly CreatePageModule[] = [
   cityModule,
   jailModule,
   jailFilterModule,
-  quickJailModule,
+  quickBailAndBustModule,
   bountiesModule,
   bountiesFilterModule,
   chatModule,

@@ -84,9 +84,9 @@ export function createPageScriptHelpers(signal: AbortSignal) {
 }
 
 /** Wraps a script for `createScriptModule` so that its first argument is the helper functions. */
-export function withPageScriptHelpers<A extends unknown[]>(script: (kit: PageScriptHelpers, ...given: A) => void) {
-  const scriptWithKit = (signal: AbortSignal, ...given: A) => script(createPageScriptHelpers(signal), ...given);
-  return Object.assign(scriptWithKit, {
+export function withPageScriptHelpers<A extends unknown[]>(script: (helpers: PageScriptHelpers, ...given: A) => void) {
+  const scriptWithHelpers = (signal: AbortSignal, ...given: A) => script(createPageScriptHelpers(signal), ...given);
+  return Object.assign(scriptWithHelpers, {
     toString: () => `(signal, ...given) => (${script})((${createPageScriptHelpers})(signal), ...given)`,
   });
 }

@@ -37,5 +37,5 @@ export const roomForKeyboardModule = createScriptModule({
     return on && allowed ? [] : null;
   },
   // Uses `min-height`, which doesn't change pages that are longer already.
-  script: withPageScriptHelpers((kit) => kit.addStyles("body { min-height: 150vh !important }")),
+  script: withPageScriptHelpers((helpers) => helpers.addStyles("body { min-height: 150vh !important }")),
 });

@@ -7,36 +7,36 @@ interface NotificationDetails {
   ondone?(): void;
 }
 
-type DefaultStoredValues = Record<string, unknown>;
+type StoredValues = Record<string, unknown>;
 
 /**
  * Defines the `GM_...` functions that userscript managers usually offer. Stored values are kept in the web page's local
  * storage.
  */
-export function defineGmFunctions(start: ReturnType<typeof createGmRequestFunction>) {
+export function defineGmFunctions(startRequest: ReturnType<typeof createGmRequestFunction>) {
   if ("GM" in window) {
     console.warn("GM already defined, skipping declaration");
     return;
   }
   const valuePrefix = "GMV2_";
 
-  const getValue = (key: string, missing?: unknown): unknown => {
+  const getValue = (key: string, defaultValue?: unknown): unknown => {
     if (!key) throw new Error("No key supplied to GM_getValue");
     try {
       const storedText = localStorage.getItem(key);
-      if (storedText === null) return missing;
+      if (storedText === null) return defaultValue;
       return storedText.startsWith(valuePrefix)
-        ? (JSON.parse(storedText.slice(valuePrefix.length)) ?? missing)
+        ? (JSON.parse(storedText.slice(valuePrefix.length)) ?? defaultValue)
         : storedText;
     } catch (error) {
       console.error(error);
-      return missing;
+      return defaultValue;
     }
   };
-  const getValues = (keys: string[] | DefaultStoredValues): DefaultStoredValues => {
+  const getValues = (keys: string[] | StoredValues): StoredValues => {
     const valuesByKey = Array.isArray(keys)
       ? keys.map((key) => [key, getValue(key)]).filter(([, value]) => value !== undefined)
-      : Object.entries(keys).map(([key, missing]) => [key, getValue(key, missing)]);
+      : Object.entries(keys).map(([key, defaultValue]) => [key, getValue(key, defaultValue)]);
     return Object.fromEntries(valuesByKey);
   };
   const setValue = (key: string, value: unknown) => {
@@ -44,7 +44,7 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
     // Values that JSON can't represent, such as `undefined`, are stored as null and count as missing.
     localStorage.setItem(key, valuePrefix + (JSON.stringify(value) ?? "null"));
   };
-  const setValues = (values: DefaultStoredValues) => {
+  const setValues = (values: StoredValues) => {
     for (const [key, value] of Object.entries(values)) setValue(key, value);
   };
   const deleteValue = (key: string) => {
@@ -114,7 +114,7 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
     setValues: makeAsync(setValues),
     xmlHttpRequest(details: RequestDetails) {
       if (!isDetailsObject(details)) throw new Error("Invalid details passed to GM.xmlHttpRequest");
-      const { finished, abort } = start(details);
+      const { finished, abort } = startRequest(details);
       return Object.assign(finished, { abort });
     },
   });
@@ -133,7 +133,7 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
     GM_setClipboard: setClipboard,
     GM_xmlhttpRequest(details: RequestDetails) {
       if (!isDetailsObject(details)) throw new Error("Invalid details passed to GM_xmlHttpRequest");
-      return { abort: start(details).abort };
+      return { abort: startRequest(details).abort };
     },
     unsafeWindow: window,
   };

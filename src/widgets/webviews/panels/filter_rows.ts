@@ -20,7 +20,7 @@ export interface RowFilter {
  * missing value never hides a row.
  */
 export function filterRows(
-  kit: PageScriptHelpers,
+  helpers: PageScriptHelpers,
   { rowSelector, levelRange, hoursRange, scoreRange, alwaysShownName, hiddenSelector }: RowFilter,
 ) {
   const findRows = () => document.querySelectorAll<HTMLElement>(rowSelector);
@@ -46,8 +46,8 @@ export function filterRows(
     for (const row of findRows()) row.style.display = matchesFilter(row) ? "" : "none";
   };
   // Also observes text changes, as the page may reuse a row for another entry.
-  kit.runOnChanges(filterAllRows, { characterData: true });
-  kit.onEnd(() => {
+  helpers.runOnChanges(filterAllRows, { characterData: true });
+  helpers.onEnd(() => {
     for (const row of findRows()) row.style.display = "";
   });
 }

@@ -5,7 +5,7 @@ import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import type { CreatePageModule } from "../page/page_module.ts";
 import { createTestPage, runInTestDocument } from "../page/testing.ts";
 import { bountiesFilterModule } from "./bounties_modules.tsx";
-import { jailFilterModule, quickJailModule } from "./jail/jail_modules.tsx";
+import { jailFilterModule, quickBailAndBustModule } from "./jail/jail_modules.tsx";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -66,7 +66,11 @@ test("jail: shows only matching inmates, also in newly loaded rows, and everybod
 test("jail: quick bail and bust change the links only while they are switched on", async () => {
   const settings = the("SettingsProvider");
   settings.jailFilter = { ...settings.jailFilter, bailTicked: true };
-  await loadGamePage("jailview.php", `<ul class="users-list">${createInmateRow("one", 1, "1m")}</ul>`, quickJailModule);
+  await loadGamePage(
+    "jailview.php",
+    `<ul class="users-list">${createInmateRow("one", 1, "1m")}</ul>`,
+    quickBailAndBustModule,
+  );
   const getLinkSteps = () =>
     [...document.querySelectorAll("a")].map((link) => link.getAttribute("href")!.split("step=")[1]);
   expect(getLinkSteps()).toEqual(["buy1", "breakout"]);
@@ -83,7 +87,7 @@ test("jail: filters reused rows again and keeps the links of their new inmates",
   const settings = the("SettingsProvider");
   settings.jailFilter = { ...settings.jailFilter, levelMin: 10, bailTicked: true };
   const rows = `<ul class="users-list">${createInmateRow("row", 9, "1m")}</ul>`;
-  await loadGamePage("jailview.php", rows, jailFilterModule, quickJailModule);
+  await loadGamePage("jailview.php", rows, jailFilterModule, quickBailAndBustModule);
   expect(getVisibleIds()).toEqual([]);
   const bailLink = document.querySelector(".bye")!;
   (document.querySelector(".level")!.firstChild as Text).data = "LEVEL: 10";

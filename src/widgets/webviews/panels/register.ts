@@ -4,7 +4,7 @@ declare module "../../../config/pages.ts" {
   interface Pages {
     CityOptions: object;
     CrimesOptions: object;
-    JailRecordDialog: { least: number; most: number };
+    JailRecordDialog: { minScore: number; currentMaxScore: number };
   }
   interface DialogResults {
     /** The maximum score for the jail's list. */

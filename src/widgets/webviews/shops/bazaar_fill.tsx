@@ -8,14 +8,16 @@ import { createScriptModule } from "../page/script_module.ts";
  * Runs in the page for adding items to the user's bazaar. Adds a "FILL" button to each item, which enters the owned
  * amount.
  */
-export function addFillButtons(kit: PageScriptHelpers) {
-  kit.runOnChanges(() => {
+export function addFillButtons(helpers: PageScriptHelpers) {
+  helpers.runOnChanges(() => {
     for (const row of document.querySelectorAll(".clearfix.no-mods")) {
       const field = row.querySelector<HTMLInputElement>(".amount .clear-all");
       if (!field?.parentElement || row.querySelector(".zendra-btn")) continue;
       const fillOwnedAmount = () =>
-        kit.fillField(field, kit.parseAmount(row.querySelector(".t-show")?.textContent) || 1);
-      field.parentElement.append(kit.createButton("zendra-btn", "FILL", "Enter all that you have", fillOwnedAmount));
+        helpers.fillField(field, helpers.parseAmount(row.querySelector(".t-show")?.textContent) || 1);
+      field.parentElement.append(
+        helpers.createButton("zendra-btn", "FILL", "Enter all that you have", fillOwnedAmount),
+      );
     }
   });
 }

@@ -2,8 +2,8 @@ import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_scri
 import { createScriptModule } from "../page/script_module.ts";
 
 /** Runs in other players' bazaars. Adds a "MAX" button to each offer, which enters the amount that the user can pay. */
-export function addMaxButtonsInBazaar(kit: PageScriptHelpers) {
-  kit.addStyles(`.max-buy { position: absolute; bottom: 3px; left: 50%; z-index: 2; width: 32px; height: 15px;
+export function addMaxButtonsInBazaar(helpers: PageScriptHelpers) {
+  helpers.addStyles(`.max-buy { position: absolute; bottom: 3px; left: 50%; z-index: 2; width: 32px; height: 15px;
     min-height: 0; margin-left: -16px; padding: 0; border: 1px solid #ff8000; border-radius: 8px; background: none;
     color: #ff8000; font: bold 9px/13px sans-serif; text-align: center; cursor: pointer }
     .max-buy::after { content: ""; position: absolute; inset: -12px -8px -6px }
@@ -16,15 +16,15 @@ export function addMaxButtonsInBazaar(kit: PageScriptHelpers) {
 
   const fillMaxAmount = (offer: Element) => {
     const text = (part: string) => offer.querySelector(part)?.textContent ?? "";
-    const stock = kit.parseAmount(text("[class*='amountValue_'], [class*='amount___']"));
-    const price = kit.parseAmount(text("[class*='price___']"));
-    const cash = kit.readCash();
+    const stock = helpers.parseAmount(text("[class*='amountValue_'], [class*='amount___']"));
+    const price = helpers.parseAmount(text("[class*='price___']"));
+    const cash = helpers.readCash();
     if (stock === 0 || price === 0 || cash === null) return;
     const amount = Math.min(stock, Math.floor(cash / price), maxPerPurchase);
     const findField = () => offer.querySelector<HTMLInputElement>("[class*='buyAmountInput_']");
     const openField = findField();
     if (openField) {
-      kit.fillField(openField, amount);
+      helpers.fillField(openField, amount);
       return;
     }
     offer.querySelector<HTMLElement>(wideButtonSelector)?.click();
@@ -32,17 +32,17 @@ export function addMaxButtonsInBazaar(kit: PageScriptHelpers) {
     let attempts = 0;
     const timer = setInterval(() => {
       const newField = findField();
-      if (newField) kit.fillField(newField, amount);
+      if (newField) helpers.fillField(newField, amount);
       if (newField || ++attempts > 20) clearInterval(timer);
     }, 50);
   };
 
-  kit.runOnChanges(() => {
+  helpers.runOnChanges(() => {
     for (const buy of document.querySelectorAll(`[class*='buy___'], ${wideButtonSelector}`)) {
       const offer = buy.closest("[class*='item___'], [class*='rowItems_']");
       const buttonParent = buy.parentElement;
       if (!offer || !buttonParent || offer.querySelector(".max-buy")) continue;
-      buttonParent.append(kit.createButton("max-buy", "MAX", "As many as you can pay", () => fillMaxAmount(offer)));
+      buttonParent.append(helpers.createButton("max-buy", "MAX", "As many as you can pay", () => fillMaxAmount(offer)));
     }
   });
 }

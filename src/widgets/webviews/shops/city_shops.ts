@@ -3,8 +3,8 @@ import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_scri
 import { createScriptModule } from "../page/script_module.ts";
 
 /** Runs in the city's shops. Adds "MAX" buttons, which enter the largest amount to buy, or the owned amount to sell. */
-export function addMaxButtonsInCityShops(kit: PageScriptHelpers) {
-  kit.addStyles(`.kuvo-buy-100-btn, .kuvo-sell-max-btn {
+export function addMaxButtonsInCityShops(helpers: PageScriptHelpers) {
+  helpers.addStyles(`.kuvo-buy-100-btn, .kuvo-sell-max-btn {
     position: relative; min-height: 0; height: 16px; margin: 0 4px; padding: 0 5px; border: 1px solid #555;
     border-radius: 3px; background: #777; color: #fff; font: bold 9px/14px sans-serif; cursor: pointer }
     .kuvo-sell-max-btn { display: block; margin: 2px 0 0 auto }
@@ -15,11 +15,11 @@ export function addMaxButtonsInCityShops(kit: PageScriptHelpers) {
   const getMaxToBuy = (card: Element, field: HTMLInputElement) => {
     const readText = (part: string) => card.querySelector(`:scope > .desc > ${part}`)?.textContent ?? "";
     const price =
-      kit.parseAmount(readText(".price")) || kit.parseAmount(/\$[\d,.]+[kmb]?/i.exec(card.textContent)?.[0]);
+      helpers.parseAmount(readText(".price")) || helpers.parseAmount(/\$[\d,.]+[kmb]?/i.exec(card.textContent)?.[0]);
     const limits = [maxPerPurchase];
-    if (price > 0) limits.push(Math.floor((kit.readCash() ?? 0) / price));
+    if (price > 0) limits.push(Math.floor((helpers.readCash() ?? 0) / price));
     const stock = /\(([\d,]+)\)?\s*in stock/i.exec(readText(".stock"))?.[1];
-    if (stock) limits.push(kit.parseAmount(stock));
+    if (stock) limits.push(helpers.parseAmount(stock));
     if (/out of stock/i.test(readText(".stock"))) limits.push(0);
     if (Number(field.max) > 0) limits.push(Number(field.max));
     return Math.min(...limits);
@@ -29,8 +29,8 @@ export function addMaxButtonsInCityShops(kit: PageScriptHelpers) {
     return knownAmounts.length > 0 ? Math.min(...knownAmounts) : 0;
   };
 
-  kit.runOnChanges(() => {
-    if (kit.readCash() === null) return;
+  helpers.runOnChanges(() => {
+    if (helpers.readCash() === null) return;
     for (const card of document.querySelectorAll(".item-desc:not(:has(.kuvo-buy-100-btn))")) {
       const field = card.querySelector<HTMLInputElement>(
         ":scope > .buy-act-wrap :is(input[name^='buyAmount'], .input-money, [class*='buyAmountInput'])",
@@ -38,15 +38,17 @@ export function addMaxButtonsInCityShops(kit: PageScriptHelpers) {
       const buttonParent =
         card.querySelector(":scope > .desc > .price") ?? card.querySelector(":scope > .desc > .name");
       if (!field || !buttonParent) continue;
-      const fillMaxAmount = () => kit.fillField(field, getMaxToBuy(card, field));
-      buttonParent.append(kit.createButton("kuvo-buy-100-btn", "MAX", "Buy max affordable / in stock", fillMaxAmount));
+      const fillMaxAmount = () => helpers.fillField(field, getMaxToBuy(card, field));
+      buttonParent.append(
+        helpers.createButton("kuvo-buy-100-btn", "MAX", "Buy max affordable / in stock", fillMaxAmount),
+      );
     }
     for (const cell of document.querySelectorAll("ul.item > li.amount:not(:has(.kuvo-sell-max-btn))")) {
       const field = cell.querySelector<HTMLInputElement>("input[id^='sell'], .input-money");
       if (!field) continue;
       cell.append(
-        kit.createButton("kuvo-sell-max-btn", "MAX", "Sell all owned", () =>
-          kit.fillField(field, getOwnedAmount(field)),
+        helpers.createButton("kuvo-sell-max-btn", "MAX", "Sell all owned", () =>
+          helpers.fillField(field, getOwnedAmount(field)),
         ),
       );
     }

@@ -7,8 +7,8 @@ export const hideForeignItemDetailsModule = createScriptModule({
   name: "foreignDetails",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").removeForeignItemsDetails ? [] : null),
-  script: withPageScriptHelpers((kit) =>
-    kit.addStyles("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }"),
+  script: withPageScriptHelpers((helpers) =>
+    helpers.addStyles("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }"),
   ),
 });
 
@@ -62,10 +62,11 @@ export const preventBasketKeyboardModule = createScriptModule({
  * Runs in foreign shops. Adds a "MAX" button next to each "BUY", which enters the largest amount that the user can pay
  * and carry.
  */
-export function addMaxButtonsInForeignShops(kit: PageScriptHelpers) {
-  const isAbroad = () => document.querySelector(".travel-home, .travel-home-header-button") && kit.readCash() !== null;
+export function addMaxButtonsInForeignShops(helpers: PageScriptHelpers) {
+  const isAbroad = () =>
+    document.querySelector(".travel-home, .travel-home-header-button") && helpers.readCash() !== null;
   // Hides the column with the item's type to make room for the button.
-  kit.addStyles(`.kuvo-max-btn { position: relative; min-width: 44px; height: 30px; min-height: 0; margin-left: 4px;
+  helpers.addStyles(`.kuvo-max-btn { position: relative; min-width: 44px; height: 30px; min-height: 0; margin-left: 4px;
       padding: 0 6px; font-size: 11px }
     .kuvo-max-btn::after { content: ""; position: absolute; inset: -7px 0 }
     [class*='itemsHeader___'] > :nth-child(3), [class*='stockTableWrapper'] [class*='row___'] > :nth-child(3) {
@@ -76,7 +77,7 @@ export function addMaxButtonsInForeignShops(kit: PageScriptHelpers) {
   /** Returns how many more items fit, e.g. 10 for "5 / 15". */
   const parseFreeSpace = (text: string | null | undefined) => {
     const [, currentCount, maxCount] = /([\d,]+)\s*\/\s*([\d,]+)/.exec(text ?? "") ?? [];
-    return maxCount === undefined ? undefined : kit.parseAmount(maxCount) - kit.parseAmount(currentCount);
+    return maxCount === undefined ? undefined : helpers.parseAmount(maxCount) - helpers.parseAmount(currentCount);
   };
   const getMaxToBuy = (row: Element, field: HTMLInputElement) => {
     const isElementVisible = (part: Element) => part.checkVisibility();
@@ -84,8 +85,8 @@ export function addMaxButtonsInForeignShops(kit: PageScriptHelpers) {
     const priceElements = [...row.querySelectorAll("span")].filter(
       (part) => part.textContent.includes("$") && isElementVisible(part),
     );
-    const price = kit.parseAmount((buyQuestion ?? priceElements.at(-1)?.textContent)?.split("$").at(-1));
-    const maxAffordable = price > 0 ? Math.floor((kit.readCash() ?? 0) / price) : Number.POSITIVE_INFINITY;
+    const price = helpers.parseAmount((buyQuestion ?? priceElements.at(-1)?.textContent)?.split("$").at(-1));
+    const maxAffordable = price > 0 ? Math.floor((helpers.readCash() ?? 0) / price) : Number.POSITIVE_INFINITY;
     // Uses the page's own limit if there is one, as it already includes the stock and the room for items.
     const pageLimit = Number(field.dataset.money);
     if (pageLimit > 0) return Math.min(pageLimit, maxAffordable);
@@ -95,20 +96,20 @@ export function addMaxButtonsInForeignShops(kit: PageScriptHelpers) {
       parseFreeSpace(purchaseMessage) ??
       parseFreeSpace(document.querySelector("[class*='items-']")?.textContent) ??
       1000;
-    return Math.max(0, Math.min(kit.parseAmount(stock) || Number.POSITIVE_INFINITY, freeSpace, maxAffordable));
+    return Math.max(0, Math.min(helpers.parseAmount(stock) || Number.POSITIVE_INFINITY, freeSpace, maxAffordable));
   };
 
-  kit.runOnChanges(() => {
+  helpers.runOnChanges(() => {
     if (!isAbroad()) return;
     for (const buy of document.querySelectorAll("li button.zendra-btn[type=submit]")) {
       const row = buy.closest("li");
       if (!row || buy.parentElement?.querySelector(".kuvo-max-btn")) continue;
       const fillMaxAmount = () => {
         const field = (buy.closest("form") ?? row).querySelector<HTMLInputElement>("input.input-money");
-        if (field) kit.fillField(field, getMaxToBuy(row, field));
+        if (field) helpers.fillField(field, getMaxToBuy(row, field));
       };
       buy.after(
-        kit.createButton("zendra-btn kuvo-max-btn", "MAX", "The most that you can pay and carry", fillMaxAmount),
+        helpers.createButton("zendra-btn kuvo-max-btn", "MAX", "The most that you can pay and carry", fillMaxAmount),
       );
     }
   });

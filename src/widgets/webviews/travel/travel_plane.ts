@@ -7,8 +7,8 @@ export const hideTravelPlaneModule = createScriptModule({
   name: "travelPlane",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").removeAirplane ? [] : null),
-  script: withPageScriptHelpers((kit) =>
-    kit.addStyles("[class*='airspaceScene___'], [class*='factWrapper___'] { display: none !important }"),
+  script: withPageScriptHelpers((helpers) =>
+    helpers.addStyles("[class*='airspaceScene___'], [class*='factWrapper___'] { display: none !important }"),
   ),
   remoteSnippet: { id: "travel_remove_plane", version: "1.0.0" },
 });

@@ -7,7 +7,7 @@ import { createPageScript } from "../../../../utils/page_script.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { TabPage } from "../../page/page_module.ts";
 import type { QueryResult } from "../../page/page_query.ts";
-import { hideCityItems, markCityItems } from "./mark_items.ts";
+import { markCityItems, setCityItemsHidden } from "./mark_items.ts";
 
 const highlightSnippetId = "city_items_highlight";
 RemoteSnippets.register(highlightSnippetId, { version: "1.0.0", getSource: () => createPageScript(markCityItems) });
@@ -31,11 +31,11 @@ export class CityItemFinder {
   /** The items on the map, in the map's order; null while unknown. */
   items: readonly Item[] | null = null;
   /** Whether the items' names and values couldn't be fetched from the game. */
-  isPriceRequestFailed = false;
+  hasPriceRequestFailed = false;
   /** Whether the map hasn't loaded within the maximum time. */
-  hasTimedOut = false;
+  hasMapTimedOut = false;
   /** Whether the user has hidden the rings around the items on this map. */
-  areRingsHidden = false;
+  areItemMarkersHidden = false;
   private readonly _foundItemIds: QueryResult<string[]>;
   private readonly _stopReactions: readonly (() => void)[];
   private _timeoutTimer: ReturnType<typeof setTimeout> | undefined;
@@ -56,16 +56,16 @@ export class CityItemFinder {
       // Starts the time limit for the map, also if the city page was already open before the app was reloaded.
       reaction(
         () => page.gamePage?.name === "city" && this.isEnabled,
-        (isLooking) => isLooking && this._startTimeout(),
+        (isLooking) => isLooking && this._startMapTimeout(),
         { fireImmediately: true },
       ),
       // Fetches the values again if the user enters an API key while the page is open.
       reaction(() => [this._foundItemIds.value, the("UserController").isApiKeyValid], this.fetchItemValues),
       // Shows or hides the rings, also on a map that still has them from before a reload of the app.
       reaction(
-        () => (this._foundItemIds.value ? this.areRingsHidden || !this.isEnabled : null),
+        () => (this._foundItemIds.value ? this.areItemMarkersHidden || !this.isEnabled : null),
         (hidden) => {
-          if (hidden !== null) unawaited(page.runScript(createPageScript(hideCityItems, hidden)), "city finder");
+          if (hidden !== null) unawaited(page.runScript(createPageScript(setCityItemsHidden, hidden)), "city finder");
         },
       ),
     ];
@@ -84,20 +84,20 @@ export class CityItemFinder {
 
   /** Called when a page starts loading. Shows the rings again, and repeats a failed request for the values. */
   onLoadStart() {
-    if (this.isPriceRequestFailed) this.fetchItemValues();
-    this.areRingsHidden = false;
-    this._startTimeout();
+    if (this.hasPriceRequestFailed) this.fetchItemValues();
+    this.areItemMarkersHidden = false;
+    this._startMapTimeout();
   }
-  private _startTimeout() {
-    this._setTimedOut(false);
+  private _startMapTimeout() {
+    this._setMapTimedOut(false);
     clearTimeout(this._timeoutTimer);
-    this._timeoutTimer = setTimeout(() => this._setTimedOut(true), maxMapWaitMs);
+    this._timeoutTimer = setTimeout(() => this._setMapTimedOut(true), maxMapWaitMs);
   }
-  private _setTimedOut(hasGivenUp: boolean) {
-    this.hasTimedOut = hasGivenUp;
+  private _setMapTimedOut(hasGivenUp: boolean) {
+    this.hasMapTimedOut = hasGivenUp;
   }
-  toggleRings() {
-    this.areRingsHidden = !this.areRingsHidden;
+  toggleItemMarkers() {
+    this.areItemMarkersHidden = !this.areItemMarkersHidden;
   }
   dispose() {
     clearTimeout(this._timeoutTimer);
@@ -111,7 +111,7 @@ export class CityItemFinder {
     const catalogue = ids?.length ? await the("ItemCatalogue").getItems() : new Map<string, Item>();
     if (ids !== this._foundItemIds.value) return;
     runInAction(() => {
-      this.isPriceRequestFailed = catalogue instanceof ApiError;
+      this.hasPriceRequestFailed = catalogue instanceof ApiError;
       this.items = ids && !(catalogue instanceof ApiError) ? ids.flatMap((id) => catalogue.get(id) ?? []) : null;
     });
   }

@@ -19,7 +19,7 @@ export function cityModule(page: TabPage): PageModule {
       at: "top",
       View: observer(() => {
         useRetries(
-          page.isVisible && finder.isPriceRequestFailed && the("UserController").isApiKeyValid,
+          page.isVisible && finder.hasPriceRequestFailed && the("UserController").isApiKeyValid,
           finder.fetchItemValues,
         );
         return <CityPanel finder={finder} />;
@@ -57,11 +57,11 @@ const CityPanel = observer(({ finder }: { finder: CityItemFinder }) => {
 });
 
 const CitySummary = observer(({ finder }: { finder: CityItemFinder }) => {
-  const { items, itemCount, totalValue, isPriceRequestFailed, areRingsHidden, hasTimedOut } = finder;
+  const { items, itemCount, totalValue, hasPriceRequestFailed, areItemMarkersHidden, hasMapTimedOut } = finder;
   // Shows a text of the same height as the later result, so that the page below doesn't move.
-  if (!items && !isPriceRequestFailed) {
+  if (!items && !hasPriceRequestFailed) {
     // Checks the number of items, too, as the map may have loaded while the values are still being fetched.
-    const isMapMissing = hasTimedOut && itemCount === 0;
+    const isMapMissing = hasMapTimedOut && itemCount === 0;
     return <p className="city-found k-quiet">{isMapMissing ? "The map hasn't loaded" : "Looking at the map..."}</p>;
   }
   if (itemCount === 0) return <p className="city-found k-orange">No items found</p>;
@@ -69,21 +69,21 @@ const CitySummary = observer(({ finder }: { finder: CityItemFinder }) => {
     <div className="city-found">
       <p>
         Found {itemCount} {itemCount === 1 ? "item" : "items"}
-        {isPriceRequestFailed &&
+        {hasPriceRequestFailed &&
           (the("UserController").isApiKeyValid
             ? ", Zendra API unavailable (try later)"
             : ". With your API key you see what they are worth")}
-        {!isPriceRequestFailed && itemCount > 1 && (
+        {!hasPriceRequestFailed && itemCount > 1 && (
           <>
             , total value <b className="k-green">{formatDollars(totalValue)}</b>
           </>
         )}
       </p>
       <IconButton
-        icon={areRingsHidden ? mdiEyeOff : mdiEye}
+        icon={areItemMarkersHidden ? mdiEyeOff : mdiEye}
         color="#ffa726"
-        label={areRingsHidden ? "Show items on map" : "Hide items from map"}
-        onTap={finder.toggleRings}
+        label={areItemMarkersHidden ? "Show items on map" : "Hide items from map"}
+        onTap={finder.toggleItemMarkers}
       />
     </div>
   );

@@ -71,4 +71,4 @@ export function markCityItems(): string {
   return JSON.stringify(cityWindow._kuvoCityItemIds);
 }
 
-export const hideCityItems = (hidden: boolean) => (window as CityWindow)._kuvoSetCityHighlightHidden?.(hidden);
+export const setCityItemsHidden = (hidden: boolean) => (window as CityWindow)._kuvoSetCityHighlightHidden?.(hidden);

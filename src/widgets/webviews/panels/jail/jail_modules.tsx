@@ -28,7 +28,7 @@ export const jailFilterModule = createScriptModule({
   script: withPageScriptHelpers(filterRows),
 });
 
-export const quickJailModule = createScriptModule({
+export const quickBailAndBustModule = createScriptModule({
   name: "quickJail",
   gamePages: ["jail"],
   getArguments() {

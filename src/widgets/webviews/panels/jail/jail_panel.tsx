@@ -17,7 +17,10 @@ function updateFilter(changes: Partial<JailModel>) {
 
 async function askForMaxScore() {
   const { scoreMin, scoreMax } = the("SettingsProvider").jailFilter;
-  const enteredScore = await the("Navigation").openDialog("JailRecordDialog", { least: scoreMin, most: scoreMax });
+  const enteredScore = await the("Navigation").openDialog("JailRecordDialog", {
+    minScore: scoreMin,
+    currentMaxScore: scoreMax,
+  });
   if (enteredScore !== undefined) updateFilter({ scoreMax: enteredScore });
 }
 

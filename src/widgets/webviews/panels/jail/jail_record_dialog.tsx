@@ -15,12 +15,12 @@ function getScoreError(typed: string, minScore: number): string {
 }
 
 /** Lets the user type a maximum score that is hard to set with the slider. Closes with the score. */
-export default function JailRecordDialog({ least, most }: { least: number; most: number }) {
+export default function JailRecordDialog({ least: minScore, most: currentMaxScore }: { least: number; most: number }) {
   const { close } = usePageHandle<"JailRecordDialog">();
-  const [typed, setTyped] = useState(String(most));
+  const [typed, setTyped] = useState(String(currentMaxScore));
   const [errorMessage, setErrorMessage] = useState("");
-  const set = () => {
-    const scoreError = getScoreError(typed.trim(), least);
+  const submitScore = () => {
+    const scoreError = getScoreError(typed.trim(), minScore);
     if (scoreError) setErrorMessage(scoreError);
     else close(Number(typed));
   };
@@ -31,7 +31,7 @@ export default function JailRecordDialog({ least, most }: { least: number; most:
       onClose={() => close()}
       actions={
         <>
-          <Button onClick={set}>Set</Button>
+          <Button onClick={submitScore}>Set</Button>
           <Button onClick={() => close()}>Cancel</Button>
         </>
       }
@@ -46,7 +46,7 @@ export default function JailRecordDialog({ least, most }: { least: number; most:
           setTyped(event.target.value);
           setErrorMessage("");
         }}
-        onKeyDown={createEnterHandler(set)}
+        onKeyDown={createEnterHandler(submitScore)}
         slotProps={{ htmlInput: { "aria-label": "Highest score", inputMode: "numeric", maxLength: 6 } }}
       />
     </KuvoDialog>

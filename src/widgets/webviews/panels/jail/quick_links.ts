@@ -4,8 +4,8 @@ import type { PageScriptHelpers } from "../../page/page_script_helpers.ts";
  * Runs in the jail. Changes links so that they act without the game's confirmation, which an address ending in "1"
  * does. The changed links are highlighted. They are restored when the tool is switched off.
  */
-export function skipLinkConfirmations(kit: PageScriptHelpers, linkSelector: string) {
-  kit.addStyles(`.kuvo-quick { background: #288a0059 !important }
+export function skipLinkConfirmations(helpers: PageScriptHelpers, linkSelector: string) {
+  helpers.addStyles(`.kuvo-quick { background: #288a0059 !important }
     .kuvo-quick [class*="-icon"] { filter: brightness(0.5) !important }
     .dark-mode .kuvo-quick [class*="-icon"] { filter: brightness(1) !important }`);
   // Names the attribute in which each changed link stores its original address. The page may copy its rows with it.
@@ -28,8 +28,8 @@ export function skipLinkConfirmations(kit: PageScriptHelpers, linkSelector: stri
       link.setAttribute("href", toQuickAddress(address));
     }
   };
-  kit.runOnChanges(makeAllLinksQuick, { attributes: true, attributeFilter: ["href"] });
-  kit.onEnd(() => {
+  helpers.runOnChanges(makeAllLinksQuick, { attributes: true, attributeFilter: ["href"] });
+  helpers.onEnd(() => {
     for (const link of document.querySelectorAll(`[${originalAttribute}]`)) {
       if (isStillQuick(link)) link.setAttribute("href", link.getAttribute(originalAttribute) ?? "");
       link.removeAttribute(originalAttribute);

@@ -5,7 +5,7 @@ import { getQuickItemName, isRefill, type QuickItemOwner } from "../../../../pro
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { Chip } from "../chip.tsx";
-import { areCountsShown, canBeCounted } from "./item_counts.ts";
+import { areItemCountsEnabled, canBeCounted } from "./item_counts.ts";
 
 /** Returns an item's name on two lines of similar length. */
 export function formatChipName(item: QuickItem): string {
@@ -27,11 +27,11 @@ interface Props {
   item: QuickItem;
   owner: QuickItemOwner;
   /** Whether a long press shows the item's description. Otherwise the panel handles long presses. */
-  showsDescription: boolean;
+  showsDescriptionOnLongPress: boolean;
   onTap(): void;
 }
 
-export const ItemChip = observer(({ item, owner, showsDescription, onTap }: Props) => {
+export const ItemChip = observer(({ item, owner, showsDescriptionOnLongPress, onTap }: Props) => {
   const description = `${item.name}\n\n${item.description ?? ""}`;
   const showDescription = () => showBrowserToast({ text: description, seconds: 5 });
   const isCountKnown = canBeCounted(item) && item.inventory !== null && item.isGrouped !== false;
@@ -40,9 +40,9 @@ export const ItemChip = observer(({ item, owner, showsDescription, onTap }: Prop
       title={description}
       hasBorder={item.isLoadout || isRefill(item)}
       onTap={onTap}
-      onLongPress={showsDescription ? showDescription : undefined}
+      onLongPress={showsDescriptionOnLongPress ? showDescription : undefined}
     >
-      {owner === "own" && isCountKnown && areCountsShown() && (
+      {owner === "own" && isCountKnown && areItemCountsEnabled() && (
         <b className={item.inventory ? "k-green" : "k-orange"}>{formatCount(item.inventory!)}</b>
       )}
       {isRefill(item) && <Icon path={mdiLightningBoltCircle} className={item.isEnergyPoints ? "k-green" : "k-red"} />}

@@ -13,7 +13,7 @@ const minCountAllIntervalMs = 10_000;
 const countDelayMs = 3000;
 let lastCountedAllAt = Number.NEGATIVE_INFINITY;
 
-export const areCountsShown = (): boolean => {
+export const areItemCountsEnabled = (): boolean => {
   const { quickItemsInventoryCheckEnabled, quickItemsHideCount } = the("SettingsProvider");
   return quickItemsInventoryCheckEnabled && !quickItemsHideCount;
 };
@@ -33,18 +33,18 @@ export class ItemCounts {
   constructor(page: TabPage, isWanted: () => boolean) {
     this._page = page;
     this._stopReaction = reaction(
-      () => isWanted() && areCountsShown(),
+      () => isWanted() && areItemCountsEnabled(),
       (is) => is && this._countAll(),
       { fireImmediately: true },
     );
   }
 
-  get areCountsVisible() {
-    return areCountsShown();
+  get areCountsEnabled() {
+    return areItemCountsEnabled();
   }
 
   requestCounts(names: readonly string[]) {
-    if (names.length > 0 && areCountsShown() && this._page.isOnGame) {
+    if (names.length > 0 && areItemCountsEnabled() && this._page.isOnGame) {
       unawaited(this._page.runScript(createItemScript(countItems, names)), "item counts");
     }
   }

@@ -1,7 +1,7 @@
 import { makeAutoObservable, reaction, runInAction } from "mobx";
 import { the } from "../../../../config/registry.ts";
 import { typeValues } from "../../../../models/items/item_type.ts";
-import { quickItemLists, usableItemNamesOfOtherTypes } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { extraUsableItemNames, quickItemListConfigs } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { TabPage } from "../../page/page_module.ts";
@@ -10,8 +10,8 @@ import { toggleItemPicker } from "./in_page/toggle_item_picker.ts";
 import { createItemScript } from "./item_scripts.ts";
 
 const pickableItems = {
-  categories: quickItemLists.own.types.map((type) => typeValues.reverse.get(type)!),
-  names: usableItemNamesOfOtherTypes,
+  categories: quickItemListConfigs.own.types.map((type) => typeValues.reverse.get(type)!),
+  names: extraUsableItemNames,
 };
 
 /**
@@ -40,7 +40,7 @@ export class ItemPicker {
     this.isPickerOn = isOn;
   }
 
-  async switchOnOrOff(on: boolean) {
+  async switchPicker(on: boolean) {
     if (this.isSwitching) return;
     this.isSwitching = true;
     // Loads the item catalogue early, as adding the first item needs it.

@@ -2,7 +2,7 @@ import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import { platform } from "../../../../platform/platform.ts";
 import { isRefill, isWeaponOrArmor, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { changeLoadout } from "./in_page/change_loadout.ts";
-import { createIdFinder } from "./in_page/id_finder.ts";
+import { createItemIdFinder } from "./in_page/id_finder.ts";
 import { createItemTools, type ItemTools } from "./in_page/item_tools.ts";
 import { createResponseBox } from "./in_page/response_box.ts";
 import { type ItemRequest, useItem } from "./in_page/use_item.ts";
@@ -32,7 +32,7 @@ function createItemRequest(item: QuickItem, owner: QuickItemOwner): ItemRequest 
   const equipFields = { step: "actionForm", confirm: "1", action: "equip", id: knownId };
   if (isWeaponOrArmor(item)) return knownId ? { path: "item.php", formFields: equipFields } : null;
   if (item.itemType === "TEMPORARY") {
-    return { path: "item.php", formFields: equipFields, item: { number, name: item.name ?? "", known: knownId } };
+    return { path: "item.php", formFields: equipFields, item: { number, name: item.name ?? "", lastKnownId: knownId } };
   }
   return { path: "item.php", formFields: { step: "useItem", itemID: number, item: number } };
 }
@@ -40,5 +40,5 @@ function createItemRequest(item: QuickItem, owner: QuickItemOwner): ItemRequest 
 export function createUseItemScript(item: QuickItem, owner: QuickItemOwner): string | null {
   if (item.isLoadout) return createItemScript(changeLoadout, item.loadoutNumber!);
   const request = createItemRequest(item, owner);
-  return request && createItemScript(useItem, createIdFinder, createResponseBox, request);
+  return request && createItemScript(useItem, createItemIdFinder, createResponseBox, request);
 }

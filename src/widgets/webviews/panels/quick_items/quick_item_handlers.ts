@@ -7,7 +7,7 @@ import { createErrorReply, type UncheckedFields } from "../../handlers/arguments
 
 interface ItemCounts {
   /** Whether the amounts of the quick items are shown. */
-  readonly areCountsVisible: boolean;
+  readonly areCountsEnabled: boolean;
   requestCounts(names: readonly string[]): void;
 }
 
@@ -25,7 +25,7 @@ async function addPickedItem(fields: UncheckedFields, counts: ItemCounts) {
   const quantity = toNonNegativeInteger(fields.qty);
   const rowKey = toText(fields.rowKey);
   const result = await the("QuickItemsProvider").addPickedItem({
-    number,
+    itemId: number,
     instanceId: toText(fields.instanceId),
     armoryId: toText(fields.armoryId) || null,
     rowKey,
@@ -62,7 +62,7 @@ export const createQuickItemHandlers = (picker: { setIsPickerOn(isOn: boolean): 
       return { status: "ok" };
     },
     async quickItemMassUpdate([given]) {
-      if (!isPlainObject(given) || !counts.areCountsVisible) return;
+      if (!isPlainObject(given) || !counts.areCountsEnabled) return;
       const [asked, found, rowKey] = [given.originalName, given.foundName, given.rowKey].map(toText) as [
         string,
         string,

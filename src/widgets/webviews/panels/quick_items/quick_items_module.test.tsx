@@ -217,9 +217,9 @@ test("keeps the picker's state while the host can't be reached", async () => {
   const { page } = createTestPage({ runScript: async () => undefined });
   const picker = new ItemPicker(page);
   cleanups.push(picker.dispose);
-  await picker.switchOnOrOff(true);
+  await picker.switchPicker(true);
   picker.setIsPickerOn(true);
-  await picker.switchOnOrOff(false);
+  await picker.switchPicker(false);
   expect([picker.isPickerOn, toastTexts]).toEqual([true, []]);
 });
 

@@ -22,8 +22,8 @@ function applyQuickItem(page: TabPage, item: QuickItem, owner: QuickItemOwner) {
   showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
 }
 
-const UserItemsOptionsButton = () => <QuickItemsOptionsButton owner="own" path={mdiLightningBolt} />;
-const ArmouryItemsOptionsButton = () => <QuickItemsOptionsButton owner="faction" path={mdiLightningBolt} />;
+const UserItemsOptionsButton = () => <QuickItemsOptionsButton owner="own" iconPath={mdiLightningBolt} />;
+const ArmouryItemsOptionsButton = () => <QuickItemsOptionsButton owner="faction" iconPath={mdiLightningBolt} />;
 
 /** The user's quick items, above the game's items page. */
 export function quickItemsModule(page: TabPage): PageModule {
@@ -39,7 +39,7 @@ export function quickItemsModule(page: TabPage): PageModule {
   const itemCounts = new ItemCounts(page, isPanelVisible);
   const stopReaction = reaction(
     () => picker.isPickerOn && !settings.quickItemsEnabled,
-    (isLeftOver) => isLeftOver && unawaited(picker.switchOnOrOff(false), "item picker"),
+    (isLeftOver) => isLeftOver && unawaited(picker.switchPicker(false), "item picker"),
   );
   const tap = (item: QuickItem) => {
     applyQuickItem(page, item, "own");
@@ -48,11 +48,11 @@ export function quickItemsModule(page: TabPage): PageModule {
   return {
     gamePages: ["items"],
     Icon: UserItemsOptionsButton,
-    panel: { at: "bar", View: observer(() => <UserQuickItems picker={picker} use={tap} />) },
+    panel: { at: "bar", View: observer(() => <UserQuickItems picker={picker} onUseItem={tap} />) },
     handlers: createQuickItemHandlers(picker, itemCounts),
     onLoadStart: () => picker.setIsPickerOn(false),
     // Switches the picker off in full screen, where its button may be hidden.
-    onFullScreen: () => (picker.isPickerOn ? picker.switchOnOrOff(false) : undefined),
+    onFullScreen: () => (picker.isPickerOn ? picker.switchPicker(false) : undefined),
     dispose() {
       stopReaction();
       picker.dispose();
@@ -67,6 +67,6 @@ export const armouryItemsModule = (page: TabPage): PageModule => ({
   Icon: ArmouryItemsOptionsButton,
   panel: {
     at: "bar",
-    View: observer(() => <ArmouryQuickItems use={(item) => applyQuickItem(page, item, "faction")} />),
+    View: observer(() => <ArmouryQuickItems onUseItem={(item) => applyQuickItem(page, item, "faction")} />),
   },
 });

@@ -11,15 +11,15 @@ import { useLongPress } from "../../../common/use_long_press.ts";
 import { ItemChip } from "./item_chip.tsx";
 import type { ItemPicker } from "./item_picker.ts";
 
-const switchPicker = (picker: ItemPicker, on: boolean) => unawaited(picker.switchOnOrOff(on), "item picker");
+const switchPicker = (picker: ItemPicker, on: boolean) => unawaited(picker.switchPicker(on), "item picker");
 
 interface UserQuickItemsProps {
   picker: ItemPicker;
-  use(item: QuickItem): void;
+  onUseItem(item: QuickItem): void;
 }
 
 /** The panel with the user's quick items. */
-export const UserQuickItems = observer(({ picker, use }: UserQuickItemsProps) => {
+export const UserQuickItems = observer(({ picker, onUseItem }: UserQuickItemsProps) => {
   const { quickItemsEnabled, quickItemsHoldToAdd } = the("SettingsProvider");
   const { quickItems, isLoaded } = the("QuickItemsProvider");
   const { isPickerOn } = picker;
@@ -42,8 +42,8 @@ export const UserQuickItems = observer(({ picker, use }: UserQuickItemsProps) =>
             key={getQuickItemKey(item)}
             item={item}
             owner="own"
-            showsDescription={!quickItemsHoldToAdd}
-            onTap={() => use(item)}
+            showsDescriptionOnLongPress={!quickItemsHoldToAdd}
+            onTap={() => onUseItem(item)}
           />
         ))}
       </div>
@@ -65,27 +65,29 @@ export const UserQuickItems = observer(({ picker, use }: UserQuickItemsProps) =>
  * The button that starts and stops adding items. If there are quick items, starting needs a long press, so that a
  * missed tap on one of them changes nothing.
  */
-const PickerButton = observer(({ picker, turnsOnAtOnce }: { picker: ItemPicker; turnsOnAtOnce: boolean }) => {
-  const { isPickerOn, isSwitching } = picker;
-  return (
-    <IconButton
-      icon={isPickerOn ? mdiCloseCircleOutline : mdiPlusCircleOutline}
-      label={isPickerOn ? "Stop adding" : "Add quick items"}
-      size="l"
-      className={isPickerOn ? "k-red" : "k-green"}
-      disabled={isSwitching}
-      onLongPress={isPickerOn ? undefined : () => switchPicker(picker, true)}
-      onTap={({ detail }) => {
-        const isByKeyboard = detail === 0;
-        if (isPickerOn || turnsOnAtOnce || isByKeyboard) switchPicker(picker, !isPickerOn);
-        else showBrowserToast({ text: "Hold to activate!", color: toastColors.blue, seconds: 2 });
-      }}
-    />
-  );
-});
+const PickerButton = observer(
+  ({ picker, turnsOnAtOnce: startsWithoutLongPress }: { picker: ItemPicker; turnsOnAtOnce: boolean }) => {
+    const { isPickerOn, isSwitching } = picker;
+    return (
+      <IconButton
+        icon={isPickerOn ? mdiCloseCircleOutline : mdiPlusCircleOutline}
+        label={isPickerOn ? "Stop adding" : "Add quick items"}
+        size="l"
+        className={isPickerOn ? "k-red" : "k-green"}
+        disabled={isSwitching}
+        onLongPress={isPickerOn ? undefined : () => switchPicker(picker, true)}
+        onTap={({ detail }) => {
+          const isByKeyboard = detail === 0;
+          if (isPickerOn || startsWithoutLongPress || isByKeyboard) switchPicker(picker, !isPickerOn);
+          else showBrowserToast({ text: "Hold to activate!", color: toastColors.blue, seconds: 2 });
+        }}
+      />
+    );
+  },
+);
 
 /** The panel with the faction's quick items. */
-export const ArmouryQuickItems = observer(({ use }: { use(item: QuickItem): void }) => {
+export const ArmouryQuickItems = observer(({ onUseItem }: { onUseItem(item: QuickItem): void }) => {
   const { quickItems, isLoaded } = the("QuickItemsProviderFaction");
   if (!the("SettingsProvider").quickItemsFactionEnabled || !isLoaded) return null;
   return (
@@ -94,11 +96,17 @@ export const ArmouryQuickItems = observer(({ use }: { use(item: QuickItem): void
         {quickItems.length === 0 && (
           <TextWithIconButton className="qi-words">
             <span className="k-orange">Configure your faction's armoury quick items</span>
-            <QuickItemsOptionsButton owner="faction" path={mdiCog} className="k-orange" />
+            <QuickItemsOptionsButton owner="faction" iconPath={mdiCog} className="k-orange" />
           </TextWithIconButton>
         )}
         {quickItems.map((item) => (
-          <ItemChip key={getQuickItemKey(item)} item={item} owner="faction" showsDescription onTap={() => use(item)} />
+          <ItemChip
+            key={getQuickItemKey(item)}
+            item={item}
+            owner="faction"
+            showsDescriptionOnLongPress
+            onTap={() => onUseItem(item)}
+          />
         ))}
       </div>
     </section>
@@ -107,13 +115,13 @@ export const ArmouryQuickItems = observer(({ use }: { use(item: QuickItem): void
 
 interface OptionsProps {
   owner: QuickItemOwner;
-  path: string;
+  iconPath: string;
   className?: string;
 }
 
-export const QuickItemsOptionsButton = ({ owner, path, className }: OptionsProps) => (
+export const QuickItemsOptionsButton = ({ owner, iconPath, className }: OptionsProps) => (
   <IconButton
-    icon={path}
+    icon={iconPath}
     label="Quick items options"
     className={className}
     onTap={() => unawaited(the("Navigation").openDialog("QuickItemsOptions", { owner }), "quick items")}

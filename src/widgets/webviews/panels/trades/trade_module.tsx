@@ -31,13 +31,13 @@ export function tradeModule(page: TabPage): PageModule {
         return <KeepHeight>{trade.isTradeOpen && <TradePanel trade={trade} />}</KeepHeight>;
       }),
     },
-    Icon: OptionsIcon,
+    Icon: TradeOptionsButton,
     onLoadStart: trade.refetchPrices,
     dispose: trade.dispose,
   };
 }
 
-const OptionsIcon = () => (
+const TradeOptionsButton = () => (
   <span data-tour="trades">
     <IconButton
       icon={mdiSwapHorizontal}

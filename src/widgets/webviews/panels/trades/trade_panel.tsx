@@ -108,8 +108,8 @@ const PropertiesIncludedMark = ({ side }: TotalProps) =>
 /** Lists the items that are missing in the total because they have no market value. */
 const ItemsWithoutValue = ({ side }: TotalProps) =>
   side &&
-  side.unvaluedNames.length > 0 && (
-    <small className="k-orange">without {side.unvaluedNames.join(", ")}: no market value</small>
+  side.unvaluedItemNames.length > 0 && (
+    <small className="k-orange">without {side.unvaluedItemNames.join(", ")}: no market value</small>
   );
 
 interface SiteProps extends TotalProps, Props {
@@ -160,7 +160,7 @@ function TradeSiteProfits({ side, view, site }: { side: TradeSide; view: Current
   return (
     <>
       {profit !== null && <i>{`${formatDollars(profit)} profit (${site.shortName})`}</i>}
-      {side.unvaluedNames.length > 0 ? unknownProfit : <i>{formatDollars(side.total - total)} profit (market)</i>}
+      {side.unvaluedItemNames.length > 0 ? unknownProfit : <i>{formatDollars(side.total - total)} profit (market)</i>}
     </>
   );
 }
@@ -177,13 +177,13 @@ const TradeSiteButtonsRow = observer(({ side, trade, site }: SiteProps) => {
       )}
       <span className="td-buttons">
         <CopyButton amount={sitePriceError ? side?.total : sitePriceView?.sitePrices.total} caption="Copy" />
-        {sitePriceError ? <ErrorButtons trade={trade} site={site} /> : <ReceiptButtons trade={trade} site={site} />}
+        {sitePriceError ? <SiteErrorButtons trade={trade} site={site} /> : <ReceiptButtons trade={trade} site={site} />}
       </span>
     </div>
   );
 });
 
-const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
+const SiteErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
   const showErrorDetails = () => {
     const text = `There was an error contacting ${site.name}.\n\nDetails: ${trade.sitePriceError}`;
     showBrowserToast({ text, color: toastColors.orange, seconds: 5 });

@@ -46,7 +46,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
               There was an error identifying your last saved transaction (this might happen if there are too many
               transactions since the last time you visited the vault).
             </p>
-            <KnownShares shares={state.last} heading="Last known distribution on" />
+            <VaultShareAmounts shares={state.last} heading="Last known distribution on" />
             <hr />
             <p>
               Please, calculate your totals from the last known transaction (above) and reset the vault distribution
@@ -55,15 +55,15 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
             <p>
               <b>In the vault now: {formatDollars(total)}</b>
             </p>
-            <UnknownShares />
+            <UnknownShareAmounts />
           </>
         )}
-        {state.is === "known" && <KnownShares shares={state.shares} heading="Last transaction on" />}
+        {state.is === "known" && <VaultShareAmounts shares={state.shares} heading="Last transaction on" />}
         {!savedShares && (
           <>
             <h2>You have not initialised the vault share yet!</h2>
             <p>Total: {formatDollars(total)}</p>
-            <UnknownShares />
+            <UnknownShareAmounts />
           </>
         )}
         <Button variant="contained" onClick={() => setOpenDialog("shares")}>
@@ -103,14 +103,14 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
 });
 export default VaultConfigurationPage;
 
-const UnknownShares = observer(() => (
+const UnknownShareAmounts = observer(() => (
   <>
     <p>{the("UserController").playerName}: ?</p>
     <p>{getSpouseName()}: ?</p>
   </>
 ));
 
-const KnownShares = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
+const VaultShareAmounts = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
   const timeFormatter = createTimeFormatter(shares.timestamp);
   return (
     <>

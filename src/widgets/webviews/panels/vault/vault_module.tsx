@@ -21,12 +21,12 @@ export function vaultModule(page: TabPage): PageModule {
       at: "top",
       View: observer(() => isVaultShareEnabled() && vault.hasTransactions && <VaultPanel vault={vault} />),
     },
-    Icon: observer(() => <OptionsIcon vault={vault} />),
+    Icon: observer(() => <VaultOptionsButton vault={vault} />),
     dispose: vault.dispose,
   };
 }
 
-const OptionsIcon = ({ vault }: { vault: VaultTracker }) => (
+const VaultOptionsButton = ({ vault }: { vault: VaultTracker }) => (
   <IconButton
     icon={mdiSafe}
     label="Vault options"

@@ -54,7 +54,7 @@ export class VaultTracker {
       (state) => {
         const { newestTransaction, _transactions: transactions } = this;
         if (state.is === "known" && transactions && newestTransaction?.date === state.shares.timestamp) {
-          the("VaultProvider").applyTransactions(state.shares, transactions);
+          the("VaultProvider").saveCalculatedShares(state.shares, transactions);
         }
       },
       { equals: compareStructural, fireImmediately: true },
@@ -75,7 +75,7 @@ export class VaultTracker {
   }
 
   get state(): VaultState {
-    const { isLoaded, shares, lastTransactions } = the("VaultProvider");
+    const { isLoaded, shares, lastAppliedTransactions: lastTransactions } = the("VaultProvider");
     // Waits for a signed-in player, as all transactions would otherwise count as the spouse's.
     if (!isLoaded || !this.hasTransactions || the("UserController").playerId === 0) return { is: "loading" };
     if (!this._transactions || !this.newestTransaction || this.newestTransaction.balance === null)

@@ -4,7 +4,7 @@ import type { ItemTools } from "./item_tools.ts";
  * Runs in the game's web pages. Creates a function that finds an item's current id, as the ids of some items change
  * after each use.
  */
-export function createIdFinder({ findItemRows, getItemId, searchItems }: ItemTools) {
+export function createItemIdFinder({ findItemRows, getItemId, searchItems }: ItemTools) {
   const findIdInRows = (found: HTMLElement[], number: string) => {
     const row = found.find(({ dataset }) => dataset.item === number);
     return row ? getItemId(row) : "";
@@ -35,15 +35,15 @@ export function createIdFinder({ findItemRows, getItemId, searchItems }: ItemToo
     return id;
   };
 
-  /** Returns the item's id, or an empty string if the user has none. `known`: the last id that the app has seen. */
-  return async ({ number, name, known }: { number: string; name: string; known: string }) => {
+  /** Returns the item's id, or an empty string if the user has none. `lastKnownId`: the last id that the app has seen. */
+  return async ({ number, name, known: lastKnownId }: { number: string; name: string; known: string }) => {
     const foundRows = await searchItems(name).catch(() => null);
     if (foundRows?.every(({ dataset }) => dataset.item !== number)) return "";
     // Falls back to the page's own list, which is more recent than the id that the app has stored.
     return (
       findIdInRows(foundRows ?? [], number) ||
       findIdInRows(findItemRows(), number) ||
-      known ||
+      lastKnownId ||
       findIdByScrolling(number, name)
     );
   };

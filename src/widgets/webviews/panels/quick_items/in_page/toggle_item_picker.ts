@@ -13,7 +13,7 @@ export interface PickableItems {
  */
 export function toggleItemPicker(
   { findItemRows, getItemName, getItemId, callApp }: ItemTools,
-  createKit: typeof createPageScriptHelpers,
+  createHelpers: typeof createPageScriptHelpers,
   pickableItems: PickableItems | null,
 ) {
   const page = window as unknown as { __zendrakuvo?: { itemPicker?: AbortController } };
@@ -31,7 +31,7 @@ export function toggleItemPicker(
 
   const pickerController = new AbortController();
   const { signal } = pickerController;
-  const { onEnd, addStyles, runOnChanges } = createKit(signal);
+  const { onEnd, addStyles, runOnChanges } = createHelpers(signal);
   const buttonClass = "kuvo-item-picker-btn";
   addStyles(`
     li[data-item]:has(> .${buttonClass}) { position: relative; }

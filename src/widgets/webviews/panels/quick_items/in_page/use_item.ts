@@ -1,4 +1,4 @@
-import type { createIdFinder } from "./id_finder.ts";
+import type { createItemIdFinder } from "./id_finder.ts";
 import type { ItemTools } from "./item_tools.ts";
 import type { createResponseBox } from "./response_box.ts";
 
@@ -7,13 +7,13 @@ export interface ItemRequest {
   path: string;
   formFields: Record<string, string>;
   /** An item whose current id has to be found and sent along. */
-  item?: { number: string; name: string; known: string };
+  item?: { number: string; name: string; lastKnownId: string };
 }
 
 /** Runs in the game's web pages. Uses, equips or refills one quick item and shows the game's response. */
 export async function useItem(
   tools: ItemTools,
-  createFinder: typeof createIdFinder,
+  createFinder: typeof createItemIdFinder,
   createBox: typeof createResponseBox,
   use: ItemRequest,
 ) {
@@ -25,7 +25,7 @@ export async function useItem(
     if (item) {
       const id = await findId(item);
       if (!id) return showError(`Item ${item.name} not found`);
-      if (id !== item.known) void callApp("updateQuickItemInstanceId", item.number, id);
+      if (id !== item.lastKnownId) void callApp("updateQuickItemInstanceId", item.number, id);
       formFields.id = id;
     }
     const reply = await sendTapRequest(path, formFields);

@@ -19,7 +19,7 @@ declare module "../../../config/pages.ts" {
 }
 
 /** Registers the trade calculator and the shared vault. */
-export const moneyFeature: Feature = {
+export const tradeAndVaultFeature: Feature = {
   pages: {
     TradesOptions: () => import("./trades/trades_options.tsx"),
     TradeReceiptDialog: () => import("./trades/trade_receipt_dialog.tsx"),
