@@ -1,6 +1,6 @@
 import { compileFunction } from "node:vm";
 import type { PageScript } from "../../src/platform/web_views.ts";
-import { createUrlCondition, shouldRunAt } from "../../src/providers/userscripts/match_pattern.ts";
+import { createUrlConditionCode, shouldRunOnUrl } from "../../src/providers/userscripts/match_pattern.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { ProtocolSession } from "./protocol.ts";
 
@@ -94,7 +94,7 @@ export class ClientScripts {
   private _runScriptsAfterLoad() {
     const { url, mainWorld } = this._page;
     const scriptsToRun = this._scriptsAfterLoad.filter(
-      (script) => script.at === "end" && this._scripts.includes(script) && shouldRunAt(script, url),
+      (script) => script.at === "end" && this._scripts.includes(script) && shouldRunOnUrl(script, url),
     );
     this._scriptsAfterLoad = [];
     if (!mainWorld) return;
@@ -127,5 +127,5 @@ export function getRunnableSource(script: PageScript): string {
 
 /** Adds a check of the URL to a script, as the engine runs it in every frame and document. */
 function addUrlCheck(script: PageScript): string {
-  return `if (window === top && ${webUrlPattern}.test(location.href) && ${createUrlCondition(script)}) {\n${getRunnableSource(script)}\n}`;
+  return `if (window === top && ${webUrlPattern}.test(location.href) && ${createUrlConditionCode(script)}) {\n${getRunnableSource(script)}\n}`;
 }

@@ -17,7 +17,8 @@ const doubleTapMs = 1000;
 const tapRequestSeconds = 30;
 let hideTapRequest: (() => void) | undefined;
 /**
- * Shows a toast with a button, for actions that browsers allow only right after a tap. Replaces the former question.
+ * Shows a toast with a button, for actions that browsers allow only right after a tap. Replaces an earlier toast of
+ * this kind.
  */
 function askForTap(text: string, button: string, onTap: () => void) {
   hideTapRequest?.();
@@ -125,7 +126,7 @@ export function createBrowserDevice(): ClientDevice {
           void writeToClipboard(resolvedText).then((isWritten) => (isWritten ? done() : rejectCopy()));
         const newerCopyNote = hasNewerCopy ? ". What you copied since is still there." : "";
         askForTap(`Your text is ready${newerCopyNote}`, "Copy", copyAgain);
-        // Reports an error if the user ignores the question, unless they have copied something else since.
+        // Reports an error if the user ignores the toast, unless they have copied something else since.
         if (!hasNewerCopy) setTimeout(rejectCopy, tapRequestSeconds * 1000);
       });
     },

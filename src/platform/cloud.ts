@@ -50,6 +50,7 @@ export interface Telemetry {
   event(name: string, fields?: Record<string, string | number>): Promise<void>;
   screen(name: string): Promise<void>;
   userProperty(name: string, value: string): Promise<void>;
+  /** Adds a log line to the next crash report. */
   crashLine(text: string): Promise<void>;
   crashReport(error: string, stack: string, reason?: string): Promise<void>;
 }

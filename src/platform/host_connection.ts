@@ -491,7 +491,7 @@ export class HostConnection {
     );
   }
 
-  /** Sets the app's clock. `canSend` corrects it if this device's clock differs from the host's. */
+  /** Sets the app's clock, and corrects it if this device's clock differs from the host's. */
   private _setClock({ offset, now }: PlatformEvents["clock"]) {
     const clockDifferenceMs = now - Date.now();
     clock.setOffset(offset + (Math.abs(clockDifferenceMs) > maxIgnoredClockDifferenceMs ? clockDifferenceMs : 0));

@@ -90,7 +90,8 @@ export interface NotificationResponse {
 export const maxShownNotifications = 100;
 
 /**
- * Maximum time for the client to answer. A client on a sleeping phone doesn't, and notifications are shown without it.
+ * Maximum time for the client to answer whether it shows notifications. Without an answer, e.g. from a sleeping phone,
+ * the host shows them itself.
  */
 export const clientResponseTimeoutMs = 5000;
 

@@ -18,6 +18,7 @@ export interface PushDelivery {
 
 /** Sends notifications to the user's browsers. A subscription ends when its browser is signed out. */
 export interface WebPush {
+  /** Returns how notifications reach the user now. */
   ways(): Promise<PushDelivery>;
   /**
    * Sends further notifications for the calling browser to this subscription. Returns false if the browser's push

@@ -54,6 +54,7 @@ export function getTravelDirection(description: string | null | undefined): Trav
   return description?.includes("Traveling ") ? "outbound" : "none";
 }
 
+/** Whether a status text names a place, e.g. "In Japan" or "In hospital for 5 mins". */
 export const isAtLocation = (description: string | null | undefined): boolean => description?.includes("In ") ?? false;
 
 export const isTraveling = (state: unknown): boolean => state === "Traveling";

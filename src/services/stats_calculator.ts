@@ -1,5 +1,6 @@
 import { errorText, log } from "../utils/log.ts";
 
+// Each level, number of crimes and networth that a player has reached lowers the estimated stats by one range.
 const statsLevelTriggers = [2, 6, 11, 26, 31, 50, 71, 100];
 const statsCrimesTriggers = [100, 5000, 10_000, 20_000, 30_000, 50_000];
 const statsNetworthTriggers = [5_000_000, 50_000_000, 500_000_000, 5_000_000_000, 50_000_000_000];

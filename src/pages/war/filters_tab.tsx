@@ -8,7 +8,7 @@ import {
   type BattleStatRange,
   battleStatRanges,
   countMembersHiddenAsUnknown,
-  getHighestValue,
+  getHighestBattleStat,
 } from "../../providers/war/war_filters.ts";
 import { formatCount } from "../../utils/numbers.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
@@ -105,7 +105,7 @@ const StatFilterRow = observer(({ name }: { name: BattleStatRange }) => {
   const { warSettings, changeSettings, allMemberData } = the("WarController");
   const [isRangeDialogOpen, setIsRangeDialogOpen] = useState(false);
   const label = statLabels[name];
-  const maxValue = Math.round(getHighestValue(name, allMemberData) * 1.1);
+  const maxValue = Math.round(getHighestBattleStat(name, allMemberData) * 1.1);
   const maxText = maxValue > 0 ? `max ${formatCompact(maxValue)}` : "no spy data";
   const helpText = name === "statsRange" ? `Spied/FFS · ${maxText}` : maxText.replace("no", "No");
   const currentRange = warSettings[name];

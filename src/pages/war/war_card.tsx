@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { getFairFight, getStrength } from "../../providers/strength/strength.ts";
-import { summarizeMember } from "../../providers/war/member_data.ts";
+import { createMemberSummary } from "../../providers/war/member_data.ts";
 import { getReleaseTime } from "../../providers/war/release_reminders.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -112,7 +112,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
           />
         </CardRow>
         <CardRow>
-          <StatsLine knownPlayer={knownPlayer} profileSummary={summarizeMember(member)} />
+          <StatsLine knownPlayer={knownPlayer} profileSummary={createMemberSummary(member)} />
           <span className="pc-end">
             <FFScouterFlightInfo playerId={playerId} status={status} />
             <LocationMark status={status} />

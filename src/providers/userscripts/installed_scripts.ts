@@ -5,18 +5,18 @@ import { createPageScript } from "../../utils/page_script.ts";
  * Page script for the public userscript site. Provides the object through which the site asks a userscript manager for
  * installed versions, so that it offers an update instead of an installation.
  */
-function provideInstalledVersions(versions: [name: string, version: string][]) {
+function provideInstalledScriptVersions(versions: [name: string, version: string][]) {
   const versionsByName = new Map(versions);
   const Violentmonkey = { getVersion: async () => null, isInstalled: async (name: string) => versionsByName.get(name) };
   Object.defineProperty(window, "external", { configurable: true, value: { Violentmonkey } });
 }
 
-export const createInstalledScriptsPageScript = (
+export const createInstalledVersionsPageScript = (
   scripts: readonly { name: string; version: string }[],
 ): PageScript => ({
   name: "installed scripts",
   source: createPageScript(
-    provideInstalledVersions,
+    provideInstalledScriptVersions,
     scripts.map(({ name, version }) => [name, version]),
   ),
   at: "start",

@@ -7,7 +7,7 @@ const escapeRegex = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, "\\$
 const convertWildcards = (text: string, star: string) => text.split("*").map(escapeRegex).join(star);
 
 /** Converts an "@match" pattern of a script header to a regular expression. Scheme and path may be missing. */
-function patternToRegex(originalPattern: string): RegExp {
+function matchPatternToRegex(originalPattern: string): RegExp {
   let pattern = patternWithoutPathRegex.test(originalPattern) ? `${originalPattern}/*` : originalPattern;
   let parts = patternWithPathRegex.exec(pattern);
   if (!parts) {
@@ -39,7 +39,7 @@ function getMatchRegex(pattern: string): RegExp | null {
   let expression = regexCache.get(pattern);
   if (expression === undefined) {
     try {
-      expression = patternToRegex(pattern);
+      expression = matchPatternToRegex(pattern);
     } catch {
       expression = null;
     }
@@ -98,22 +98,22 @@ const getIncludeRegexes = (patterns: readonly string[]): RegExp[] =>
     return expression ? [new RegExp(expression, "i")] : getExcludeRegexes([pattern]);
   });
 
-const matchesAny = (expressions: readonly RegExp[], url: string): boolean =>
+const matchesAnyRegex = (expressions: readonly RegExp[], url: string): boolean =>
   expressions.some((expression) => expression.test(addMissingPath(url)));
 
 /** The URL patterns that decide on which web pages a script runs. */
 type UrlPatterns = Pick<PageScript, "matches" | "includes" | "excludes">;
 
-export function shouldRunAt({ matches = ["*"], includes = [], excludes = [] }: UrlPatterns, url: string): boolean {
+export function shouldRunOnUrl({ matches = ["*"], includes = [], excludes = [] }: UrlPatterns, url: string): boolean {
   const isIncluded =
-    matches.some((pattern) => matchesPattern(pattern, url)) || matchesAny(getIncludeRegexes(includes), url);
-  return isIncluded && !matchesAny(getExcludeRegexes(excludes), url);
+    matches.some((pattern) => matchesPattern(pattern, url)) || matchesAnyRegex(getIncludeRegexes(includes), url);
+  return isIncluded && !matchesAnyRegex(getExcludeRegexes(excludes), url);
 }
 
-const createRegexConditions = (expressions: readonly RegExp[]): string =>
+const createRegexConditionCode = (expressions: readonly RegExp[]): string =>
   expressions.map((expression) => `${expression}.test(location.href)`).join(" || ") || "false";
 
-function createMatchConditions(patterns: readonly string[]): string {
+function createMatchConditionCode(patterns: readonly string[]): string {
   if (patterns.includes("*")) return "true";
   const tests = patterns.map((pattern) => {
     const expression = getMatchRegex(pattern);
@@ -125,7 +125,7 @@ function createMatchConditions(patterns: readonly string[]): string {
 }
 
 /** Returns a JavaScript condition that is true on web pages where the script should run. */
-export function createUrlCondition({ matches = ["*"], includes = [], excludes = [] }: UrlPatterns): string {
-  const runCondition = `${createMatchConditions(matches)} || ${createRegexConditions(getIncludeRegexes(includes))}`;
-  return `(${runCondition}) && !(${createRegexConditions(getExcludeRegexes(excludes))})`;
+export function createUrlConditionCode({ matches = ["*"], includes = [], excludes = [] }: UrlPatterns): string {
+  const runCondition = `${createMatchConditionCode(matches)} || ${createRegexConditionCode(getIncludeRegexes(includes))}`;
+  return `(${runCondition}) && !(${createRegexConditionCode(getExcludeRegexes(excludes))})`;
 }

@@ -1,13 +1,13 @@
 import { observable } from "mobx";
 import { isNewerVersion } from "./version_model.ts";
 
-export interface RemoteSnippet {
+export interface BuiltInSnippet {
   /** Version of the built-in script. The remote configuration replaces it only with a newer version. */
   version: string;
   getSource(): string;
 }
 
-const registeredSnippets = new Map<string, RemoteSnippet>();
+const builtInSnippets = new Map<string, BuiltInSnippet>();
 const remoteOverrides = observable.map<string, { version: string; js: string }>();
 
 /**
@@ -15,8 +15,8 @@ const remoteOverrides = observable.map<string, { version: string; js: string }>(
  * them, because the host loads this file and must not load code for web pages.
  */
 export const RemoteSnippets = {
-  register(id: string, snippet: RemoteSnippet) {
-    registeredSnippets.set(id, snippet);
+  register(id: string, snippet: BuiltInSnippet) {
+    builtInSnippets.set(id, snippet);
   },
 
   /** Stores the scripts in the remote configuration, including those for page scripts that aren't registered yet. */
@@ -35,7 +35,7 @@ export const RemoteSnippets = {
 
   /** Returns whether the remote version of a script is used instead of the built-in one. */
   usingOverride(id: string): boolean {
-    const [snippet, override] = [registeredSnippets.get(id), remoteOverrides.get(id)];
+    const [snippet, override] = [builtInSnippets.get(id), remoteOverrides.get(id)];
     return snippet !== undefined && override !== undefined && isNewerVersion(override.version, snippet.version);
   },
 
@@ -43,6 +43,6 @@ export const RemoteSnippets = {
   resolve(id: string): string {
     return RemoteSnippets.usingOverride(id)
       ? remoteOverrides.get(id)!.js
-      : (registeredSnippets.get(id)?.getSource() ?? "");
+      : (builtInSnippets.get(id)?.getSource() ?? "");
   },
 };

@@ -5,7 +5,7 @@ import { toSecureAddress } from "../../services/secure_address.ts";
 import { asBool, asInt, asList, asText, type JsonObject, type JsonWritable } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
-import { shouldRunAt } from "./match_pattern.ts";
+import { shouldRunOnUrl } from "./match_pattern.ts";
 import { parseHeader, type ScriptHeader, tryParseHeader } from "./script_header.ts";
 import { isNewerVersion } from "./version_model.ts";
 
@@ -35,7 +35,7 @@ interface UserScriptFields {
   requires: string[];
 }
 
-export interface ScriptOptions {
+export interface HeaderOverrides {
   name?: string;
   source?: string;
   time?: UserScriptTime;
@@ -52,7 +52,7 @@ export type ScriptUpdate = Pick<
   "source" | "name" | "time" | "matches" | "edited" | "customApiKey" | "customApiKeyCandidate" | "updateStatus"
 > & { url?: string };
 
-export interface FetchedScript {
+export interface ScriptFetchResult {
   message: string;
   script: UserScriptModel | null;
   success: boolean;
@@ -125,7 +125,7 @@ export class UserScriptModel implements UserScriptFields {
   static tryGetVersion = (source: string) => tryParseHeader(source)?.version ?? null;
   static tryGetTime = (source: string) => getInjectionTime(tryParseHeader(source));
 
-  static fromMetaMap(header: Partial<ScriptHeader>, options: ScriptOptions = {}): UserScriptModel {
+  static fromMetaMap(header: Partial<ScriptHeader>, options: HeaderOverrides = {}): UserScriptModel {
     if (header.name == null) throw new Error("No script name found in userscript");
     if (header.source == null) throw new Error("No script source found in userscript");
     return new UserScriptModel({
@@ -147,7 +147,7 @@ export class UserScriptModel implements UserScriptFields {
   }
 
   /** Loads a script from a URL. Never rejects: `message` contains any error. */
-  static async fromURL(url: string, { isExample = false } = {}): Promise<FetchedScript> {
+  static async fromURL(url: string, { isExample = false } = {}): Promise<ScriptFetchResult> {
     try {
       const { status, text } = await fetchScriptText(url);
       if (status !== 200) {
@@ -263,7 +263,7 @@ export class UserScriptModel implements UserScriptFields {
   /** Returns whether the script runs on a web page, at the given time or at any time. */
   shouldInject(url: string, time?: UserScriptTime): boolean {
     if (!this.enabled || (time !== undefined && time !== this.time)) return false;
-    return shouldRunAt(this.urlPatterns, url);
+    return shouldRunOnUrl(this.urlPatterns, url);
   }
 }
 

@@ -13,7 +13,7 @@ import { runFlags } from "../../utils/run_flags.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
-import { createInstalledScriptsPageScript } from "./installed_scripts.ts";
+import { createInstalledVersionsPageScript } from "./installed_scripts.ts";
 import { logScriptMessage, reportScriptError, scriptStorage } from "./script_storage.ts";
 import { apiKeyPlaceholder, UserScriptModel, type UserScriptTime } from "./user_script_model.ts";
 
@@ -36,12 +36,12 @@ export interface ScriptChange {
 type AdaptedSource = Pick<PageScript, "source" | "asWritten">;
 
 type PrivateFields =
-  | "_lastSave"
-  | "_nextSave"
+  | "_lastQueuedSave"
+  | "_waitingSave"
   | "_runningUpdateCheck"
-  | "_openWarningDialog"
+  | "_warningDialogResult"
   | "_adaptedSources"
-  | "_getPageScripts"
+  | "_getAppPageScripts"
   | "_loadDelays";
 
 const areNamesEqual = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
@@ -80,12 +80,12 @@ export class UserScriptsProvider {
   /** Resolves shortly after loading. Changes are saved only from then on. */
   readonly loadCompleter = Promise.withResolvers<void>();
 
-  private readonly _getPageScripts: () => PageScript[];
+  private readonly _getAppPageScripts: () => PageScript[];
   private readonly _loadDelays: { retryMs: number; settleMs: number };
-  private _lastSave: Promise<boolean> = Promise.resolve(true);
-  private _nextSave: Promise<boolean> | undefined;
+  private _lastQueuedSave: Promise<boolean> = Promise.resolve(true);
+  private _waitingSave: Promise<boolean> | undefined;
   private _runningUpdateCheck: Promise<number> | undefined;
-  private _openWarningDialog: Promise<unknown> | undefined;
+  private _warningDialogResult: Promise<unknown> | undefined;
   private readonly _adaptedSources = new WeakMap<
     UserScriptModel,
     { source: string; key: string; text: AdaptedSource }
@@ -93,26 +93,26 @@ export class UserScriptsProvider {
 
   /** `getPageScripts` returns the app's own page scripts, which provide functions for userscripts. */
   constructor(getPageScripts: () => PageScript[], delays = { retryMs: 500, settleMs: 2000 }) {
-    this._getPageScripts = getPageScripts;
+    this._getAppPageScripts = getPageScripts;
     this._loadDelays = delays;
     makeAutoObservable<UserScriptsProvider, PrivateFields>(
       this,
       {
         globalDisableState: observableRef,
         loadCompleter: false,
-        _getPageScripts: false,
+        _getAppPageScripts: false,
         _loadDelays: false,
-        _lastSave: false,
-        _nextSave: false,
+        _lastQueuedSave: false,
+        _waitingSave: false,
         _runningUpdateCheck: false,
-        _openWarningDialog: false,
+        _warningDialogResult: false,
         _adaptedSources: false,
       },
       { autoBind: true },
     );
     // Starts a waiting save at once when the client is closing.
     onClientLeave(() => {
-      if (this._nextSave && this.scriptsLoadedCorrectly) unawaited(this._saveUserScriptsToStorage(), "scripts");
+      if (this._waitingSave && this.scriptsLoadedCorrectly) unawaited(this._saveUserScriptsToStorage(), "scripts");
     });
   }
 
@@ -241,13 +241,13 @@ export class UserScriptsProvider {
    * message.
    */
   private _queueSave(): Promise<boolean> {
-    if (this._nextSave) return this._nextSave;
-    const save = Promise.all([this._lastSave, this.loadCompleter.promise]).then(() => {
-      this._nextSave = undefined;
+    if (this._waitingSave) return this._waitingSave;
+    const save = Promise.all([this._lastQueuedSave, this.loadCompleter.promise]).then(() => {
+      this._waitingSave = undefined;
       return this._saveUserScriptsToStorage();
     });
-    this._lastSave = save;
-    this._nextSave = save;
+    this._lastQueuedSave = save;
+    this._waitingSave = save;
     return save;
   }
 
@@ -295,11 +295,11 @@ export class UserScriptsProvider {
       showToast({ title: "⚠️ Error restoring scripts\n", text, color: toastColors.orange, seconds: 8 });
       return;
     }
-    this._openWarningDialog ??= the("Navigation").openDialog("UserScriptsWarningDialog", { problem: "locked" });
-    const choice = await this._openWarningDialog;
+    this._warningDialogResult ??= the("Navigation").openDialog("UserScriptsWarningDialog", { problem: "locked" });
+    const choice = await this._warningDialogResult;
     // Handles the dialog's result only once, because several calls may wait for the same dialog.
-    if (!this._openWarningDialog) return;
-    this._openWarningDialog = undefined;
+    if (!this._warningDialogResult) return;
+    this._warningDialogResult = undefined;
     if (choice === "reset") await this.forceResetScripts();
   }
 
@@ -578,7 +578,7 @@ export class UserScriptsProvider {
       const { name, time, urlPatterns: addresses } = script;
       return { name, ...this._getAdaptedSource(script, apiKey), at: time, ...addresses };
     });
-    return [...this._getPageScripts(), ...scripts, createInstalledScriptsPageScript(this.userScriptList)];
+    return [...this._getAppPageScripts(), ...scripts, createInstalledVersionsPageScript(this.userScriptList)];
   }
 
   private _getAdaptedSource(script: UserScriptModel, apiKey: string): AdaptedSource {

@@ -58,15 +58,15 @@ export const getHospitalSecondsLeft = ({ status: { state, until } }: Member, now
   state === "Hospital" ? Math.max(0, (until ?? 0) - now) : 0;
 
 /** Travel time for an unknown place. Longer than any flight, so that such members are sorted last. */
-const unknownTripMinutes = 9999;
+const unknownFlightMinutes = 9999;
 
-export const getTripMinutes = ({ location }: MemberData): number =>
+export const getOneWayFlightMinutes = ({ location }: MemberData): number =>
   location === homeCity
     ? 0
-    : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: location }) || unknownTripMinutes;
+    : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: location }) || unknownFlightMinutes;
 
 /** Returns the summary for a member's card from the data of the faction, without another request. */
-export function summarizeMember(member: Member): ProfileSummary {
+export function createMemberSummary(member: Member): ProfileSummary {
   const { factionName, lastAction, statsEstimated: estimate, statsComparisonSuccess: hasItemCounts } = member;
   const memberUses = {
     xanax: member.memberXanax,

@@ -57,7 +57,7 @@ const formatFairFight = ({ battleScore }: SharedMember) => battleScore?.fairFigh
 /**
  * Returns how likely the member trains in the Sports Science Lab (SSL), which is closed to players who take many drugs.
  */
-function getSslProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
+function getSportsLabProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
   if (memberXanax + memberEcstasy > 150) return "none";
   return memberLsd < 50 ? "low" : memberLsd < 100 ? "medium" : "high";
 }
@@ -83,7 +83,7 @@ function formatMemberLines(sharedMember: SharedMember, choices: ShareSettings): 
       `Refills: ${member.memberRefill}`,
       `Enhancers used: ${member.memberEnhancement}`,
       `Energy drinks (Cans): ${member.memberCans}`,
-      `SSL probability: ${getSslProbability(member)}`,
+      `SSL probability: ${getSportsLabProbability(member)}`,
     );
   }
   if (battleScore) {
@@ -141,9 +141,9 @@ const usageColumns: StatsColumn[] = [
   createUsageColumn("Refills", ({ memberRefill }) => memberRefill),
   createUsageColumn("Enhancers", ({ memberEnhancement }) => memberEnhancement),
   createUsageColumn("Energy Drinks", ({ memberCans }) => memberCans),
-  createUsageColumn("SSL Probability", getSslProbability),
+  createUsageColumn("SSL Probability", getSportsLabProbability),
 ];
-const scoreColumns: StatsColumn[] = [
+const battleScoreColumns: StatsColumn[] = [
   ["FFScouter Battle Score", ({ battleScore }) => (battleScore ? `~${battleScore.displayText}` : "")],
   ["FFScouter Updated", ({ battleScore }) => formatAge(battleScore?.storedEstimate.lastUpdatedByFfscouter)],
 ];
@@ -153,7 +153,7 @@ export function createStatsTable(members: readonly SharedMember[], choices: Shar
   const columns = [
     ...memberColumns,
     ...(choices.statsShareShowOnlyTotals ? totalColumns : [...singleStatColumns, ...totalColumns, ...usageColumns]),
-    ...scoreColumns,
+    ...battleScoreColumns,
     ...(choices.statsShareIncludeFFScouterFairFight ? [["FFScouter Fair Fight", formatFairFight] as StatsColumn] : []),
   ];
   return [columns.map(([title]) => title), ...members.map((member) => columns.map(([, value]) => value(member)))];

@@ -87,7 +87,7 @@ export type BattleStatRange = keyof typeof battleStatGetters;
 export const battleStatRanges = Object.keys(battleStatGetters) as BattleStatRange[];
 
 /** Returns the highest value among the members, or 0 if it is unknown for all. */
-export const getHighestValue = (range: BattleStatRange, members: readonly MemberData[]): number =>
+export const getHighestBattleStat = (range: BattleStatRange, members: readonly MemberData[]): number =>
   members.reduce((maximum, member) => Math.max(maximum, battleStatGetters[range](member)), 0);
 
 /**
@@ -95,18 +95,18 @@ export const getHighestValue = (range: BattleStatRange, members: readonly Member
  * in the settings couldn't explain that.
  */
 export function removeFiltersForUnknownStats(settings: WarSettings, members: readonly MemberData[]): WarSettings {
-  const unknownRanges = battleStatRanges.filter((name) => settings[name] && getHighestValue(name, members) === 0);
+  const unknownRanges = battleStatRanges.filter((name) => settings[name] && getHighestBattleStat(name, members) === 0);
   return { ...settings, ...Object.fromEntries(unknownRanges.map((name) => [name, null])) };
 }
 
 /** The filters that are in use. `lastActionRange` is stored but unused. */
-const supportedRangeNames = Object.keys(WarSettings.fields).filter(
+const rangeFilterKeys = Object.keys(WarSettings.fields).filter(
   (name) => name.endsWith("Range") && name !== "lastActionRange",
 ) as WarRangeKey[];
 
 /** Returns whether the filters in the settings can hide any member. */
 export const hasActiveRangeFilters = (settings: WarSettings): boolean =>
-  settings.filtersEnabled && supportedRangeNames.some((name) => settings[name]);
+  settings.filtersEnabled && rangeFilterKeys.some((name) => settings[name]);
 
 /** Returns whether the settings change the list: by filters, or by the weights of the smart score. */
 export const hasActiveFiltersOrWeights = (settings: WarSettings, sort: WarSortType): boolean =>

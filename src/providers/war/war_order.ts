@@ -1,7 +1,7 @@
 import type { WarSettings, WarSortType } from "../../models/chaining/war_settings.ts";
 import { sortPlayers } from "../sort_players.ts";
 import { getStrengthSourceRank } from "../strength/strength.ts";
-import { getTripMinutes, type MemberData } from "./member_data.ts";
+import { getOneWayFlightMinutes, type MemberData } from "./member_data.ts";
 import { isReleased } from "./release_reminders.ts";
 
 /** The orders for members with their titles, in the same sequence as `warSortTypes`. */
@@ -62,7 +62,7 @@ export function sortMembers(
       },
       notes: { getValue: getNoteText, getGroup: (member) => (getNoteText(member) === "" ? 1 : 0) },
       bounty: { getValue: ({ member }) => member.bountyAmount ?? 0 },
-      travelDistance: { getValue: getTripMinutes },
+      travelDistance: { getValue: getOneWayFlightMinutes },
       smartScore: { getValue: score },
     },
   });

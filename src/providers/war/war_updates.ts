@@ -158,7 +158,7 @@ export class WarUpdates {
       await this._roster.whenLoaded;
       const members = ids.map(Number).filter((id) => this._roster.getMember(id));
       this.fetchBattleScores(members);
-      await this._showUntilFinished(
+      await this._showRunUntilFinished(
         this._roster.pacedRefresh.refreshAll(members, this._createMemberRefresh(), refreshOptions),
       );
     });
@@ -225,7 +225,7 @@ export class WarUpdates {
           const oldMember = oldMembers.get(memberId);
           (oldMember ? updatedIds : newMemberIds).push(memberId);
           if (!oldMember) return addFightResults(attacks)(newMember);
-          return this._recordIfNewest(memberId, requestNumber)
+          return this._recordIfNewestResponse(memberId, requestNumber)
             ? updateMemberFromFaction(oldMember, newMember, attacks, isInBackground)
             : oldMember;
         });
@@ -259,14 +259,14 @@ export class WarUpdates {
       () => run.isSlowedDown || run.isPaused,
       () => showThrottlingToast(run),
     );
-    await this._showUntilFinished(run);
+    await this._showRunUntilFinished(run);
     stopWatching();
     if (run.updatedCount > 0) this._clearLastError();
     return run;
   }
 
   /** Shows a run to the user until it has finished. */
-  private async _showUntilFinished(run: RefreshRun) {
+  private async _showRunUntilFinished(run: RefreshRun) {
     this._setVisibleRuns([...this._visibleRuns, run]);
     await run.whenFinished;
     this._setVisibleRuns(this._visibleRuns.filter((one) => one !== run));
@@ -280,7 +280,7 @@ export class WarUpdates {
     this.lastError = null;
   }
 
-  private _recordIfNewest(playerId: number, requestNumber: number): boolean {
+  private _recordIfNewestResponse(playerId: number, requestNumber: number): boolean {
     if (requestNumber <= Math.max(this._lastInvalidRequestNumber, this._lastAppliedRequestNumbers.get(playerId) ?? 0))
       return false;
     this._lastAppliedRequestNumbers.set(playerId, requestNumber);
@@ -317,7 +317,7 @@ export class WarUpdates {
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
       // Discards the response if the user has changed, because the comparison belongs to the former user.
       if (userId !== find("UserController")?.playerId) return null;
-      const isNewest = this._recordIfNewest(playerId, requestNumber);
+      const isNewest = this._recordIfNewestResponse(playerId, requestNumber);
       this._roster.changeMember(playerId, (member) => {
         const updatedMember = updateMemberFromProfile(member, profile, attacks, ownStats);
         // If a newer response about the faction has arrived, keeps the member's newer state and takes only the other

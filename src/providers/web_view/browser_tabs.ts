@@ -92,7 +92,7 @@ export class BrowserTabs {
   private readonly _statesBeforeHistoryStep = new WeakMap<TabDetails, Partial<TabDetails>>();
 
   verticalMenuIsOpen = false;
-  private _menuTab: TabDetails | null = null;
+  private _tabWithOpenMenu: TabDetails | null = null;
   private readonly _browserSettings: SettingsAffectingTabs;
   private readonly _browserVisibility: BrowserVisibility;
 
@@ -192,7 +192,7 @@ export class BrowserTabs {
   private _closeTabs(shouldClose: (tab: TabDetails) => boolean) {
     const closedTabs = this.tabList.filter(shouldClose);
     this.tabList = this.tabList.filter((tab) => !closedTabs.includes(tab));
-    if (this._menuTab && closedTabs.includes(this._menuTab)) this.verticalMenuClose();
+    if (this._tabWithOpenMenu && closedTabs.includes(this._tabWithOpenMenu)) this.verticalMenuClose();
     for (const tab of closedTabs) tab.webView?.dispose();
   }
 
@@ -278,7 +278,7 @@ export class BrowserTabs {
   }
 
   /** Reloads the game's pages in all tabs: the visible one at once, others when the user opens them. */
-  resetGamePages() {
+  reloadGamePages() {
     for (const tab of this.tabList) {
       if (!tab.webView || !isOnGameSite(tab.url)) continue;
       if (tab === this._visibleTab || tab.isChainingBrowser) {
@@ -414,10 +414,10 @@ export class BrowserTabs {
 
   /** Index of the tab whose menu is open, or -1 for the menu of the browser itself. */
   get verticalMenuCurrentIndex(): number {
-    return this._menuTab ? this.tabList.indexOf(this._menuTab) : -1;
+    return this._tabWithOpenMenu ? this.tabList.indexOf(this._tabWithOpenMenu) : -1;
   }
   set verticalMenuCurrentIndex(index: number) {
-    this._menuTab = this.tabList[index] ?? null;
+    this._tabWithOpenMenu = this.tabList[index] ?? null;
   }
   verticalMenuOpen() {
     this.verticalMenuIsOpen = true;

@@ -14,7 +14,7 @@ export async function deleteSavedSession() {
 export async function logOutOfGameSite() {
   const { webViews } = platform();
   await webViews.endSession();
-  findCreatedInstance("WebViewProvider")?.resetGamePages();
+  findCreatedInstance("WebViewProvider")?.reloadGamePages();
   // Also reloads web pages that an earlier run of the client left open in the host.
   const leftoverViews = (await webViews.list()).filter((view) => !hasControllerForView(view));
   for (const view of leftoverViews) if (isOnGameSite((await webViews.url(view)) ?? "")) await webViews.reload(view);

@@ -3,7 +3,7 @@ import { readEntries, saveUnreadableText } from "../../services/stored_list.ts";
 import { type JsonValue, readJsonObject } from "../../utils/exact_json.ts";
 import type { TabDetails } from "./tab_details.ts";
 
-const unreadableFileName = "tabs_unreadable";
+const unreadableTabsFileName = "tabs_unreadable";
 
 /** The fields of a saved tab. The main tab is saved without its lock, name and time of last use. */
 type SavableTab = Pick<
@@ -41,8 +41,8 @@ export async function tabSaveModelFromJson(saved: string): Promise<TabsSave[]> {
   try {
     entries = readJsonObject(saved).list("tabsSave", []);
   } catch {
-    await saveUnreadableText(unreadableFileName, saved);
+    await saveUnreadableText(unreadableTabsFileName, saved);
     return [];
   }
-  return readEntries(unreadableFileName, entries, TabsSave.readValue);
+  return readEntries(unreadableTabsFileName, entries, TabsSave.readValue);
 }

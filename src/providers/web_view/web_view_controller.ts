@@ -25,11 +25,11 @@ export interface HandlerCaller {
 export type WebViewHandler = (args: unknown[], call: HandlerCaller) => unknown;
 
 const controllersByViewId = new Map<string, WebViewController>();
-let stopListeners: (() => void)[] = [];
+let listenerRemovers: (() => void)[] = [];
 
 /** Connects to the platform interface once, and passes on events and requests to the controller of their view. */
 function connectToPlatform() {
-  if (stopListeners.length > 0) return;
+  if (listenerRemovers.length > 0) return;
   const createRequestHandler =
     <Q extends keyof WebViewRequests>(requestName: Q, defaultResponse: unknown) =>
     (view: string, ...rest: unknown[]) => {
@@ -42,7 +42,7 @@ function connectToPlatform() {
   const setRequestHandler = platformInterface.setRequestHandler.bind(
     platformInterface,
   ) as typeof platformInterface.setRequestHandler;
-  stopListeners = [
+  listenerRemovers = [
     platformInterface.on("webView", (event) => controllersByViewId.get(event.view)?.onEvent(event)),
     setRequestHandler(
       "webView.navigate",
@@ -92,8 +92,8 @@ export const hasControllerForView = (view: string): boolean => controllersByView
 
 /** Resets everything for tests, in which each platform interface needs new listeners. */
 export function resetControllersForTest() {
-  for (const stop of stopListeners) stop();
-  stopListeners = [];
+  for (const stop of listenerRemovers) stop();
+  listenerRemovers = [];
   controllersByViewId.clear();
 }
 

@@ -268,7 +268,7 @@ test("removes the game's pages from all tabs after a logout, but keeps other web
   browser.addTab({ url: "https://wiki.example/" });
   browser.activateTab(2);
   const [main, , shown, wiki] = browser.loadedPages;
-  browser.resetGamePages();
+  browser.reloadGamePages();
   const states = [main, shown, wiki].map((page) => (page as unknown as FakePage).state);
   expect(states).toEqual(["gone", "gone", "running"]);
   expect(browser.tabList.map(({ sleepTab }) => sleepTab)).toEqual([true, true, false, false]);
@@ -279,7 +279,7 @@ test("ends the former user's series of attacks in the main tab", async () => {
   await browser.initialiseMain({ ...viewOptions, chainingPayload: chainingPayload });
   browser.addTab({ inFront: true });
   browser.cancelChainingBrowser();
-  browser.resetGamePages();
+  browser.reloadGamePages();
   browser.activateTab(0);
   expect(getPage(0).widget).toMatchObject({ isChainingBrowser: false, chainingPayload: null });
 });

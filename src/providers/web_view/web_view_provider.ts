@@ -46,7 +46,7 @@ interface OpenBrowserOptions {
 }
 
 /** A repeated request for the same URL within this time is ignored as an accidental double tap. */
-const repeatedTapMs = 1500;
+const repeatedOpenBlockMs = 1500;
 const energyWarningIntervalMs = 3000;
 
 const createLastSessionViewOptions = (): BrowserViewOptions => ({
@@ -129,7 +129,7 @@ export class WebViewProvider {
   /** Opens a URL in the browser that the user prefers. */
   async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenBrowserOptions = {}) {
     const lastRequest = this._lastBrowserOpenRequest;
-    if (lastRequest?.url === url && isWithinLast(repeatedTapMs, lastRequest.at)) return;
+    if (lastRequest?.url === url && isWithinLast(repeatedOpenBlockMs, lastRequest.at)) return;
     this._lastBrowserOpenRequest = { url, at: clock.now() };
     if ((await prefs.getDefaultBrowser()) !== "app") {
       if (platform().clientDevice.canOpenUrl(url)) platform().clientDevice.openExternally(url);

@@ -7,19 +7,14 @@ const AuthenticationTimeoutWidget = lazyView(() => import("./authentication_time
 
 /** Covers the app while the user's cloud account is being restored, which is rarely necessary. */
 export const AuthRecoveryWidget = observer(() => {
-  const {
-    recoveryScreen: view,
-    remainingSeconds,
-    isCreatingUser,
-    closeRecoveryScreen: acknowledge,
-  } = the("AuthRecovery");
-  if (!view) return null;
+  const { recoveryScreen, remainingSeconds, isCreatingUser, closeRecoveryScreen } = the("AuthRecovery");
+  if (!recoveryScreen) return null;
   return (
     <div style={{ position: "absolute", inset: 0, zIndex: 1, overflow: "auto", background: "var(--canvas)" }}>
-      {view === "waiting" ? (
+      {recoveryScreen === "waiting" ? (
         <AuthenticationLoadingWidget secondsLeft={remainingSeconds} isCreatingUser={isCreatingUser} />
       ) : (
-        <AuthenticationTimeoutWidget acknowledge={acknowledge} />
+        <AuthenticationTimeoutWidget acknowledge={closeRecoveryScreen} />
       )}
     </div>
   );

@@ -15,7 +15,7 @@ const BackupRestoreDialog = observer(() => {
   const { close } = usePageHandle();
   const backup = useOnlineBackup();
   const [chosenGroups] = useState(() => new ChosenBackupGroups());
-  const { backedUpSettings: settingsCopy } = backup;
+  const { backedUpSettings } = backup;
   const restoreChosenGroups = async () => {
     await backup.restore(chosenGroups);
     close();
@@ -29,14 +29,14 @@ const BackupRestoreDialog = observer(() => {
       action={
         <BackupRestoreButton
           backup={backup}
-          backedUpSettings={settingsCopy}
+          backedUpSettings={backedUpSettings}
           chosenGroups={chosenGroups}
           onRestore={restoreChosenGroups}
         />
       }
     >
-      {settingsCopy.size > 0 ? (
-        <BackupImportWidget backedUpSettings={settingsCopy} chosenGroups={chosenGroups} />
+      {backedUpSettings.size > 0 ? (
+        <BackupImportWidget backedUpSettings={backedUpSettings} chosenGroups={chosenGroups} />
       ) : (
         "No online backup found!"
       )}

@@ -34,7 +34,7 @@ export async function saveBackupFile(key: string, mode: BackupExportMode = "priv
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
   await platform().clientDevice.saveFile(name, text, backupMimeType);
-  if (!(await the("Navigation").openDialog("BackupSavedDialog", { name }))) return false;
+  if (!(await the("Navigation").openDialog("ConfirmBackupSavedDialog", { name }))) return false;
   await storeBackupTime();
   return true;
 }

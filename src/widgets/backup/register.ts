@@ -8,7 +8,7 @@ declare module "../../config/pages.ts" {
     BackupDeleteDialog: object;
     BackupKeyDialog: object;
     /** Asks whether a backup file was saved, because browsers don't report that. */
-    BackupSavedDialog: { name: string };
+    ConfirmBackupSavedDialog: { name: string };
     /** `days`: days since the last backup, or 0 if they aren't counted. */
     BackupReminderDialog: { days: number };
     BackupRestoreDialog: object;
@@ -21,7 +21,7 @@ declare module "../../config/pages.ts" {
   }
   interface DialogResults {
     BackupKeyDialog: string;
-    BackupSavedDialog: boolean;
+    ConfirmBackupSavedDialog: boolean;
     BackupReminderDialog: boolean;
     ConfirmRestoreDialog: boolean;
     CreateBackupDialog: { to: "local" | "other"; mode: BackupExportMode; key: string };
@@ -32,7 +32,7 @@ export const backupFeature: Feature = {
   pages: {
     BackupDeleteDialog: () => import("./backup_delete_dialog.tsx"),
     BackupKeyDialog: () => import("./backup_key_dialog.tsx"),
-    BackupSavedDialog: () => import("./backup_saved_dialog.tsx"),
+    ConfirmBackupSavedDialog: () => import("./confirm_backup_saved_dialog.tsx"),
     BackupReminderDialog: () => import("./backup_reminder_dialog.tsx"),
     BackupRestoreDialog: () => import("./backup_restore_dialog.tsx"),
     BackupSaveDialog: () => import("./backup_save_dialog.tsx"),

@@ -13,11 +13,13 @@ export class StatsController {
     log("Stats: logged first login!");
   }
 
+  /** Starts the measurement, unless the user has never entered a valid API key. */
   async logCheckIn() {
     if (this._checkedInAt !== undefined || (await prefs.getStatsFirstLoginTimestamp()) === 0) return;
     this._checkedInAt = clock.now();
   }
 
+  /** Adds the seconds since the check-in to the stored total. */
   async logCheckOut() {
     const since = this._checkedInAt;
     if (since === undefined) return;

@@ -4,8 +4,8 @@ import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 
 /** Asks the user whether the file was saved, because browsers don't report that. */
-export default function BackupSavedDialog({ name }: { name: string }) {
-  const { close } = usePageHandle<"BackupSavedDialog">();
+export default function ConfirmBackupSavedDialog({ name }: { name: string }) {
+  const { close } = usePageHandle<"ConfirmBackupSavedDialog">();
   return (
     <KuvoDialog
       title="Is the file there?"
