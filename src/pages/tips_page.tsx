@@ -4,7 +4,7 @@ import { unawaited } from "../utils/unawaited.ts";
 import { FormSection } from "../widgets/common/form.tsx";
 import { PageFrame } from "../widgets/common/page_frame.tsx";
 
-const explainFullScreen = () =>
+const openFullScreenExplanation = () =>
   unawaited(the("Navigation").openDialog("FullScreenExplanationDialog", {}), "full screen");
 
 const tips: [title: string, text: string, onMore?: () => void][] = [
@@ -25,7 +25,7 @@ const tips: [title: string, text: string, onMore?: () => void][] = [
   [
     "Full screen",
     "The browser's menu gives the game's page the whole screen. A long press on the menu's button brings the window back.",
-    explainFullScreen,
+    openFullScreenExplanation,
   ],
   [
     "War targets",
@@ -53,9 +53,9 @@ export default function TipsPage() {
   return (
     <PageFrame title="Tips">
       <div className="k-form">
-        {tips.map(([title, text, onMore], place) => (
+        {tips.map(([title, text, onMore], index) => (
           <div key={title}>
-            {place > 0 && <hr />}
+            {index > 0 && <hr />}
             <FormSection title={title}>
               <div style={{ textAlign: "center" }}>
                 <p>{text}</p>

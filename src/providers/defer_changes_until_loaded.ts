@@ -5,16 +5,16 @@ import { unawaited } from "../utils/unawaited.ts";
  * Returns a function that applies a change to stored values, at the earliest once these are loaded. Otherwise the
  * loaded values would overwrite the player's change.
  */
-export function deferChangesUntilLoaded(loaded: Promise<void>, name: string): (change: () => void) => void {
+export function deferChangesUntilLoaded(whenLoaded: Promise<void>, name: string): (change: () => void) => void {
   let isLoaded = false;
-  const changesAllowed = loaded.then(() => {
+  const whenChangesAllowed = whenLoaded.then(() => {
     isLoaded = true;
   });
   return (change) => {
     if (isLoaded) runInAction(change);
     else
       unawaited(
-        changesAllowed.then(() => runInAction(change)),
+        whenChangesAllowed.then(() => runInAction(change)),
         name,
       );
   };

@@ -146,8 +146,8 @@ export class DrawerPageState {
     if (browser && !browser.webViewSplitActive) browser.browserShowInForeground = false;
   }
 
-  setDrawerOpen(open: boolean) {
-    this.isDrawerOpen = open;
+  setDrawerOpen(isOpen: boolean) {
+    this.isDrawerOpen = isOpen;
   }
 
   /** Starts the app's shell: loads everything, then starts all work that needs the settings. */

@@ -13,12 +13,12 @@ export type TapDestination =
   | { game: string }
   /** A complete URL. */
   | { url: string }
-  | { section: DrawerSection; props?: object; otherwise?: TapDestination }
+  | { section: DrawerSection; props?: object; fallback?: TapDestination }
   | { page: keyof Pages; props: object; otherwise: TapDestination }
   | { chain: { ids: string[]; names: string[]; note: string } }
-  /** The list of attackers that the player's faction can hit back. `otherwise` opens if the list can't be loaded. */
+  /** The list of attackers that the player's faction can hit back. `fallback` opens if the list can't be loaded. */
   | { retals: "all"; otherwise: TapDestination }
-  /** The items sold in the country where the player is or is flying to. `otherwise` opens if the player is at home. */
+  /** The items sold in the country where the player is or is flying to. `fallback` opens if the player is at home. */
   | { stocks: "there"; otherwise: TapDestination };
 
 type TapDestinationSettings = Pick<
@@ -34,15 +34,15 @@ type TapDestinationSettings = Pick<
   | "singleRetaliationOpensBrowser"
 >;
 
-/** Returns a destination that opens an app page with these props, or `otherwise` if that page isn't registered. */
+/** Returns a destination that opens an app page with these props, or `fallback` if that page isn't registered. */
 const createPageDestination = <N extends keyof Pages>(
   page: N,
   props: Pages[N],
-  otherwise: TapDestination,
+  fallback: TapDestination,
 ): TapDestination => ({
   page,
   props,
-  otherwise,
+  fallback,
 });
 
 const getArmouryPath = (tab: string) => `factions.php?step=your&type=1#/tab=armoury&start=0&sub=${tab}`;
@@ -58,7 +58,7 @@ function getItemsAlertDestination(choice: string, ownItemsTab: string, factionIt
 }
 
 const getTravelAlertDestination = (choice: string): TapDestination =>
-  choice === "foreignStocks" ? { stocks: "there", otherwise: { game: "" } } : { game: "" };
+  choice === "foreignStocks" ? { stocks: "there", fallback: { game: "" } } : { game: "" };
 
 const destinationsByPayload: Record<string, (choices: TapDestinationSettings) => TapDestination | null> = {
   travel: (choices) => getTravelAlertDestination(choices.travelNotificationTapAction),
@@ -81,7 +81,7 @@ const destinationsByPayload: Record<string, (choices: TapDestinationSettings) =>
   virus: () => ({ game: "" }),
   events: () => ({ game: "events.php#/step=all" }),
   refills: () => ({ game: "points.php" }),
-  stockMarket: () => ({ section: "stockMarket", otherwise: { game: "page.php?sid=stocks" } }),
+  stockMarket: () => ({ section: "stockMarket", fallback: { game: "page.php?sid=stocks" } }),
   sendbird: () => ({ game: "" }),
   scriptupdate: () => createPageDestination("UserScriptsPage", {}, { section: "settings" }),
 };
@@ -95,8 +95,8 @@ const unescapeSeparators = (text: string) => text.replace(/%(25|2c|2d)/gi, (esca
  */
 function getRetaliationDestination(id: string, count: string, choices: TapDestinationSettings): TapDestination {
   const opensAttackDirectly = count === "1" && choices.singleRetaliationOpensBrowser;
-  const otherwise = { game: getAttackPath(id) };
-  return choices.retaliationSectionEnabled && !opensAttackDirectly ? { retals: "all", otherwise } : otherwise;
+  const fallback = { game: getAttackPath(id) };
+  return choices.retaliationSectionEnabled && !opensAttackDirectly ? { retals: "all", fallback } : fallback;
 }
 
 /** Payloads with parameters. A pattern has to match the whole payload. */

@@ -106,8 +106,8 @@ export class NotificationAndLinkRouter {
         page,
       );
     } else {
-      const { section, props, otherwise } = destination;
-      if (otherwise && !hasPage(`section:${section}`)) this._openDestination(otherwise, tap);
+      const { section, props, fallback } = destination;
+      if (fallback && !hasPage(`section:${section}`)) this._openDestination(fallback, tap);
       else this._shell.callSectionFromOutside(section, props);
     }
   }
@@ -125,15 +125,15 @@ export class NotificationAndLinkRouter {
     });
   }
 
-  /** Opens the items sold at the player's travel destination, or `otherwise` if the player is already at home. */
-  private async _openForeignStocks(otherwise: destinations.TapDestination, tap: BrowserTapType) {
+  /** Opens the items sold at the player's travel destination, or `fallback` if the player is already at home. */
+  private async _openForeignStocks(fallback: destinations.TapDestination, tap: BrowserTapType) {
     const ownStatus = the("OwnStatusController");
     const statusRequest = hasPage("ForeignStockPage") ? ownStatus.fetchStatus() : Promise.resolve(null);
     await this._openDestinationOnceFetched(statusRequest, (response) => {
       const { travel } = response ?? ownStatus.statusModel ?? {};
       const isAbroadOrFlying = travel && getTravelStage(travel, clock.now()) !== "home";
       const props = { destinationCountry: travel?.destination ?? undefined };
-      this._openDestination(isAbroadOrFlying ? { page: "ForeignStockPage", props, otherwise } : otherwise, tap);
+      this._openDestination(isAbroadOrFlying ? { page: "ForeignStockPage", props, fallback } : fallback, tap);
     });
   }
 

@@ -244,7 +244,7 @@ export class UserController {
   }
 }
 
-const lastKnownGroupIdStorage = {
+const factionAndCompanyIdStorage = {
   Faction: { load: prefs.getLastKnownFaction, store: prefs.setLastKnownFaction },
   Company: { load: prefs.getLastKnownCompany, store: prefs.setLastKnownCompany },
 } as const;
@@ -253,8 +253,8 @@ const lastKnownGroupIdStorage = {
  * Reports a changed faction or company to all features. Every profile refresh sets the ids, so unchanged ones are
  * ignored.
  */
-async function reportFactionOrCompanyChange(groupKind: keyof typeof lastKnownGroupIdStorage, id: number) {
-  const { load, store } = lastKnownGroupIdStorage[groupKind];
+async function reportFactionOrCompanyChange(groupKind: keyof typeof factionAndCompanyIdStorage, id: number) {
+  const { load, store } = factionAndCompanyIdStorage[groupKind];
   const lastKnownId = await load();
   if (lastKnownId === id) return;
   log(`${groupKind} changed from ${lastKnownId} to ${id}!!`);

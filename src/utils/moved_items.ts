@@ -22,8 +22,8 @@ interface Position {
 }
 
 /**
- * Returns an element's position in the layout, without scrolling and animations. `positionCache` caches the positions of parent
- * elements.
+ * Returns an element's position in the layout, without scrolling and animations. `positionCache` caches the positions
+ * of parent elements.
  */
 function getLayoutPosition(item: HTMLElement, positionCache: Map<Element, Position>): Position {
   const offsetParent = item.offsetParent;

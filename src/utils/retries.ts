@@ -23,7 +23,9 @@ export class Retries {
     this._pauseSeconds = Math.min(this._pauseSeconds * 2, maxPauseSeconds);
   }
 
-  /** Cancels the next attempt and resets the pause. To be called after a success, or when the work is no longer needed. */
+  /**
+   * Cancels the next attempt and resets the pause. To be called after a success, or when the work is no longer needed.
+   */
   cancelRetries() {
     this._cancelNextRetry();
     this._pauseSeconds = minPauseSeconds;

@@ -2,8 +2,8 @@ import { onTestFinished, vi } from "vitest";
 import { setToastRenderer, type ToastRequest } from "./toasts.ts";
 
 /**
- * Records the toasts that are shown until the test ends, each as converted by `convertToast`. `close` is called when the app
- * closes a toast.
+ * Records the toasts that are shown until the test ends, each as converted by `convertToast`. `close` is called when
+ * the app closes a toast.
  */
 export function recordToasts<T>(convertToast: (toast: ToastRequest) => T, close?: (convertedToast: T) => void): T[] {
   const recordedToasts: T[] = [];

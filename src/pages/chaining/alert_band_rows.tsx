@@ -3,7 +3,7 @@ import Slider from "@mui/material/Slider";
 import { observer } from "mobx-react-lite";
 import type { CSSProperties } from "react";
 import { the } from "../../config/registry.ts";
-import { type AlertBandName, alertBandNames, maxSecondsLeft } from "../../providers/chain/alert_bands.ts";
+import { type AlertBandName, alertBandNames, maxBandEndSeconds } from "../../providers/chain/alert_bands.ts";
 import { alertLevelStyles } from "../../providers/chain/alert_level_styles.ts";
 import { showChainNotification } from "../../providers/chain/chain_alarms.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
@@ -56,7 +56,7 @@ const AlertBandRow = observer(({ name }: { name: AlertBandName }) => {
             getAriaValueText={formatMinutesAndSeconds}
             style={{ color }}
             value={[min, max]}
-            max={maxSecondsLeft}
+            max={maxBandEndSeconds}
             step={10}
             disableSwap
             onChange={(_, value) => {

@@ -6,7 +6,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { maxSecondsLeft } from "../../providers/chain/alert_bands.ts";
+import { maxBandEndSeconds } from "../../providers/chain/alert_bands.ts";
 import { alertLevelStyles } from "../../providers/chain/alert_level_styles.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
@@ -96,7 +96,7 @@ const PanicModeSection = observer(() => {
               getAriaValueText={formatMinutesAndSeconds}
               style={{ color: "#fbc02d" }}
               value={panicValue}
-              max={maxSecondsLeft}
+              max={maxBandEndSeconds}
               step={10}
               onChange={(_, value) => change({ panicValue: value as number })}
             />

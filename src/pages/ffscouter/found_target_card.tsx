@@ -9,8 +9,13 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
-import { AttackPlayerButton, FactionMark, OnlineStatusMark, RefreshButton } from "../../widgets/player_card/marks.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+import {
+  AttackPlayerButton,
+  FactionMark,
+  OnlineStatusMark,
+  RefreshButton,
+} from "../../widgets/player_card/player_card_elements.tsx";
 import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
 import type { FFScouterPageState } from "./ffscouter_page_state.ts";
 import {

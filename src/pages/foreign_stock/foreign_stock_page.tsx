@@ -208,7 +208,7 @@ const DataSourceLine = observer(({ state: { stockData, load, isLoading } }: Prop
 
 const StockBanners = observer(({ state }: Props) => {
   const isTourismDayNow = useClockValue(isTourismDay);
-  const { destination, capacity } = state;
+  const { countryFilter, capacity } = state;
   return (
     <>
       {isTourismDayNow && (
@@ -220,17 +220,17 @@ const StockBanners = observer(({ state }: Props) => {
           </p>
         </div>
       )}
-      {destination && (
+      {countryFilter && (
         <div className="fs-banner">
           <Icon path={mdiAirplaneLanding} className="k-orange" />
           <p className="k-grow">
-            Showing only {destination.name} stocks {destination.filterReason}
+            Showing only {countryFilter.name} stocks {countryFilter.filterReason}
           </p>
           <IconButton
             icon={mdiFilterOff}
             label="Remove this filter for the current session"
             className="k-orange"
-            onTap={state.dismissDestination}
+            onTap={state.dismissCountryFilter}
           />
         </div>
       )}
@@ -262,7 +262,7 @@ const StockList = observer(({ state, scroller, onFlagTap }: StockListProps) => {
   );
 });
 
-const FilterSummary = observer(({ state: { destination } }: Props) => {
+const FilterSummary = observer(({ state: { countryFilter } }: Props) => {
   const {
     shownCountriesText: countriesText,
     shownKindsText: kindsText,
@@ -279,8 +279,8 @@ const FilterSummary = observer(({ state: { destination } }: Props) => {
   const filterSummary = (
     <>
       <p>
-        {destination ? "Travel destination: " : "Countries: "}
-        <b>{destination ? `${destination.name} only` : countriesText}</b>
+        {countryFilter ? "Travel destination: " : "Countries: "}
+        <b>{countryFilter ? `${countryFilter.name} only` : countriesText}</b>
       </p>
       <p>
         Items: <b>{kindsText}</b>{" "}
@@ -293,7 +293,7 @@ const FilterSummary = observer(({ state: { destination } }: Props) => {
       {hiddenCountTexts.length > 0 && <p className="k-orange">{hiddenCountTexts.join(", ")}</p>}
     </>
   );
-  if (destination) {
+  if (countryFilter) {
     return (
       <div className="ls-bar">
         <div>{filterSummary}</div>

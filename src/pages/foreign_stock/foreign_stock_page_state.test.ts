@@ -18,8 +18,8 @@ import { checkBarsForImmediateDeparture, explainTravelTimes, getJourney, getTrav
 const startMs = Date.UTC(2026, 4, 4, 12);
 const minuteMs = 60_000;
 const createItem = (values: Partial<Item>): Item => ({ ...Item.createEmpty(), ...values });
-const tea = { id: 5, name: "Tea", quantity: 3, cost: 7000 };
-const bear = { id: 8, name: "Bear / brown", quantity: 0, cost: 500 };
+const teaStock = { id: 5, name: "Tea", quantity: 3, cost: 7000 };
+const bearStock = { id: 8, name: "Bear / brown", quantity: 0, cost: 500 };
 
 let app: TestApp;
 let catalogueResponse: ItemsById | ApiError;
@@ -40,8 +40,8 @@ beforeEach(async () => {
   });
   const updatedAtSeconds = startMs / 1000 - 60;
   const stocks = {
-    mex: { update: updatedAtSeconds, stocks: [tea, bear] },
-    jap: { update: updatedAtSeconds, stocks: [tea] },
+    mex: { update: updatedAtSeconds, stocks: [teaStock, bearStock] },
+    jap: { update: updatedAtSeconds, stocks: [teaStock] },
   };
   const responseBody = new TextEncoder().encode(JSON.stringify({ stocks, timestamp: updatedAtSeconds }));
   app.http.request = async () => ({ status: 200, reason: "", headers: {}, cookies: [], body: responseBody });
@@ -102,26 +102,26 @@ test("doubles the capacity when Tourism Day begins while the page is open", asyn
   stopObserving();
 });
 
-const flyingToJapan = { status: { state: "Traveling", description: "Traveling to Japan" } };
+const flyingToJapanStatus = { status: { state: "Traveling", description: "Traveling to Japan" } };
 test.each([
-  ["", flyingToJapan, "jap-5", "(you are traveling there)"],
+  ["", flyingToJapanStatus, "jap-5", "(you are traveling there)"],
   ["", { status: { state: "Hospital", description: "In a Mexican hospital" } }, "mex-5 mex-8", "(you are hospi"],
-  ["Mexico", flyingToJapan, "mex-5 mex-8", "from your travel tap"],
+  ["Mexico", flyingToJapanStatus, "mex-5 mex-8", "from your travel tap"],
   // Shows all countries during a flight home.
-  ["Zendra", flyingToJapan, "mex-5 mex-8 jap-5", undefined],
+  ["Zendra", flyingToJapanStatus, "mex-5 mex-8 jap-5", undefined],
 ])("opened for %o by a player with %j, shows %s", async (destination, more, shown, reason = "") => {
   const page = await openPage({ destination, userStatus: createUserStatus(more) });
   expect(getVisibleKeys(page)).toBe(shown);
-  expect(page.destination?.filterReason ?? "").toContain(reason);
-  page.dismissDestination();
+  expect(page.countryFilter?.filterReason ?? "").toContain(reason);
+  page.dismissCountryFilter();
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8 jap-5");
 });
 
 test("shows a hidden country's stocks while the player flies there", async () => {
   the("ForeignStockChoices").setCountryShown("JAPAN", false);
-  const page = await openPage({ userStatus: createUserStatus(flyingToJapan) });
+  const page = await openPage({ userStatus: createUserStatus(flyingToJapanStatus) });
   expect(getVisibleKeys(page)).toBe("jap-5");
-  page.dismissDestination();
+  page.dismissCountryFilter();
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8");
 });
 
@@ -183,10 +183,10 @@ test("loads the stock history once the cloud knows a new user", async () => {
 });
 
 const stockInJapan = { country: "JAPAN", countryFullName: "Japan" } as PricedStock;
-const minutesFromStart = (minutes: number) => startMs + minutes * minuteMs;
+const getMsAfterStart = (minutes: number) => startMs + minutes * minuteMs;
 const createFlight = (destination: string, minutes: number) => ({
   destination,
-  timestamp: minutesFromStart(minutes) / 1000,
+  timestamp: getMsAfterStart(minutes) / 1000,
   departed: 0,
 });
 test.each([
@@ -199,7 +199,7 @@ test.each([
   "from %s, landing in %i minutes, the player can be in Japan in %i and home in %i",
   (place, landsInMinutes, there, back, why) => {
     const journey = getJourney("JAPAN", createFlight(place, landsInMinutes), startMs);
-    expect([journey.arrivalAt, journey.returnAt]).toEqual([minutesFromStart(there), minutesFromStart(back)]);
+    expect([journey.arrivalAt, journey.returnAt]).toEqual([getMsAfterStart(there), getMsAfterStart(back)]);
     expect(explainTravelTimes(journey, stockInJapan, place).split("\n")[0]).toBe(why);
   },
 );
@@ -210,9 +210,9 @@ test.each<[number, Partial<StockHistory>, string, string]>([
   [0, { averageSoldOutSeconds: 3600, lastSoldOutAt: startMs / 1000 }, "Travel NOW", ""],
   [0, {}, "", ""],
   [20, {}, "Travel NOW", ""],
-  [20, { samples: createSales(20, 3600) }, "Caution, depletes at ", ""],
-  [20, { samples: createSales(20, 5 * 3600) }, "Travel NOW", "Depletes at "],
-  [20, { samples: createSales(20, 30 * 3600) }, "Travel NOW", "Depletes in more than a day"],
+  [20, { samples: createSalesSamples(20, 3600) }, "Caution, depletes at ", ""],
+  [20, { samples: createSalesSamples(20, 5 * 3600) }, "Travel NOW", "Depletes at "],
+  [20, { samples: createSalesSamples(20, 30 * 3600) }, "Travel NOW", "Depletes in more than a day"],
 ])("with %i items left and the history %j, the advice is: %s", (quantity, known, text, more) => {
   const stockHistory = { samples: [], averageSoldOutSeconds: 0, restockReliability: 0, lastSoldOutAt: 0, ...known };
   const advice = getTravelAdvice(
@@ -226,11 +226,11 @@ test.each<[number, Partial<StockHistory>, string, string]>([
     text === "",
     true,
   ]);
-  expect(advice.takeOffAt).toBe(text === "Travel at " ? minutesFromStart(75) : null);
+  expect(advice.takeOffAt).toBe(text === "Travel at " ? getMsAfterStart(75) : null);
 });
 
 /** Returns stock samples in which `count` items are sold within `seconds`. */
-function createSales(count: number, seconds: number) {
+function createSalesSamples(count: number, seconds: number) {
   return [
     { at: 0, quantity: 2 * count },
     { at: seconds, quantity: count },

@@ -29,14 +29,14 @@ const unknownCirculation = 999_999;
 /** Stock history from the cloud: "none" if nothing is stored, "failed" if the cloud didn't answer. */
 export type StockHistoryResult = StockHistory | "none" | "failed";
 
-export interface Destination {
+export interface CountryFilter {
   country: CountryName;
   name: string;
   /** Why only this country is shown, as text for the player. */
   filterReason: string;
 }
 
-const destinationFilterReasons: Record<string, string> = {
+const countryFilterReasons: Record<string, string> = {
   Traveling: "(you are traveling there)",
   Abroad: "(you are currently there)",
   Hospital: "(you are hospitalised there)",
@@ -55,7 +55,7 @@ export class ForeignStockPageState {
    */
   failedSource: "sources" | "game" | null = null;
   /** Whether the player has removed the filter for their destination, until they leave the page. */
-  isDestinationDismissed = false;
+  isCountryFilterDismissed = false;
   private _openCardKeys: readonly string[] = [];
   private _histories: ReadonlyMap<string, StockHistoryResult> = new Map();
   private readonly _requestedCountry: string;
@@ -196,20 +196,20 @@ export class ForeignStockPageState {
   }
 
   /** The only country whose stocks are shown, e.g. because the player is flying there; null for all countries. */
-  get destination(): Destination | null {
-    if (this.isDestinationDismissed) return null;
+  get countryFilter(): CountryFilter | null {
+    if (this.isCountryFilterDismissed) return null;
     const status = this.userStatus?.status;
     const isAutomatic = this._requestedCountry === "" && the("SettingsProvider").stockAutoFilterOnTravel && status;
     const countryName = isAutomatic ? countryCheck(status.description, status.state) : this._requestedCountry;
     const country = CountryHelper.fromName(countryName);
     if (country === "ZENDRA") return null;
     const filterReason = isAutomatic
-      ? (destinationFilterReasons[status.state ?? ""] ?? "(you are traveling or abroad)")
+      ? (countryFilterReasons[status.state ?? ""] ?? "(you are traveling or abroad)")
       : "from your travel tap";
     return { country, name: countryName, filterReason };
   }
-  dismissDestination() {
-    this.isDestinationDismissed = true;
+  dismissCountryFilter() {
+    this.isCountryFilterDismissed = true;
   }
 
   /** Number of items that the player can carry home; doubled on Tourism Day. */
@@ -242,9 +242,9 @@ export class ForeignStockPageState {
   /** Stocks that pass the player's filters, in the chosen order. */
   get visibleStocks(): readonly PricedStock[] {
     const stockChoices = the("ForeignStockChoices");
-    const destination = this.destination?.country;
+    const onlyCountry = this.countryFilter?.country;
     return this.stocks
-      .filter((stock) => stockChoices.isStockShown(stock, destination))
+      .filter((stock) => stockChoices.isStockShown(stock, onlyCountry))
       .sort(this._stockComparators[stockChoices.sort]);
   }
 

@@ -11,7 +11,7 @@ import {
 } from "../../services/travel/flights.ts";
 import { getDepletionRate, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
-import { formatHour, formatHourAndDate } from "./time_texts.ts";
+import { formatClockTime, formatClockTimeAndDate } from "./time_texts.ts";
 
 /** A trip from the player's position to a country and back home. */
 export interface Journey extends Trip {
@@ -43,16 +43,16 @@ export function explainTravelTimes(journey: Journey, { countryFullName }: Priced
   const { playerPosition, isFlying, arrivalAt: arrival } = journey;
   if (playerPosition === "home") {
     if (!isFlying) return "";
-    const arrivalText = `${formatHour(arrival)} is your earliest possible arrival time to ${countryFullName}`;
+    const arrivalText = `${formatClockTime(arrival)} is your earliest possible arrival time to ${countryFullName}`;
     return `You are flying back to Zendra\n\n${arrivalText} after you land`;
   }
   const positionText = `You are ${isFlying ? "flying to" : "visiting"} ${place}`;
   if (playerPosition === "here") {
     const [placeWord, leaveWord] = isFlying ? ["there", "quickly"] : ["here", "now"];
-    const returnText = `${formatHour(getReturnTime(journey))} is your earliest possible return time if you leave ${leaveWord}`;
+    const returnText = `${formatClockTime(getReturnTime(journey))} is your earliest possible return time if you leave ${leaveWord}`;
     return `${positionText}\n\nIf you like it ${placeWord} and would like to come back later, ${returnText}`;
   }
-  const arrivalText = `${formatHour(arrival)} is your earliest possible arrival time to ${countryFullName}`;
+  const arrivalText = `${formatClockTime(arrival)} is your earliest possible arrival time to ${countryFullName}`;
   return `${positionText}\n\n${arrivalText} after you make your way back to Zendra.`;
 }
 
@@ -85,7 +85,7 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
       const takeOffAt = now + Math.floor((nextRestock.at - arrival) / 1000) * 1000;
       return {
         ...defaultAdvice,
-        text: `Travel at ${formatHourAndDate(takeOffAt)}`,
+        text: `Travel at ${formatClockTimeAndDate(takeOffAt)}`,
         takeOffAt,
         arrivalAt: takeOffAt + oneWayFlightMs,
       };
@@ -97,8 +97,8 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
   const soldOutAt = now + Math.round(quantity / depletionRate) * 1000;
   if (soldOutAt - now > dayMs) return { ...defaultAdvice, soldOutText: "Depletes in more than a day" };
   if (arrival > soldOutAt)
-    return { ...defaultAdvice, text: `Caution, depletes at ${formatHour(soldOutAt)}`, isSoldOutRisk: true };
-  return { ...defaultAdvice, soldOutText: `Depletes at ${formatHour(soldOutAt)}` };
+    return { ...defaultAdvice, text: `Caution, depletes at ${formatClockTime(soldOutAt)}`, isSoldOutRisk: true };
+  return { ...defaultAdvice, soldOutText: `Depletes at ${formatClockTime(soldOutAt)}` };
 }
 
 export interface BarStatusAtReturn {

@@ -28,7 +28,7 @@ import { Flag } from "../../widgets/travel/flag.tsx";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { explainTravelTimes, getJourney } from "./journey.ts";
 import { hasRestockAlert, StockDetails } from "./stock_details.tsx";
-import { formatAge, formatHour, formatTimeAgo } from "./time_texts.ts";
+import { formatAge, formatClockTime, formatTimeAgo } from "./time_texts.ts";
 
 export interface StockProps {
   state: ForeignStockPageState;
@@ -62,7 +62,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
   const timeTexts = useClockValue((now) =>
     [...formatTravelTimes(stock, flight, now), ...formatDataAge(now - lastUpdated * 1000)].join("|"),
   );
-  const [there, back, at, tone, age = "", ageTone] = timeTexts.split("|");
+  const [arrivalText, returnLabel, returnTimeText, arrivalClass, ageText = "", ageClass] = timeTexts.split("|");
   const openTravelAgency = (shortTap: boolean) => {
     if (loadCost) showLoadCostToast(loadCost);
     onFlagTap(shortTap);
@@ -76,7 +76,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
         className={hasRestockAlert(stock) ? "fs-card fs-watched" : "fs-card"}
         header={
           <>
-            <FlagButton stock={stock} onTap={openTravelAgency} />
+            <TravelAgencyButton stock={stock} onTap={openTravelAgency} />
             <div className="fs-facts">
               <div className="fs-row">
                 <Icon path={getItemIcon(stock.itemType)} className="k-quiet" />
@@ -86,8 +86,8 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
               <div className="fs-row fs-when">
                 {flight && the("SettingsProvider").showArrivalTime && (
                   <p className="fs-times">
-                    there <b className={tone}>{there}</b>
-                    {tone === "k-orange" && (
+                    there <b className={arrivalClass}>{arrivalText}</b>
+                    {arrivalClass === "k-orange" && (
                       <IconButton
                         isSmall
                         size="s"
@@ -97,21 +97,21 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
                         onTap={() => showTravelTimesToast(stock, flight)}
                       />
                     )}{" "}
-                    {back} <b>{at}</b>
+                    {returnLabel} <b>{returnTimeText}</b>
                   </p>
                 )}
                 <button
                   type="button"
-                  className={`k-tap fs-age ${source === "cloud" ? "k-red" : ageTone}`}
-                  aria-label={`Recorded ${formatTimeAgo(age)}`}
-                  onClick={() => showDataAgeToast(age, source)}
+                  className={`k-tap fs-age ${source === "cloud" ? "k-red" : ageClass}`}
+                  aria-label={`Recorded ${formatTimeAgo(ageText)}`}
+                  onClick={() => showDataAgeToast(ageText, source)}
                 >
                   <Icon path={mdiClockOutline} />
-                  {age === "" ? "now" : age.replace(/minutes?/, "min")}
+                  {ageText === "" ? "now" : ageText.replace(/minutes?/, "min")}
                 </button>
               </div>
               <div className="fs-row fs-money">
-                {loadCost && <CashButton state={state} cash={loadCost} />}
+                {loadCost && <CashCheckButton state={state} cash={loadCost} />}
                 <PriceAndProfit state={state} stock={stock} />
                 <CardMenu name={cardTitle} actions={hideActions} />
               </div>
@@ -133,7 +133,12 @@ function formatTravelTimes({ country }: PricedStock, flight: Flight | null, now:
   // Labels the return time "home" if the player is in this country already. The other texts on the card then use
   // "return" for coming back to the country.
   const returnLabel = playerPosition === "here" ? "home" : "back";
-  return [playerPosition === "here" && !isFlying ? "LANDED" : formatHour(arrival), returnLabel, formatHour(back), tone];
+  return [
+    playerPosition === "here" && !isFlying ? "LANDED" : formatClockTime(arrival),
+    returnLabel,
+    formatClockTime(back),
+    tone,
+  ];
 }
 const showTravelTimesToast = (stock: PricedStock, flight: Flight) =>
   showToast({
@@ -162,12 +167,12 @@ IMPORTANT: quantity and restock information might have changed since then!`;
   showToast({ text, color: toastColors.orange, seconds: 5 });
 }
 
-interface FlagButtonProps {
+interface TravelAgencyButtonProps {
   stock: PricedStock;
   onTap(shortTap: boolean): void;
 }
 
-function FlagButton({ stock: { country, countryFullName }, onTap }: FlagButtonProps) {
+function TravelAgencyButton({ stock: { country, countryFullName }, onTap }: TravelAgencyButtonProps) {
   const longPressHandlers = useLongPress(() => onTap(false));
   return (
     <button
@@ -214,7 +219,7 @@ function showLoadCostToast({ totalCost, missingMoney, loadDescription }: FullLoa
   showToast({ text, color: missingMoney ? toastColors.red : toastColors.green, seconds: 4 });
 }
 
-function CashButton({ state, cash: loadCost }: { state: ForeignStockPageState; cash: FullLoadCost }) {
+function CashCheckButton({ state, cash: loadCost }: { state: ForeignStockPageState; cash: FullLoadCost }) {
   const { cashOnHand, totalCost, missingMoney, stock, loadDescription } = loadCost;
   if (!missingMoney) {
     const text = `You have the ${formatDollars(totalCost)} necessary to buy ${loadDescription}`;

@@ -4,7 +4,7 @@ import { LineChart } from "@mui/x-charts/LineChart";
 import { memo } from "react";
 import { findRestocks, getChartSamples, type StockSample } from "../../services/travel/restocks.ts";
 import { formatInteger } from "../../utils/numbers.ts";
-import { formatHour } from "./time_texts.ts";
+import { formatClockTime } from "./time_texts.ts";
 
 function getChartCaption(samples: readonly StockSample[], isCut: boolean): string {
   if (samples.length < 2) return "Chart: recent stock history";
@@ -13,7 +13,7 @@ function getChartCaption(samples: readonly StockSample[], isCut: boolean): strin
   return isCut ? `Chart: last ${durationText}` : `Chart: ${durationText} of recent history`;
 }
 
-const formatAxisTime = (at: number) => formatHour(at * 1000).replace(/ \w+$/, "");
+const formatAxisTime = (at: number) => formatClockTime(at * 1000).replace(/ \w+$/, "");
 
 /**
  * Time labels at equal distances below the chart. The first and last are aligned to its edges so that they aren't cut
@@ -78,7 +78,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) 
             min: samples[0]!.at,
             max: samples.at(-1)!.at,
             position: "none",
-            valueFormatter: (at: number) => formatHour(at * 1000),
+            valueFormatter: (at: number) => formatClockTime(at * 1000),
           },
         ]}
         yAxis={[

@@ -14,9 +14,9 @@ import { clock } from "../../utils/clock.ts";
 import { formatInteger } from "../../utils/numbers.ts";
 import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { AlertToggle } from "../../widgets/common/alert_toggle.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { lazyView } from "../../widgets/common/lazy_view.tsx";
+import { ReminderToggle } from "../../widgets/common/reminder_toggle.tsx";
 import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
@@ -30,7 +30,7 @@ import {
   type Journey,
   type TravelAdvice,
 } from "./journey.ts";
-import { formatHourAndDate, formatHourAndRelativeDay } from "./time_texts.ts";
+import { formatClockTimeAndDate, formatClockTimeAndRelativeDay } from "./time_texts.ts";
 
 const StockChart = lazyView(() => import("./stock_chart.tsx"));
 
@@ -87,7 +87,7 @@ const weekMs = 7 * 86_400_000;
 function formatNextRestock(history: StockHistory, now: number): string {
   const nextRestock = predictRestock(history, now);
   if (!nextRestock || nextRestock.at - now > weekMs) return "unknown";
-  return nextRestock.isOverdue ? "anytime soon" : formatHourAndRelativeDay(nextRestock.at);
+  return nextRestock.isOverdue ? "anytime soon" : formatClockTimeAndRelativeDay(nextRestock.at);
 }
 
 const TravelPlan = observer(({ state, stock, history }: Props & { history: StockHistory }) => {
@@ -138,7 +138,7 @@ const TravelPlan = observer(({ state, stock, history }: Props & { history: Stock
           />
           {isPlayerHome && advice?.takeOffAt && (
             <BarStatusAtReturnList
-              title={`delayed departure: ${formatHourAndDate(advice.takeOffAt)}`}
+              title={`delayed departure: ${formatClockTimeAndDate(advice.takeOffAt)}`}
               checks={filterWastedBars(
                 checkBarsAndCooldowns(userStatus, getDelayedReturnAt(journey, advice.takeOffAt), now),
               )}
@@ -171,7 +171,7 @@ const DepartureAdvice = ({ stock, advice }: { stock: PricedStock; advice: Travel
     <div className="k-line">
       <div className="k-grow">
         {text && <b className={`fs-lead ${isSoldOutRisk ? "k-orange" : ""}`}>{text}</b>}
-        <p className="fs-there">You will be there at {formatHourAndDate(arrivalAt)}</p>
+        <p className="fs-there">You will be there at {formatClockTimeAndDate(arrivalAt)}</p>
       </div>
       <DepartureReminderButton stock={stock} takeOffAt={takeOffAt} />
     </div>
@@ -191,7 +191,7 @@ const DepartureReminderButton = observer(({ stock, takeOffAt }: { stock: PricedS
     return the("Navigation").openDialog("DelayedTravelDialog", { departureTime, country, itemId, itemName });
   };
   return (
-    <AlertToggle
+    <ReminderToggle
       kind="alarm"
       isSet={isReminderSet}
       label={`Remind me to leave for ${itemName}`}

@@ -5,16 +5,16 @@ import { formatCount } from "../../utils/numbers.ts";
 const hourMs = 3_600_000;
 
 /** Formats a time as "14:05 LT". */
-export const formatHour = (ms: number): string => createTimeFormatter(ms).formatHour;
+export const formatClockTime = (ms: number): string => createTimeFormatter(ms).formatHour;
 
 /** Formats a time as "14:05 LT", or "14:05 LT on Mar 07" if it is more than a day ahead. */
-export const formatHourAndDate = (ms: number): string =>
+export const formatClockTimeAndDate = (ms: number): string =>
   Math.floor((ms - clock.now()) / hourMs) > 24
-    ? `${formatHour(ms)} on ${createTimeFormatter(ms).formatMonthDay}`
-    : formatHour(ms);
+    ? `${formatClockTime(ms)} on ${createTimeFormatter(ms).formatMonthDay}`
+    : formatClockTime(ms);
 
 /** Formats a time with its day, e.g. "14:05 LT today". */
-export const formatHourAndRelativeDay = (ms: number): string =>
+export const formatClockTimeAndRelativeDay = (ms: number): string =>
   createTimeFormatter(ms).formatHourWithDaysElapsed({ includeToday: true });
 
 const ageUnits = [

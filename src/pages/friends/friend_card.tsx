@@ -12,6 +12,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
+import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   FactionMark,
   GreyDataAge,
@@ -20,8 +21,7 @@ import {
   PlayerStatusLabel,
   RefreshButton,
   SameCompanyMark,
-} from "../../widgets/player_card/marks.tsx";
-import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+} from "../../widgets/player_card/player_card_elements.tsx";
 
 /** Returns handlers that open a page of the game, with separate browser settings for a tap and a long press. */
 const createTapHandlersForLink = (path: string) => ({
@@ -34,7 +34,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
   const playerId = friend.playerId!;
   const name = friend.name ?? `[${playerId}]`;
   const { hasFaction, faction } = friend;
-  const refreshResult = list.pacedRefresh.getStatus(playerId);
+  const refreshResult = list.playerRefresher.getStatus(playerId);
   const removeAction = {
     icon: mdiDelete,
     label: "Remove",

@@ -72,7 +72,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
     return getGamePage(this.currentUrl, this._documentTitle);
   }
   /** Whether the chat is hidden, by the same setting as in new browser tabs. */
-  get hidesChat(): boolean {
+  get isChatHidden(): boolean {
     const { chatRemovalEnabledGlobal, chatRemovalActiveGlobal } = the("WebViewProvider");
     return chatRemovalEnabledGlobal && chatRemovalActiveGlobal;
   }
@@ -88,7 +88,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
   }
 
   toggleChat() {
-    const hidesChat = !this.hidesChat;
+    const hidesChat = !this.isChatHidden;
     the("WebViewProvider").chatRemovalActiveGlobal = hidesChat;
     unawaited(this.runScript(hidesChat ? hideChatsScript : showChatsScript), "chat");
   }
@@ -115,7 +115,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
     if (event.is === "title") this._documentTitle = parsePageTitle({ title: event.title }).displayedTitle;
     if (event.is === "loadStart") this.profileCheck.refreshProfile();
     const isLoadEvent = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
-    if (isLoadEvent && this.hidesChat) unawaited(this.runScript(hideChatsScript), "chat");
+    if (isLoadEvent && this.isChatHidden) unawaited(this.runScript(hideChatsScript), "chat");
     if (event.is === "loadStop") unawaited(() => this._chatHighlight.onLoadStop?.(event.url), "chat");
   }
 }

@@ -64,7 +64,7 @@ export default WebViewPanic;
 const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
   const { close } = usePageHandle();
   const swipes = useSwipe((direction) => (direction === -1 ? page.goForward() : page.goBack()), undefined);
-  const { hidesChat } = page;
+  const { isChatHidden } = page;
   return (
     <>
       <BackOrCloseButton isCloseButton={page.backButtonClosesBrowser} onBack={page.goBack} onClose={() => close()} />
@@ -81,9 +81,9 @@ const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
       </div>
       {the("WebViewProvider").chatRemovalEnabledGlobal && (
         <IconButton
-          icon={hidesChat ? mdiChatRemove : mdiChat}
-          color={hidesChat ? "#ffa726" : undefined}
-          label={hidesChat ? "Show the chat" : "Hide the chat"}
+          icon={isChatHidden ? mdiChatRemove : mdiChat}
+          color={isChatHidden ? "#ffa726" : undefined}
+          label={isChatHidden ? "Show the chat" : "Hide the chat"}
           onTap={page.toggleChat}
         />
       )}

@@ -14,14 +14,14 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
+import { isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
+import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
   FactionInfoButton,
   LastActionMark,
   LastAttackRespect,
-} from "../../widgets/player_card/marks.tsx";
-import { isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
-import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+} from "../../widgets/player_card/player_card_elements.tsx";
 import { ToggleTargetButton } from "../../widgets/player_card/toggle_target_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
 

@@ -16,8 +16,8 @@ import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
-import { LastActionMark, NoteButton } from "../../widgets/player_card/marks.tsx";
 import { CardRow } from "../../widgets/player_card/player_card.tsx";
+import { LastActionMark, NoteButton } from "../../widgets/player_card/player_card_elements.tsx";
 import { conditionAppearances } from "./condition_appearances.ts";
 import { StakeoutLimitDialog } from "./limit_dialog.tsx";
 

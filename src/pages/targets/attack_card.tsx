@@ -8,8 +8,8 @@ import { formatClockTime, getTimeParts } from "../../services/time_formatter.ts"
 import { toDate } from "../../utils/days.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
-import { FactionMark, FairFightValue } from "../../widgets/player_card/marks.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+import { FactionMark, FairFightValue } from "../../widgets/player_card/player_card_elements.tsx";
 import { ToggleTargetButton } from "../../widgets/player_card/toggle_target_button.tsx";
 
 /** Number of results shown as dots. The first dot is larger and stands for the latest attack. */

@@ -11,6 +11,8 @@ import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activi
 import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_info.tsx";
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
+import { getPanicTargetActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
+import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
   BountyMark,
@@ -20,9 +22,7 @@ import {
   LastAttackRespect,
   NoteButton,
   RefreshButton,
-} from "../../widgets/player_card/marks.tsx";
-import { getPanicTargetActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
-import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+} from "../../widgets/player_card/player_card_elements.tsx";
 
 interface Props {
   target: TargetModel;

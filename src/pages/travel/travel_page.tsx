@@ -28,11 +28,11 @@ import {
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { AlertToggle } from "../../widgets/common/alert_toggle.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { ReminderToggle } from "../../widgets/common/reminder_toggle.tsx";
 import { ErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
@@ -196,7 +196,7 @@ const LandingAlert = observer(({ kind }: { kind: NotificationType }) => {
   const isAlertSet = alerts.isAlertSet("travel", kind);
   const label = `${isAlertSet ? "Cancel" : "Set"} ${kind}`;
   return (
-    <AlertToggle
+    <ReminderToggle
       kind={kind}
       isSet={isAlertSet}
       label={label}

@@ -16,6 +16,8 @@ import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_in
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
+import { getPanicTargetActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
+import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
   BountyMark,
@@ -25,9 +27,7 @@ import {
   LastAttackRespect,
   NoteButton,
   RefreshButton,
-} from "../../widgets/player_card/marks.tsx";
-import { getPanicTargetActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
-import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
+} from "../../widgets/player_card/player_card_elements.tsx";
 import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
 
@@ -102,7 +102,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
             isJailed={status.state === "Jail"}
             isAbroad={status.state === "Traveling" || status.state === "Abroad"}
             isLifeUnknown={!member.overrideEasyLife}
-            alertButton={
+            reminderButton={
               <ReminderButton
                 reminders={warController.releaseReminders}
                 eventId={playerId}

@@ -163,9 +163,9 @@ export class OnlineBackup {
     return found;
   }
 
-  importSharedSettings(copy: JsonObject, { groups, overwrittenGroups }: ChosenBackupGroups) {
+  importSharedSettings(sharedSettings: JsonObject, { groups, overwrittenGroups }: ChosenBackupGroups) {
     return this._runExclusively("Importing Other User Settings", async () => {
-      await restoreSettings(copy, groups, overwrittenGroups, true);
+      await restoreSettings(sharedSettings, groups, overwrittenGroups, true);
       showBackupToast("Settings imported successfully!", toastColors.green, 3);
     });
   }

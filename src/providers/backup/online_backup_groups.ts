@@ -20,11 +20,11 @@ export type BackupPrefs = keyof typeof storageKeysByGroup;
 export const backupGroups = Object.keys(storageKeysByGroup) as BackupPrefs[];
 
 /** Whether the backup contains any setting of this group. */
-export const assessIncoming = (copy: JsonObject, group: BackupPrefs): boolean =>
-  storageKeysByGroup[group].some((key) => copy.has(key));
+export const assessIncoming = (backup: JsonObject, group: BackupPrefs): boolean =>
+  storageKeysByGroup[group].some((key) => backup.has(key));
 /** Whether the backup contains this group's list, without which it can't be restored. */
-export const canRestoreGroup = (copy: JsonObject, group: BackupPrefs): boolean =>
-  copy.has(storageKeysByGroup[group][0]);
+export const canRestoreGroup = (backup: JsonObject, group: BackupPrefs): boolean =>
+  backup.has(storageKeysByGroup[group][0]);
 
 /**
  * Collects the settings of each group for an upload. Throws if a list can't be read, as an empty list would replace the
@@ -69,28 +69,29 @@ export async function collectSettings(groups: readonly BackupPrefs[]): Promise<R
   return Object.assign({}, ...settingsByGroup);
 }
 
-const getTextList = (copy: JsonObject, key: string) => (asList(copy.get(key)) ?? []).map((one) => asText(one) ?? "");
+const getTextList = (backup: JsonObject, key: string) =>
+  (asList(backup.get(key)) ?? []).map((one) => asText(one) ?? "");
 
 const settingsRestorersByGroup: Record<
   BackupPrefs,
-  (copy: JsonObject, overwrites: boolean, isFromOtherPlayer: boolean) => Promise<void>
+  (backup: JsonObject, overwrites: boolean, isFromOtherPlayer: boolean) => Promise<void>
 > = {
-  shortcuts: (copy, overwriteShortcuts) =>
+  shortcuts: (backup, overwriteShortcuts) =>
     the("ShortcutsProvider").restoreShortcutsFromServerSave({
       overwriteShortcuts,
-      shortcutMenu: asText(copy.get("kuvo_shortcutMenu")) ?? null,
-      shortcutTile: asText(copy.get("kuvo_shortcutTile")) ?? null,
-      shortcuts: getTextList(copy, "kuvo_activeShortcutsList"),
+      shortcutMenu: asText(backup.get("kuvo_shortcutMenu")) ?? null,
+      shortcutTile: asText(backup.get("kuvo_shortcutTile")) ?? null,
+      shortcuts: getTextList(backup, "kuvo_activeShortcutsList"),
     }),
-  userscripts: (copy, overwrites, isFromOtherPlayer) =>
+  userscripts: (backup, overwrites, isFromOtherPlayer) =>
     the("UserScriptsProvider").restoreScriptsFromServerSave(
       overwrites,
-      copy.text("kuvo_userScriptsList"),
+      backup.text("kuvo_userScriptsList"),
       isFromOtherPlayer,
     ),
-  targets: (copy, overwrites, isFromOtherPlayer) =>
+  targets: (backup, overwrites, isFromOtherPlayer) =>
     the("TargetsProvider").restoreTargetsFromServerSave(
-      getTextList(copy, "kuvo_targetsList"),
+      getTextList(backup, "kuvo_targetsList"),
       overwrites,
       isFromOtherPlayer,
     ),
@@ -101,13 +102,13 @@ const settingsRestorersByGroup: Record<
  * merged into it. Resolves once everything is stored. Another player's userscripts are added disabled.
  */
 export async function restoreSettings(
-  copy: JsonObject,
+  backup: JsonObject,
   groups: readonly BackupPrefs[],
   overwrittenGroups: readonly BackupPrefs[],
   isFromOtherPlayer: boolean,
 ) {
   for (const group of backupGroups) {
-    if (groups.includes(group) && canRestoreGroup(copy, group))
-      await settingsRestorersByGroup[group](copy, overwrittenGroups.includes(group), isFromOtherPlayer);
+    if (groups.includes(group) && canRestoreGroup(backup, group))
+      await settingsRestorersByGroup[group](backup, overwrittenGroups.includes(group), isFromOtherPlayer);
   }
 }

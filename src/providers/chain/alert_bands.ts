@@ -11,15 +11,15 @@ export interface AlertBand {
   max: number;
 }
 
-export const maxSecondsLeft = 270;
-const minBandSeconds = 20;
+export const maxBandEndSeconds = 270;
+const minBandWidthSeconds = 20;
 
 const createDefaultBands = (): AlertBand[] =>
   [150, 120, 90, 60, 30].map((max) => ({ enabled: true, min: max - 30, max }));
 
 const isBandEnabled = ({ enabled }: AlertBand) => enabled;
 /** Whether the band is wide enough to give its minimum width to a neighbour. */
-const canBandShrink = ({ enabled, min, max }: AlertBand) => enabled && max - min >= 2 * minBandSeconds;
+const canBandShrink = ({ enabled, min, max }: AlertBand) => enabled && max - min >= 2 * minBandWidthSeconds;
 
 /**
  * The chain watcher's five alert bands. While the player drags or switches them, the enabled bands start at 0, have no
@@ -57,22 +57,22 @@ export class AlertBands {
     const { band, below, above } = this._getNeighbours(name);
     const shrinkableIndexBelow = below.findIndex(canBandShrink);
     if (shrinkableIndexBelow >= 0) {
-      below[shrinkableIndexBelow]!.max -= minBandSeconds;
-      for (const between of below.slice(0, shrinkableIndexBelow).filter(isBandEnabled))
-        shiftBand(between, -minBandSeconds);
+      below[shrinkableIndexBelow]!.max -= minBandWidthSeconds;
+      for (const bandBetween of below.slice(0, shrinkableIndexBelow).filter(isBandEnabled))
+        shiftBand(bandBetween, -minBandWidthSeconds);
       const min = below.find(isBandEnabled)!.max;
-      Object.assign(band, { enabled: true, min, max: min + minBandSeconds });
+      Object.assign(band, { enabled: true, min, max: min + minBandWidthSeconds });
       return;
     }
     const shrinkableIndexAbove = above.findIndex(canBandShrink);
-    if (shrinkableIndexAbove >= 0) above[shrinkableIndexAbove]!.min += minBandSeconds;
-    for (const between of above
+    if (shrinkableIndexAbove >= 0) above[shrinkableIndexAbove]!.min += minBandWidthSeconds;
+    for (const bandBetween of above
       .slice(0, shrinkableIndexAbove < 0 ? undefined : shrinkableIndexAbove)
       .filter(isBandEnabled))
-      shiftBand(between, minBandSeconds);
+      shiftBand(bandBetween, minBandWidthSeconds);
     const min = below.find(isBandEnabled)?.max ?? 0;
     const defaultMax =
-      min === 0 ? createDefaultBands()[alertBandNames.indexOf(name)]!.max : Math.min(min + 60, maxSecondsLeft);
+      min === 0 ? createDefaultBands()[alertBandNames.indexOf(name)]!.max : Math.min(min + 60, maxBandEndSeconds);
     Object.assign(band, { enabled: true, min, max: above.find(isBandEnabled)?.min ?? defaultMax });
   }
 
@@ -95,16 +95,16 @@ export class AlertBands {
    */
   setBandRange(name: AlertBandName, min: number, max: number, movesNeighbours = true) {
     const { band, below, above } = this._getNeighbours(name);
-    if (min !== band.min && min > band.max - minBandSeconds) band.min = band.max - minBandSeconds;
-    else if (max !== band.max && max < band.min + minBandSeconds) band.max = band.min + minBandSeconds;
+    if (min !== band.min && min > band.max - minBandWidthSeconds) band.min = band.max - minBandWidthSeconds;
+    else if (max !== band.max && max < band.min + minBandWidthSeconds) band.max = band.min + minBandWidthSeconds;
     else Object.assign(band, { min, max });
 
     const bandAbove = above.find(isBandEnabled);
     const bandBelow = below.find(isBandEnabled);
     if (movesNeighbours && bandAbove) this.setBandRange(this._getBandName(bandAbove), band.max, bandAbove.max, false);
     if (movesNeighbours && bandBelow) this.setBandRange(this._getBandName(bandBelow), bandBelow.min, band.min, false);
-    band.min = bandBelow ? Math.max(band.min, bandBelow.min + minBandSeconds) : 0;
-    band.max = Math.min(band.max, bandAbove ? bandAbove.max - minBandSeconds : maxSecondsLeft);
+    band.min = bandBelow ? Math.max(band.min, bandBelow.min + minBandWidthSeconds) : 0;
+    band.max = Math.min(band.max, bandAbove ? bandAbove.max - minBandWidthSeconds : maxBandEndSeconds);
   }
 
   /** Returns the band with all bands below and above it, each list starting with the nearest. */

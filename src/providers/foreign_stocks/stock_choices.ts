@@ -118,10 +118,10 @@ export class ForeignStockChoices {
   /** Shows or hides the stocks of a country. Null: of all countries. */
   setCountryShown(country: CountryName | null, isShown: boolean) {
     this._runOnceLoaded(() => {
-      const all = isShown ? [] : foreignCountries;
+      const allOrNone = isShown ? [] : foreignCountries;
       const others = this.hiddenCountries.filter((one) => one !== country);
       this._setCountryFilter(
-        country === null ? all : isShown ? others : [...others, country],
+        country === null ? allOrNone : isShown ? others : [...others, country],
         this.areCountriesAlphabetical,
       );
     });

@@ -21,7 +21,7 @@ export interface AddFriendsFromFactionResult {
 
 /** Maximum number of retries for a request that the game refuses as one too many. */
 const maxRetries = 5;
-const retrySeconds = 5;
+const retryPauseSeconds = 5;
 /** An import of more members than this sends one request per second. */
 const maxMembersWithoutPacing = 90;
 
@@ -126,7 +126,7 @@ export class FactionImport {
     for (let retry = 1; retry <= maxRetries && isTooManyRequests(response) && !this.isCancelled; retry++) {
       this._wasRequestRefused = true;
       this._setProgress({ message: `API Limit: Waiting... (Retry ${retry})`, memberCount: this.memberCount || 1 });
-      await pause(retry * retrySeconds);
+      await pause(retry * retryPauseSeconds);
       if (!this.isCancelled) response = await sendRequest();
     }
     return response;

@@ -105,7 +105,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   runningRefresh: RefreshRun | null = null;
   /** The running import. */
   runningImport: RefreshRun | null = null;
-  readonly pacedRefresh = new PacedRefresh();
+  readonly playerRefresher = new PacedRefresh();
   /** Resolves once the stored list is loaded. Changes wait for this. */
   readonly whenLoaded: Promise<void>;
   private readonly _options: StoredPlayerListOptions<P>;
@@ -123,7 +123,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
         players: observableRef,
         runningRefresh: observableRef,
         runningImport: observableRef,
-        pacedRefresh: false,
+        playerRefresher: false,
         whenLoaded: false,
         _options: false,
         _currentImport: false,
@@ -269,7 +269,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   updatePlayer(playerId: number): Promise<boolean> {
-    return this.pacedRefresh.refreshOne(playerId, this._createPlayerRefresh([playerId]));
+    return this.playerRefresher.refreshOne(playerId, this._createPlayerRefresh([playerId]));
   }
 
   /**
@@ -292,7 +292,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   updatePlayers(playerIds: readonly number[], maxPlayersWithoutPacing: number): RefreshRun {
-    return this.pacedRefresh.refreshAll(
+    return this.playerRefresher.refreshAll(
       playerIds,
       this._createPlayerRefresh(playerIds),
       getRequestInterval(playerIds.length, maxPlayersWithoutPacing),
@@ -348,7 +348,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
         ? null
         : (addResult.error ?? new ApiError({ zendraErrorDetails: addResult.errorReason }));
     };
-    const importRun = this.pacedRefresh.refreshAll(ids, addImportedPlayer, {
+    const importRun = this.playerRefresher.refreshAll(ids, addImportedPlayer, {
       ...getRequestInterval(ids.length, maxImportsWithoutPacing),
       allowsDuplicateRequests: true,
     });

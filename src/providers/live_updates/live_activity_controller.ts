@@ -6,7 +6,7 @@ import { platform } from "../../platform/platform.ts";
 import { errorText, log } from "../../utils/log.ts";
 
 /** Returns the live update that fits the player's status: the one already shown, a new one, or null for none. */
-export type ChooseLiveUpdate = (status: StatusObservable, shown: LiveUpdate | null) => LiveUpdate | null;
+export type ChooseLiveUpdate = (status: StatusObservable, shownUpdate: LiveUpdate | null) => LiveUpdate | null;
 
 /**
  * Manages one kind of live update while its setting is on. A live update is a quiet notification that counts down a

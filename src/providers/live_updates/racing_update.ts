@@ -35,14 +35,14 @@ export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivit
   };
 }
 
-export function chooseRacingUpdate({ barsAndStatusModel: model }: StatusObservable, shown: LiveUpdate | null) {
-  if (!model?.icons) return shown;
+export function chooseRacingUpdate({ barsAndStatusModel: model }: StatusObservable, shownUpdate: LiveUpdate | null) {
+  if (!model?.icons) return shownUpdate;
   const race = getRaceState(model.icons);
   // Ignores a result without a live update of the race, as such a result is outdated.
-  if (!race || (race.phase === "finished" && !shown)) return null;
+  if (!race || (race.phase === "finished" && !shownUpdate)) return null;
   const newUpdate = createRacingUpdate(race, (model.serverTime ?? clock.seconds()) * 1000);
   const isSameRace =
-    shown?.subject === newUpdate.subject &&
-    Math.abs((shown.to ?? 0) - (newUpdate.to ?? 0)) < maxSameRaceTimeDifferenceMs;
-  return isSameRace ? shown : newUpdate;
+    shownUpdate?.subject === newUpdate.subject &&
+    Math.abs((shownUpdate.to ?? 0) - (newUpdate.to ?? 0)) < maxSameRaceTimeDifferenceMs;
+  return isSameRace ? shownUpdate : newUpdate;
 }

@@ -62,15 +62,15 @@ function isFlownHomeAsPatient({ statusColor, barsAndStatusModel: model }: Status
   return isPatient && isInTheAir && CountryHelper.fromName(travel?.destination ?? null) === "ZENDRA";
 }
 
-export function chooseTravelUpdate(status: StatusObservable, shown: LiveUpdate | null): LiveUpdate | null {
+export function chooseTravelUpdate(status: StatusObservable, shownUpdate: LiveUpdate | null): LiveUpdate | null {
   const { travel, status: playerStatus } = status.barsAndStatusModel ?? {};
   const { destination, timestamp, departed } = travel ?? {};
   if (!destination || !timestamp || !departed) return null;
   const country = CountryHelper.fromName(destination);
   const landingTime = getLandingTime({ timestamp });
-  const isSameTrip = shown?.subject === country && shown.to === landingTime;
+  const isSameTrip = shownUpdate?.subject === country && shownUpdate.to === landingTime;
   // Keeps the live update after the landing, as the host shows the landing and later removes the live update by itself.
-  if (isSameTrip && clock.now() >= landingTime) return shown;
+  if (isSameTrip && clock.now() >= landingTime) return shownUpdate;
   const isPatient = isFlownHomeAsPatient(status);
   if ((status.statusColor !== "travel" && !isPatient) || clock.now() >= landingTime + landingShownMs) return null;
   const isHomeward = country === "ZENDRA";
@@ -83,5 +83,7 @@ export function chooseTravelUpdate(status: StatusObservable, shown: LiveUpdate |
     departureTimestamp: departed,
     landingTimestamp: timestamp,
   });
-  return isSameTrip && shown.title === newUpdate.title && shown.body === newUpdate.body ? shown : newUpdate;
+  return isSameTrip && shownUpdate.title === newUpdate.title && shownUpdate.body === newUpdate.body
+    ? shownUpdate
+    : newUpdate;
 }

@@ -123,7 +123,7 @@ function getSecondsAhead(event: ProfileNotification, kind: NotificationType): nu
 }
 
 /** Whether the user has hidden an event's line on the dashboard. Events that can't be hidden are missing. */
-const isHiddenByEvent: Partial<Record<ProfileNotification, () => boolean>> = {
+const isDashboardLineHidden: Partial<Record<ProfileNotification, () => boolean>> = {
   education: () => !the("SettingsProvider").educationBarEnabled,
   virus: () => !the("SettingsProvider").virusBarEnabled,
   rankedWar: () => !the("SettingsProvider").rankedWarsInProfile,
@@ -186,7 +186,7 @@ export class OwnAlerts {
     await this.reminders.rescheduleAll();
     // Cancels alerts whose line on the dashboard is hidden, because the user could neither see nor cancel them.
     for (const event of ownEventNames)
-      if (isHiddenByEvent[event]?.() && this.isAlertSet(event)) await this.toggleAlert(event);
+      if (isDashboardLineHidden[event]?.() && this.isAlertSet(event)) await this.toggleAlert(event);
   }
 
   private _getReminderContent(event: ProfileNotification): ReminderContent {
@@ -222,7 +222,7 @@ function getAlertSettings() {
     ownEventNames.map((event) => [
       settings[getKindSettingName(event)],
       notificationTypes.map((kind) => getSecondsAhead(event, kind)),
-      isHiddenByEvent[event]?.(),
+      isDashboardLineHidden[event]?.(),
     ]),
     [settings.dedicatedTravelCard, settings.energyNotificationValue, settings.nerveNotificationValue],
     [settings.travelNotificationTitle, settings.travelNotificationBody],

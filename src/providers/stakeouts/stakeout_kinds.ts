@@ -5,8 +5,8 @@ import { clock } from "../../utils/clock.ts";
 type StakeoutFieldEndingWith<End extends string> = Extract<keyof Stakeout, `${string}${End}`>;
 
 /**
- * A kind of event that the user can watch a player for. `enabledField` and `lastStateField` name the fields of a stakeout
- * for "the user watches for this event" and "the condition was true at the last fetch".
+ * A kind of event that the user can watch a player for. `enabledField` and `lastStateField` name the fields of a
+ * stakeout for "the user watches for this event" and "the condition was true at the last fetch".
  */
 export interface StakeoutKind {
   name: "okay" | "hospital" | "revivable" | "landed" | "online" | "life" | "offline";

@@ -1,7 +1,7 @@
 /**
- * Judges how strong other players are. `getStrength` is the only source for cards, sorting, filters and shared texts. It
- * uses the best data available: battle stats from a spy, else the battle score (if the user prefers it), else the app's
- * own estimate from the player's public statistics. On a card, `<StatsLine>` shows the result.
+ * Judges how strong other players are. `getStrength` is the only source for cards, sorting, filters and shared texts.
+ * It uses the best data available: battle stats from a spy, else the battle score (if the user prefers it), else the
+ * app's own estimate from the player's public statistics. On a card, `<StatsLine>` shows the result.
  */
 import { find, the } from "../../config/registry.ts";
 import { getTotalStatsTone, type StrengthTone } from "../../services/strength_tone.ts";

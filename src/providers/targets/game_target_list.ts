@@ -8,8 +8,8 @@ const pageSize = 50;
 const maxTargets = 500;
 
 /**
- * Fetches the target list that the user keeps in the game itself. Resolves to null if a request fails or `shouldContinue`
- * returns false.
+ * Fetches the target list that the user keeps in the game itself. Resolves to null if a request fails or
+ * `shouldContinue` returns false.
  */
 export async function fetchGameTargetList(
   onProgress: (count: number) => void,

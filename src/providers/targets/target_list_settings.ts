@@ -16,7 +16,9 @@ export class TargetListSettings {
   /** Null if the stored order is unknown. The list then keeps its stored sequence. */
   currentSort: TargetSortType | null = null;
   sortFavorites: readonly string[] = [];
+  /** Whether players who aren't in hospital come first when the list is sorted by hospital time. */
   hospitalOkayAtTop = false;
+  /** Order of the players who aren't in hospital while the list is sorted by hospital time. */
   secondarySortForOkay: TargetSortType = defaultSort;
   filters: TargetsFilters = TargetsFilters.createEmpty();
   /** Note colours whose players are hidden; "z" means "no colour". */

@@ -57,7 +57,7 @@ export class TargetsProvider {
     prepareLoadedPlayers: (targets) => this._sortLoadedTargets(targets),
     sortPlayers: (targets) => this._sortTargets(targets),
   });
-  readonly pacedRefresh = this.list.pacedRefresh;
+  readonly pacedRefresh = this.list.playerRefresher;
   readonly whenLoaded = this.list.whenLoaded;
 
   constructor() {

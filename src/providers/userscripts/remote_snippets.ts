@@ -1,6 +1,7 @@
 import { observable } from "mobx";
 import { isNewerVersion } from "./version_model.ts";
 
+/** A page script of the app that the remote configuration can replace with a newer version. */
 export interface BuiltInSnippet {
   /** Version of the built-in script. The remote configuration replaces it only with a newer version. */
   version: string;

@@ -35,7 +35,8 @@ interface UserScriptFields {
   requires: string[];
 }
 
-export interface HeaderOverrides {
+/** Values for a new script, which take precedence over those in its header. */
+export interface NewScriptOptions {
   name?: string;
   source?: string;
   time?: UserScriptTime;
@@ -125,7 +126,7 @@ export class UserScriptModel implements UserScriptFields {
   static tryGetVersion = (source: string) => tryParseHeader(source)?.version ?? null;
   static tryGetTime = (source: string) => getInjectionTime(tryParseHeader(source));
 
-  static fromMetaMap(header: Partial<ScriptHeader>, options: HeaderOverrides = {}): UserScriptModel {
+  static fromMetaMap(header: Partial<ScriptHeader>, options: NewScriptOptions = {}): UserScriptModel {
     if (header.name == null) throw new Error("No script name found in userscript");
     if (header.source == null) throw new Error("No script source found in userscript");
     return new UserScriptModel({

@@ -33,6 +33,7 @@ export interface ScriptChange {
   url?: string;
 }
 
+/** A script's source code, prepared for web pages. `asWritten` is the version with its typographic quotes. */
 type AdaptedSource = Pick<PageScript, "source" | "asWritten">;
 
 type PrivateFields =
@@ -82,7 +83,9 @@ export class UserScriptsProvider {
 
   private readonly _getAppPageScripts: () => PageScript[];
   private readonly _loadDelays: { retryMs: number; settleMs: number };
+  /** The last save that was queued, which may already have ended. The next save starts after it. */
   private _lastQueuedSave: Promise<boolean> = Promise.resolve(true);
+  /** A queued save that hasn't started yet. Later changes are saved with it. */
   private _waitingSave: Promise<boolean> | undefined;
   private _runningUpdateCheck: Promise<number> | undefined;
   private _warningDialogResult: Promise<unknown> | undefined;
@@ -359,6 +362,7 @@ export class UserScriptsProvider {
       .sort((a, b) => (getSortKey(a) < getSortKey(b) ? -1 : getSortKey(a) > getSortKey(b) ? 1 : 0));
   }
 
+  /** Updates for each script whether its source code contains the placeholder for an API key. */
   private _checkForCustomApiKeyCandidates() {
     for (const script of this.userScriptList) script.customApiKeyCandidate = script.source.includes(apiKeyPlaceholder);
   }

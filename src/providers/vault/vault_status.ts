@@ -64,9 +64,9 @@ export function parseTransaction(row: VaultRowTexts, playerId: number): VaultTra
 }
 
 /**
- * Calculates the shares after the newest transaction from the saved ones. `earlierTransactions` is the list from which the saved
- * shares were calculated. Returns null if that isn't possible, e.g. because the saved transaction is no longer in the
- * short list.
+ * Calculates the shares after the newest transaction from the saved ones. `earlierTransactions` is the list from which
+ * the saved shares were calculated. Returns null if that isn't possible, e.g. because the saved transaction is no
+ * longer in the short list.
  */
 export function calculateShares(
   savedShares: VaultShares,

@@ -166,6 +166,7 @@ export class WarController {
 
   // Changes by the user: settings, filters, pinned and hidden members, factions
 
+  /** Sets and saves the order in which `visibleMembers` are sorted. */
   sortTargets(currentSort: WarSortType) {
     this._setAndSave({ currentSort }, () => prefs.setWarMembersSort(toStoredSort(currentSort)));
   }

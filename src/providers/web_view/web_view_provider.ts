@@ -74,7 +74,7 @@ export interface WebViewProvider extends PublicMembers<BrowserTabs>, PublicMembe
  */
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the constructor adds them.
 export class WebViewProvider {
-  /** Null until the browser is shown for the first time. */
+  /** The options of the browser's view. Null until the browser is shown for the first time. */
   stackView: BrowserViewOptions | null = null;
   currentUiMode: UiMode = "window";
   private _isBrowserInFront = false;
@@ -211,6 +211,7 @@ export class WebViewProvider {
     return this._isBrowserInFront || this._isSplitActive;
   }
 
+  /** Brings the browser to the front. Unlike `browserShowInForeground = true`, this also works in split screen. */
   browserForegroundWithSplitTransition() {
     this.stackView ??= createLastSessionViewOptions();
     this._isBrowserInFront = true;
@@ -253,6 +254,7 @@ export class WebViewProvider {
     this.browserShowInForeground = false;
   }
 
+  /** Returns whether split screen is on with the browser on the left. */
   splitScreenAndBrowserLeft(): boolean {
     return this.webViewSplitActive && this._browserSettings.splitScreenPosition === "left";
   }
@@ -290,7 +292,7 @@ export class WebViewProvider {
       .catch((error) => reportWebViewError("Pausing", error));
   }
 
-  /** Tells the visible web page whether the user can see it. */
+  /** Reports to the visible web page whether the browser is in front of the app. */
   async broadcastTabState() {
     try {
       await this._browserTabs.currentPage?.publishTabState({
@@ -354,8 +356,8 @@ export class WebViewProvider {
     this._showMainTab()?.nextChainAttack();
   }
   /**
-   * Returns the web page of the main tab, which is the only tab that can run a series of attacks. The menu may have
-   * been opened from another tab.
+   * Switches to the main tab and returns its web page. Only the main tab can run a series of attacks, but the menu for
+   * it may be open in another tab.
    */
   private _showMainTab() {
     this._browserTabs.activateTab(0);

@@ -19,7 +19,7 @@ interface Props {
 }
 
 /** Column heading above the alert buttons of the dashboard's cards. */
-export const AlertColumnHeading = () => (
+export const ReminderColumnHeading = () => (
   <span className="k-caption" aria-hidden="true">
     ALERT
   </span>

@@ -3,7 +3,7 @@ import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { HostConnection } from "../../platform/host_connection.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
-import { Typing } from "../webviews/picture/typing.ts";
+import { TextInputForwarder } from "../webviews/picture/text_input_forwarder.ts";
 import { ConnectionNotice } from "./connection_notice.tsx";
 import { SelectRow } from "./form.tsx";
 
@@ -61,7 +61,7 @@ test("asks before a reload would lose text on a covered page", () => {
 test("shows text that the user was typing on a web page when the host ended, so that they can copy it", () => {
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reload.mockClear();
-  const typing = new Typing(document.body, () => undefined);
+  const typing = new TextInputForwarder(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
   const keyboardOptions = { inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
   const fieldRect = { x: 20, y: 100, width: 300, height: 90 };

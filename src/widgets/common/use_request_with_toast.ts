@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
-type RunRequest = (work: (cancelled: AbortSignal) => Promise<ToastRequest>) => Promise<boolean>;
+type RunRequest = (work: (cancelSignal: AbortSignal) => Promise<ToastRequest>) => Promise<boolean>;
 
 /**
  * Runs requests for a dialog and shows the outcome as a toast. `runRequest` returns true if the request has succeeded

@@ -19,7 +19,7 @@ export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
   const [isBusy, runRequest, cancelRequest] = useRequestWithToast(onClose);
   const addTypedPlayer = async () => {
     const id = playerIdField.readValidId();
-    if (id !== null && (await runRequest((cancelled) => addIdToList(listName, id, cancelled)))) onClose();
+    if (id !== null && (await runRequest((cancelSignal) => addIdToList(listName, id, cancelSignal)))) onClose();
   };
   return (
     <KuvoDialog

@@ -8,8 +8,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 const noteSorts = ["name", "date", "color"] as const;
 export type NoteSort = (typeof noteSorts)[number];
 
-const colorRanks = ["red", "orange", "green", "z"];
-const getColorRank = (color: string) => colorRanks.indexOf(color) + 1 || colorRanks.length + 1;
+const colorSortOrder = ["red", "orange", "green", "z"];
+const getColorRank = (color: string) => colorSortOrder.indexOf(color) + 1 || colorSortOrder.length + 1;
 
 const getSortKey: Record<NoteSort, (note: PlayerNote) => string | number> = {
   name: ({ playerName, playerId }) => playerName?.toLowerCase() ?? playerId,

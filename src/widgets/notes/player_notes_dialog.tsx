@@ -29,19 +29,19 @@ const moveCursorToEnd = (field: HTMLTextAreaElement | null) =>
 
 /** Edits the user's note about a player, and the note's colour. Saving an empty text deletes the note. */
 export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages["PlayerNotesDialog"]) {
-  const openPage = usePageHandle();
+  const pageHandle = usePageHandle();
   const notes = the("PlayerNotesController");
   const [savedNote] = useState(() => notes.getNoteForPlayer(playerId));
-  const [{ text, color }, setTyped] = useState<NoteDraft>(
+  const [{ text, color }, setDraft] = useState<NoteDraft>(
     () => draft ?? getStoredDraft(playerId) ?? { text: savedNote?.note ?? "", color: savedNote?.color ?? noColorCode },
   );
   const updateDraft = (typed: NoteDraft) => {
-    setTyped(typed);
+    setDraft(typed);
     storedDraft.set({ ...typed, playerId });
   };
   const discardDraftAndClose = () => {
     if (getStoredDraft(playerId)) storedDraft.set(null);
-    openPage.close();
+    pageHandle.close();
   };
 
   const saveNote = () => {

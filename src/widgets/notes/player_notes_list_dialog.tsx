@@ -89,7 +89,7 @@ function formatNoteDate(date: Date): string {
   return `${day} ${month} ${String(date.getFullYear()).slice(2)}`;
 }
 
-function removeNote(note: PlayerNote) {
+function removeNoteWithUndo(note: PlayerNote) {
   const notes = the("PlayerNotesController");
   unawaited(notes.removePlayerNote(note.playerId), "remove note");
   const undoRemoval = () => unawaited(notes.restoreNote(note), "bring note back");
@@ -104,7 +104,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
     openLink(getGameUrl(`profiles.php?XID=${playerId}`));
     close();
   };
-  const cardActions = [{ icon: mdiDelete, label: "Delete", color: "#C62828", run: () => removeNote(note) }];
+  const cardActions = [{ icon: mdiDelete, label: "Delete", color: "#C62828", run: () => removeNoteWithUndo(note) }];
   return (
     <div className="n-slot">
       <SwipeCard name={getPlayerDisplayName(note)} endActions={cardActions}>

@@ -41,9 +41,9 @@ export const notificationsFeature: Feature = {
   },
   onStarted() {
     startSendingQueuedReminders();
-    return showMissedNotifications();
+    return updateNotificationsOnReturn();
   },
-  onResumed: showMissedNotifications,
+  onResumed: updateNotificationsOnReturn,
   async onAnotherPlayer(id) {
     const { dismissToasts } = await import("../common/toasts.tsx");
     // Removes toasts without a time limit, such as one about a message that couldn't be sent.
@@ -52,7 +52,7 @@ export const notificationsFeature: Feature = {
   },
 };
 
-async function showMissedNotifications() {
+async function updateNotificationsOnReturn() {
   unawaited(the("StockAlerts").showAlerts(), "stock alerts");
   if (the("SettingsProvider").removeNotificationsOnLaunch) await the("NotificationTray").dismissSeen();
 }

@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import type { Reminders } from "../../providers/notifications/reminders.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { AlertToggle } from "../common/alert_toggle.tsx";
+import { ReminderToggle } from "../common/reminder_toggle.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
 
 interface Props {
@@ -21,12 +21,12 @@ interface Props {
 export const ReminderButton = observer(({ reminders, eventId, eventName, kind, hasCaption }: Props) => {
   const isUpcoming = useClockValue((now) => (reminders.getEventTime(eventId) ?? 0) > now);
   if (!isUpcoming) return null;
-  const alertKind = kind ?? reminders.getReminderKind(eventId);
+  const reminderKind = kind ?? reminders.getReminderKind(eventId);
   return (
-    <AlertToggle
-      kind={alertKind}
+    <ReminderToggle
+      kind={reminderKind}
       isSet={reminders.isReminderSet(eventId, kind)}
-      label={`Tap to activate ${alertKind} ${eventName}`}
+      label={`Tap to activate ${reminderKind} ${eventName}`}
       caption={hasCaption}
       onTap={() => unawaited(reminders.toggleReminder(eventId, kind), "reminder")}
     />

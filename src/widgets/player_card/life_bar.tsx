@@ -16,7 +16,7 @@ interface Props {
   /** Whether only the player's status is known, not their life. The bar of a free player then says "Okay". */
   isLifeUnknown?: boolean;
   /** Button for an alert at the player's release, shown right of the bar. Replaces the word "Life". */
-  alertButton?: ReactNode;
+  reminderButton?: ReactNode;
 }
 
 /** Returns the time until the release as "2h 05m", "01m 01s" or "59 sec", or an empty string after it. */
@@ -30,8 +30,20 @@ function formatReleaseTime(seconds: number): string {
     : `${Math.floor(secondsLeft / 3600)}h ${minutes}m`;
 }
 
-const hospitalStyle = { color: "#E57373", icon: mdiHospital, tone: "k-red", label: "In hospital", out: mdiExitRun };
-const jailStyle = { color: "#A1887F", icon: mdiHandcuffs, tone: "k-brown", label: "In jail", out: mdiExitToApp };
+const hospitalStyle = {
+  color: "#E57373",
+  icon: mdiHospital,
+  tone: "k-red",
+  label: "In hospital",
+  releasedIcon: mdiExitRun,
+};
+const jailStyle = {
+  color: "#A1887F",
+  icon: mdiHandcuffs,
+  tone: "k-brown",
+  label: "In jail",
+  releasedIcon: mdiExitToApp,
+};
 
 /** Shows a player's life, or the time until their release from hospital or jail. */
 export function LifeBar({
@@ -41,7 +53,7 @@ export function LifeBar({
   isJailed,
   isAbroad,
   isLifeUnknown,
-  alertButton,
+  reminderButton,
 }: Props) {
   const releaseText = useClockValue((now) =>
     releaseAt > 0 ? formatReleaseTime(releaseAt - Math.floor(now / 1000)) : "",
@@ -52,12 +64,12 @@ export function LifeBar({
   const lifeFraction = currentLife && maximumLife ? currentLife / maximumLife : 0;
   return (
     <span className="pc-life">
-      {alertButton === undefined && <span className="k-quiet">Life</span>}
+      {reminderButton === undefined && <span className="k-quiet">Life</span>}
       <span className="pc-slot">
         {releaseText !== "" && (
           <Icon path={confinement.icon} size="s" className={confinement.tone} label={confinement.label} />
         )}
-        {isReleased && <Icon path={confinement.out} size="s" className="k-green" label="Out" />}
+        {isReleased && <Icon path={confinement.releasedIcon} size="s" className="k-green" label="Out" />}
       </span>
       <FillBar
         fraction={isReleased || isLifeUnknown ? 1 : lifeFraction}
@@ -66,7 +78,7 @@ export function LifeBar({
       >
         {isReleased ? "OUT" : releaseText || lifeText}
       </FillBar>
-      {alertButton !== undefined && <span className="pc-slot">{releaseText !== "" && alertButton}</span>}
+      {reminderButton !== undefined && <span className="pc-slot">{releaseText !== "" && reminderButton}</span>}
     </span>
   );
 }

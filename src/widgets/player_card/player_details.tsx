@@ -10,7 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { LifeBar } from "./life_bar.tsx";
-import { OnlineStatusMark, PlayerStatusLabel } from "./marks.tsx";
+import { OnlineStatusMark, PlayerStatusLabel } from "./player_card_elements.tsx";
 
 function copyToClipboard(text: string, copiedName: string) {
   const toast = { text: `${copiedName} has been copied to the clipboard!`, color: toastColors.green, seconds: 5 };

@@ -23,17 +23,17 @@ const isFriendlyFaction = (id: number) => the("SettingsProvider").friendlyFactio
 export async function addFriendlyFaction(
   typedId: number,
   isPlayerId: boolean,
-  cancelled?: AbortSignal,
+  cancelSignal?: AbortSignal,
 ): Promise<ToastRequest> {
   const id = isPlayerId ? await findFactionIdOfPlayer(typedId) : typedId;
-  cancelled?.throwIfAborted();
+  cancelSignal?.throwIfAborted();
   if (typeof id !== "number") return id;
   if (id === the("UserController").factionId)
     return createWarningToast("There is no need to add your own faction, you will be alerted about it by default!");
   const alreadyListedToast = createWarningToast("This faction is already in the list!");
   if (isFriendlyFaction(id)) return alreadyListedToast;
   const faction = await ApiCallsV1.getFaction(String(id));
-  cancelled?.throwIfAborted();
+  cancelSignal?.throwIfAborted();
   if (faction instanceof ApiError) {
     const text = `Error contacting API, please try again later! (${faction.zendraErrorDetails})`;
     return { text, color: toastColors.red };

@@ -4,8 +4,8 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { createPendingIdStore } from "../../utils/session_storage_value.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { addFactionOfPlayerToWar, addFactionToWar } from "../war/add_faction.ts";
+import { addFactionMembersToFriends } from "./add_faction_members_to_friends.ts";
 import { addFriendlyFaction } from "./add_friendly_faction.ts";
-import { addFactionMembersToFriends } from "./befriend_faction.ts";
 
 const createAddedToast = (name: string | null, id: string): ToastRequest => ({
   text: `Added ${name} [${id}]`,
@@ -43,8 +43,8 @@ const addFunctionByList = {
   },
   war: addFactionToWar,
   warByPlayer: addFactionOfPlayerToWar,
-  allies: (id: string, cancelled?: AbortSignal) => addFriendlyFaction(Number(id), false, cancelled),
-  alliesByPlayer: (id: string, cancelled?: AbortSignal) => addFriendlyFaction(Number(id), true, cancelled),
+  allies: (id: string, cancelSignal?: AbortSignal) => addFriendlyFaction(Number(id), false, cancelSignal),
+  alliesByPlayer: (id: string, cancelSignal?: AbortSignal) => addFriendlyFaction(Number(id), true, cancelSignal),
   // Import a whole faction, which may take minutes. Both functions come last, so that `addPendingIds` adds everything
   // else first.
   friendsByFaction: (id: string) => addFactionMembersToFriends(false, id),
@@ -56,31 +56,35 @@ type PlayerListKey = keyof typeof addFunctionByList;
  * Returns the ids that are still being added to a list. They are stored in the browser tab, so that the app can add
  * them after a reload.
  */
-export const getPendingIds = (list: PlayerListKey) => createPendingIdStore(`kuvo_asked_${list}`);
+export const getPendingIdStore = (list: PlayerListKey) => createPendingIdStore(`kuvo_asked_${list}`);
 
 /**
  * Adds an id to one of the user's lists. If the app reloads before the game has responded, it adds the id afterwards.
  * The toast's `subject` lets a success replace the message about an earlier failure.
  */
-export const addIdToList = async (list: PlayerListKey, id: string, cancelled?: AbortSignal): Promise<ToastRequest> => ({
+export const addIdToList = async (
+  list: PlayerListKey,
+  id: string,
+  cancelSignal?: AbortSignal,
+): Promise<ToastRequest> => ({
   subject: `${list} ${id}`,
-  ...(await getPendingIds(list).keepUntilDone([id], () => addFunctionByList[list](id, cancelled), cancelled)),
+  ...(await getPendingIdStore(list).keepUntilDone([id], () => addFunctionByList[list](id, cancelSignal), cancelSignal)),
 });
 
 /** Cancels a running import of a faction into the friends. The import doesn't continue after a reload either. */
 export function cancelFriendsImport() {
   the("FriendsProvider").factionImport?.cancelImport();
-  getPendingIds("friendsByFaction").clear();
-  getPendingIds("friendsByMember").clear();
+  getPendingIdStore("friendsByFaction").clear();
+  getPendingIdStore("friendsByMember").clear();
 }
 
 /** Discards all pending ids, because another player has signed in. */
 export function discardPendingIds() {
-  for (const list of Object.keys(addFunctionByList) as PlayerListKey[]) getPendingIds(list).clear();
+  for (const list of Object.keys(addFunctionByList) as PlayerListKey[]) getPendingIdStore(list).clear();
 }
 
 /** Adds the ids that were still pending when the app reloaded. */
 export async function addPendingIds() {
   for (const list of Object.keys(addFunctionByList) as PlayerListKey[])
-    for (const id of getPendingIds(list).getAll()) showToast(await addIdToList(list, id));
+    for (const id of getPendingIdStore(list).getAll()) showToast(await addIdToList(list, id));
 }

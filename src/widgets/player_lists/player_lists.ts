@@ -6,10 +6,10 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { isPanicTarget } from "../player_card/panic_target_actions.ts";
-import { getPendingIds } from "./add_id_to_list.ts";
+import { getPendingIdStore } from "./add_id_to_list.ts";
 
 /** A player who can be in the user's lists. */
-export interface ListedPlayer {
+export interface PlayerReference {
   playerId: number;
   playerName: string;
   /** 0, null or undefined if the player has no faction or it isn't needed. */
@@ -37,7 +37,7 @@ const createUndoToast = (text: string, undo: () => Promise<void>): ToastRequest 
 });
 const createErrorToast = (text: string): ToastRequest => ({ text, color: toastColors.red, seconds: 4 });
 
-function createTargetList({ playerId }: ListedPlayer): PlayerList | undefined {
+function createTargetList({ playerId }: PlayerReference): PlayerList | undefined {
   const list = find("TargetsProvider");
   if (!list) return undefined;
   const target = list.findTarget(playerId);
@@ -46,7 +46,7 @@ function createTargetList({ playerId }: ListedPlayer): PlayerList | undefined {
     isListed: target !== undefined,
     async addPlayer() {
       const id = String(playerId);
-      const addResult = await getPendingIds("targets").keepUntilDone([id], async () =>
+      const addResult = await getPendingIdStore("targets").keepUntilDone([id], async () =>
         list.addTarget(await list.getAttacks(), id),
       );
       return addResult.success
@@ -60,7 +60,7 @@ function createTargetList({ playerId }: ListedPlayer): PlayerList | undefined {
   };
 }
 
-function createStakeoutList({ playerId, playerName }: ListedPlayer): PlayerList | undefined {
+function createStakeoutList({ playerId, playerName }: PlayerReference): PlayerList | undefined {
   const stakeouts = find("StakeoutsController");
   if (!stakeouts) return undefined;
   const { stakeoutList } = stakeouts;
@@ -70,7 +70,7 @@ function createStakeoutList({ playerId, playerName }: ListedPlayer): PlayerList 
     isListed: stakeout !== undefined,
     async addPlayer() {
       const id = String(playerId);
-      const addResult = await getPendingIds("stakeouts").keepUntilDone([id], () => stakeouts.addStakeout(id));
+      const addResult = await getPendingIdStore("stakeouts").keepUntilDone([id], () => stakeouts.addStakeout(id));
       return addResult.success
         ? {
             ...createAddedToast(
@@ -91,7 +91,7 @@ function createStakeoutList({ playerId, playerName }: ListedPlayer): PlayerList 
   };
 }
 
-function createPanicTargetList({ playerId }: ListedPlayer): PlayerList | undefined {
+function createPanicTargetList({ playerId }: PlayerReference): PlayerList | undefined {
   const chain = find("ChainStatusController");
   if (!chain) return undefined;
   return {
@@ -101,7 +101,7 @@ function createPanicTargetList({ playerId }: ListedPlayer): PlayerList | undefin
       if (chain.panicTargets.length >= maxPanicTargets)
         return createErrorToast(`There are already ${maxPanicTargets} targets in the Panic Mode list, remove some!`);
       const id = String(playerId);
-      const target = await getPendingIds("panic").keepUntilDone([id], () => ApiCallsV1.getTarget(id));
+      const target = await getPendingIdStore("panic").keepUntilDone([id], () => ApiCallsV1.getTarget(id));
       if (target instanceof ApiError)
         return createErrorToast(`Can't locate the given target: ${target.zendraErrorDetails}`);
       const { name, level, faction } = target;
@@ -115,7 +115,7 @@ function createPanicTargetList({ playerId }: ListedPlayer): PlayerList | undefin
   };
 }
 
-function createWarFactionList({ playerName, factionId }: ListedPlayer): PlayerList | undefined {
+function createWarFactionList({ playerName, factionId }: PlayerReference): PlayerList | undefined {
   const war = find("WarController");
   if (!war || !factionId) return undefined;
   return {
@@ -123,7 +123,7 @@ function createWarFactionList({ playerName, factionId }: ListedPlayer): PlayerLi
     isListed: war.isInRoster(factionId),
     async addPlayer() {
       const id = String(factionId);
-      const addResult = await getPendingIds("war").keepUntilDone([id], () => war.addFaction(id));
+      const addResult = await getPendingIdStore("war").keepUntilDone([id], () => war.addFaction(id));
       if (addResult.success) return createAddedToast(`Added ${HtmlParser.fix(addResult.name)} to war factions!`);
       return addResult.error
         ? createErrorToast(`There was an error adding ${playerName}'s faction to War!`)
@@ -140,5 +140,5 @@ function createWarFactionList({ playerName, factionId }: ListedPlayer): PlayerLi
 const listFactories = [createTargetList, createStakeoutList, createPanicTargetList, createWarFactionList];
 
 /** Returns all lists that this player can be in. */
-export const getListsForPlayer = (player: ListedPlayer): PlayerList[] =>
+export const getAvailableLists = (player: PlayerReference): PlayerList[] =>
   listFactories.flatMap((list) => list(player) ?? []);

@@ -3,16 +3,16 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { getListsForPlayer, type ListedPlayer } from "./player_lists.ts";
+import { getAvailableLists, type PlayerReference } from "./player_lists.ts";
 
-interface Props extends ListedPlayer {
+interface Props extends PlayerReference {
   /** Whether the button stands among the small icons of a player card. */
   isOnCard?: boolean;
 }
 
 /** Button that shows whether a player is in any of the user's lists. A tap opens a dialog to change that. */
 export const ProfileCheckAddButton = observer(({ isOnCard = false, ...player }: Props) => {
-  const isListed = getListsForPlayer(player).some(({ isListed: isInList }) => isInList);
+  const isListed = getAvailableLists(player).some(({ isListed: isInList }) => isInList);
   const [addIcon, listedIcon] = isOnCard
     ? [mdiPlusCircleOutline, mdiCheckCircleOutline]
     : [mdiAccountPlus, mdiAccountCheck];

@@ -10,10 +10,10 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
-import { getListsForPlayer, type ListedPlayer, type PlayerList } from "./player_lists.ts";
+import { getAvailableLists, type PlayerList, type PlayerReference } from "./player_lists.ts";
 
 /** Shows in which of the user's lists a player is, with buttons to add or remove them. */
-const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
+const ProfileCheckAddDialog = observer((player: PlayerReference) => {
   const { close } = usePageHandle();
   const { playerId, playerName } = player;
   return (
@@ -25,8 +25,12 @@ const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
       <div style={{ display: "grid", gridTemplateColumns: "1fr 1fr", gap: 8 }}>
         <CopyButton copiedName="ID" text={String(playerId)} />
         <CopyButton copiedName="Link" text={getGameUrl(`profiles.php?XID=${playerId}`)} />
-        {getListsForPlayer(player).map((list) => (
-          <ListButton key={list.singularListName} list={list} toastSubject={`${list.singularListName} ${playerId}`} />
+        {getAvailableLists(player).map((list) => (
+          <AddOrRemoveButton
+            key={list.singularListName}
+            list={list}
+            toastSubject={`${list.singularListName} ${playerId}`}
+          />
         ))}
       </div>
     </KuvoDialog>
@@ -48,12 +52,15 @@ function CopyButton({ copiedName, text }: { copiedName: string; text: string }) 
   );
 }
 
-interface ListButtonProps {
+interface AddOrRemoveButtonProps {
   list: PlayerList;
   toastSubject: string;
 }
 
-function ListButton({ list: { singularListName, isListed, addPlayer, removePlayer }, toastSubject }: ListButtonProps) {
+function AddOrRemoveButton({
+  list: { singularListName, isListed, addPlayer, removePlayer },
+  toastSubject,
+}: AddOrRemoveButtonProps) {
   const [isBusy, setIsBusy] = useState(false);
   const toggleListed = async () => {
     setIsBusy(true);

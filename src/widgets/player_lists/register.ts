@@ -1,12 +1,12 @@
 import type { Feature } from "../../config/features.ts";
 import { find } from "../../config/registry.ts";
 import { addPendingIds, discardPendingIds } from "./add_id_to_list.ts";
-import type { ListedPlayer } from "./player_lists.ts";
+import type { PlayerReference } from "./player_lists.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
     /** Adds a player to the user's lists or removes them. */
-    ProfileCheckAddDialog: ListedPlayer;
+    ProfileCheckAddDialog: PlayerReference;
   }
 }
 

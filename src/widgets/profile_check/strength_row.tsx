@@ -7,7 +7,7 @@ import { getStatTone } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { FFScouterFlightInfo } from "../ffscouter/ffscouter_flight_info.tsx";
-import { LastActionMark } from "../player_card/marks.tsx";
+import { LastActionMark } from "../player_card/player_card_elements.tsx";
 import { ProfileCheckAddButton } from "../player_lists/profile_check_add_button.tsx";
 import { SpiesSourceIcon } from "../spies/spies_source.tsx";
 import { StatsButton, StrengthText } from "../stats/stats_line.tsx";

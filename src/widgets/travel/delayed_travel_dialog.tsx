@@ -12,10 +12,10 @@ import {
 } from "../../services/travel/delayed_departures.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { AlertToggle } from "../common/alert_toggle.tsx";
 import { SelectRow } from "../common/form.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
+import { ReminderToggle } from "../common/reminder_toggle.tsx";
 
 function formatDelay(delay: number): string {
   if (delay === 0) return "On time";
@@ -77,7 +77,7 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
       />
       <div className="k-line" style={{ justifyContent: "center", marginTop: 16 }}>
         {notificationTypes.map((kind) => (
-          <AlertToggle
+          <ReminderToggle
             key={kind}
             kind={kind}
             isSet={reminders.isReminderSet(reminderId, kind)}

@@ -17,7 +17,7 @@ import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
 import { bottomBarHeight } from "./screen/bar_heights.ts";
-import { BrokenBrowser, EmptyBrowser } from "./screen/empty_browser.tsx";
+import { BrowserErrorView, EmptyBrowser } from "./screen/empty_browser.tsx";
 import { TabBar } from "./screen/tab_bar.tsx";
 import { useBrowserTours } from "./screen/tours.ts";
 
@@ -28,7 +28,7 @@ const WebViewStackView = observer((options: BrowserViewOptions) => {
   const browser = the("WebViewProvider");
   const [isReady, setIsReady] = useState(false);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the screen is built once and then keeps its own state
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the options apply only to the first start of the browser
   useEffect(() => {
     let isUnmounted = false;
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
@@ -64,7 +64,7 @@ const WebViewStackView = observer((options: BrowserViewOptions) => {
 
   return (
     <BrowserFrame>
-      <ErrorBoundary name="StackView load" fallback={(fault) => <BrokenBrowser fault={fault} />}>
+      <ErrorBoundary name="StackView load" fallback={(fault) => <BrowserErrorView fault={fault} />}>
         {isReady ? (
           <BrowserContent />
         ) : (
@@ -159,7 +159,7 @@ const BrowserContent = observer(() => {
   const tabPages = tabList.map(({ tabUid, webView }, index) => ({
     key: webView?.widget.key ?? tabUid,
     view: webView && (
-      <ErrorBoundary name="tab" fallback={(fault) => <BrokenBrowser fault={fault} />}>
+      <ErrorBoundary name="tab" fallback={(fault) => <BrowserErrorView fault={fault} />}>
         <WebViewFullView page={webView} isShown={isVisible && isAppVisible && index === shownTabIndex} />
       </ErrorBoundary>
     ),

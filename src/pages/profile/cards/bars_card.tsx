@@ -6,7 +6,7 @@ import { the } from "../../../config/registry.ts";
 import type { PersonalBars } from "../../../models/profile/shared_blocks.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
 import { toDate } from "../../../utils/days.ts";
-import { AlertColumnHeading, Card } from "../../../widgets/common/card.tsx";
+import { Card, ReminderColumnHeading } from "../../../widgets/common/card.tsx";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
@@ -45,7 +45,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
   };
 
   return (
-    <Card title="Bars" actions={<AlertColumnHeading />}>
+    <Card title="Bars" actions={<ReminderColumnHeading />}>
       {isChaining && (
         <p className="k-blue k-t12">
           <b>

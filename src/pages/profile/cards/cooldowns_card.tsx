@@ -6,7 +6,7 @@ import type { TimeZoneSetting } from "../../../models/clock_settings.ts";
 import { getTimeParts } from "../../../services/time_formatter.ts";
 import { toDate } from "../../../utils/days.ts";
 import { padToTwoDigits } from "../../../utils/numbers.ts";
-import { AlertColumnHeading, Card } from "../../../widgets/common/card.tsx";
+import { Card, ReminderColumnHeading } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import { SteppedIcon } from "../../../widgets/profile/stepped_icon.tsx";
@@ -100,7 +100,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
     (!educationBarEnabled || miscProfile !== null) && (!virusBarEnabled || page.isVirusFetched);
   const emptyText = isEverythingLoaded ? "Nothing to report, well done!" : "Nothing to report so far";
   return (
-    <Card title="Cooldowns" actions={<AlertColumnHeading />}>
+    <Card title="Cooldowns" actions={<ReminderColumnHeading />}>
       {cooldownLines.length > 0 ? cooldownLines : emptyText}
     </Card>
   );

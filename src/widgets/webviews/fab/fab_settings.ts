@@ -2,7 +2,7 @@ import { mdiArrowLeft, mdiArrowRight, mdiClose, mdiDeleteForeverOutline, mdiHome
 import { the } from "../../../config/registry.ts";
 import type { WebviewFabAction } from "../../../models/browser/webview_fab_action.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
-import { toggleMenu } from "../screen/quick_menu.tsx";
+import { toggleMenu } from "../screen/tab_bar_menu.tsx";
 import { showLockedTabWarning } from "../screen/tab_lock.ts";
 
 export const fabActionAppearances: Record<WebviewFabAction, { icon: string; label: string }> = {

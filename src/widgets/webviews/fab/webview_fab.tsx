@@ -107,7 +107,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
     browser.fabSavedPositionXY = [Math.trunc(corner.x), Math.trunc(corner.y)];
   };
   // Saves the corrected position if the saved one is outside the screen, e.g. after rotating the device.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the place counts, not the objects that hold it
+  // biome-ignore lint/correctness/useExhaustiveDependencies: depends on the coordinates, not on the identity of their objects
   useEffect(() => {
     if (visibleCorner.x !== x || visibleCorner.y !== y) savePosition(visibleCorner);
   }, [visibleCorner.x, visibleCorner.y, x, y]);
@@ -140,8 +140,8 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   const fanOffset = isOpen ? getFanOffset(corner, [...actionPositions, ...labelEnds], size) : { x: 0, y: 0 };
   return (
     <>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in the middle closes it too */}
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the button in the middle closes it too */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the fan's close button does the same */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the fan's close button does the same */}
       {isOpen && <div className="w-dim" onClick={toggleFan} />}
       <div
         ref={fanElement}
@@ -155,7 +155,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
           </button>
           {FabSettings.actions.map((action, slot) => (
             <ActionButton
-              // biome-ignore lint/suspicious/noArrayIndexKey: an action may stand in several slots, which never move
+              // biome-ignore lint/suspicious/noArrayIndexKey: the same action may be in several slots, whose order is fixed
               key={slot}
               {...fabActionAppearances[action]}
               position={actionPositions[slot]!}

@@ -285,7 +285,7 @@ const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAp
     <>
       <IconButton icon={mdiClose} label="Close search" onTap={() => textSearch.close({ fromAppBar })} />
       <input
-        // biome-ignore lint/a11y/noAutofocus: the player just asked to search
+        // biome-ignore lint/a11y/noAutofocus: the user has just opened the search
         autoFocus
         className="k-find"
         autoCorrect="off"

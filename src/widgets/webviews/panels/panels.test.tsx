@@ -74,7 +74,7 @@ test("leaves the page unchanged if it can't send a crime yet", async () => {
   document.body.replaceChildren();
 });
 
-test("city finder: waits for the map, adds up the items' value and hides the rings on demand", async () => {
+test("city finder: waits for the map, adds up the items' value and hides the item markers on demand", async () => {
   const itemCatalogue = new Map([
     ["7", { ...Item.createEmpty(), name: "Umbrella", marketValue: 1000 }],
     ["9", { ...Item.createEmpty(), name: "Spare Key", marketValue: 250 }],

@@ -16,7 +16,7 @@ import { isResultOfUserAction } from "../../../utils/last_action.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { type DrawnPicture, PictureArea, type PictureAreaRequest } from "./picture_connection.ts";
-import { getModifiers, Typing } from "./typing.ts";
+import { getModifiers, TextInputForwarder } from "./text_input_forwarder.ts";
 
 type LiveViewEventOf<I extends LiveViewEvent["is"]> = Extract<LiveViewEvent, { is: I }>;
 
@@ -37,15 +37,15 @@ type PrivateFields =
   | "_element"
   | "_canvas"
   | "_pictureArea"
-  | "_typing"
+  | "_textInput"
   | "_isShown"
   | "_lastShowRequest"
-  | "_visibleFields"
+  | "_visibleTextFields"
   | "_lastPicture"
-  | "_visiblePicture"
+  | "_seenPictureNumbers"
   | "_nextDocument"
-  | "_missedToastAt"
-  | "_topEdge"
+  | "_missedPressToastAt"
+  | "_distanceFromTop"
   | "_lastMovedByAppAt"
   | "_onCopied"
   | "_touchPoints"
@@ -58,10 +58,13 @@ const longPressMs = 500;
 const maxTapDistance = 10;
 /** Maximum time to wait for the selected text after "Copy". */
 const copyTimeoutMs = 3000;
-/** Duration of the message that a press has missed. */
-const missedToastMs = 2000;
-/** Time that a user needs to aim. After the picture has moved, presses within this time don't count. */
-const minAimingMs = 250;
+/** Duration of the message after a press that had no effect. */
+const missedPressToastMs = 2000;
+/**
+ * Minimum time between a movement of the picture on the screen and a press on it. An earlier press was aimed at the old
+ * position and doesn't count.
+ */
+const minPressDelayAfterMoveMs = 250;
 /** How far the user has to pull the page down to refresh it, in pixels. */
 export const minRefreshPullDistance = 100;
 
@@ -72,7 +75,7 @@ const mouseButtonNames = ["left", "middle", "right", "back", "forward"] as const
 export class PictureState {
   options: PictureOptions;
   selection: LiveViewEventOf<"selection">["selection"] = null;
-  visibleList: LiveViewEventOf<"list"> | null = null;
+  visibleSelectList: LiveViewEventOf<"list"> | null = null;
   visiblePicker: LiveViewEventOf<"picker"> | null = null;
   /** How far the user has pulled the page down, in pixels. */
   pullDistance = 0;
@@ -83,21 +86,21 @@ export class PictureState {
   private _element: HTMLElement | null = null;
   private _canvas: HTMLCanvasElement | null = null;
   private _pictureArea: PictureArea | null = null;
-  private _typing: Typing | null = null;
+  private _textInput: TextInputForwarder | null = null;
   private _isShown = false;
   private _lastShowRequest = "";
-  private _visibleFields: { fields: VisibleTextField[]; scrollX: number; scrollY: number } = {
+  private _visibleTextFields: { fields: VisibleTextField[]; scrollX: number; scrollY: number } = {
     fields: [],
     scrollX: 0,
     scrollY: 0,
   };
   private _lastPicture: DrawnPicture | null = null;
-  private _visiblePicture: SeenPicture = { picture: 0, document: 0 };
+  private _seenPictureNumbers: SeenPicture = { picture: 0, document: 0 };
   /** The next document. It counts as shown once its first picture is drawn. */
   private _nextDocument: LiveViewEventOf<"document"> | null = null;
-  private _missedToastAt = Number.NEGATIVE_INFINITY;
+  private _missedPressToastAt = Number.NEGATIVE_INFINITY;
   /** The picture's distance from the top of the window, and when it last changed without a user action. */
-  private _topEdge: number | undefined;
+  private _distanceFromTop: number | undefined;
   private _lastMovedByAppAt = Number.NEGATIVE_INFINITY;
   /** Receives the text that the user copies from the web page. Null while nothing is being copied. */
   private _onCopied: ((text: string) => void) | null = null;
@@ -126,20 +129,20 @@ export class PictureState {
       {
         options: false,
         selection: observableRef,
-        visibleList: observableRef,
+        visibleSelectList: observableRef,
         visiblePicker: observableRef,
         _element: false,
         _canvas: false,
         _pictureArea: false,
-        _typing: false,
+        _textInput: false,
         _isShown: false,
         _lastShowRequest: false,
-        _visibleFields: false,
+        _visibleTextFields: false,
         _lastPicture: false,
-        _visiblePicture: false,
+        _seenPictureNumbers: false,
         _nextDocument: false,
-        _missedToastAt: false,
-        _topEdge: false,
+        _missedPressToastAt: false,
+        _distanceFromTop: false,
         _lastMovedByAppAt: false,
         _onCopied: false,
         _touchPoints: false,
@@ -167,7 +170,7 @@ export class PictureState {
       onPictureDrawn: this._onPictureDrawn,
       onConnectionChanged: this._onConnectionChanged,
     });
-    this._typing = new Typing(element, this.sendRequest);
+    this._textInput = new TextInputForwarder(element, this.sendRequest);
 
     const addListener = (type: string, handler: (event: never) => void, on: EventTarget = element) => {
       on.addEventListener(type, handler as EventListener, { passive: false });
@@ -201,15 +204,15 @@ export class PictureState {
       this._removeListeners = [];
       this._stopMouseDrag();
       window.clearTimeout(this._longPressTimer);
-      this._typing?.dispose();
+      this._textInput?.dispose();
       this._pictureArea?.close();
       canvas.remove();
       this._lastShowRequest = "";
       this._element = null;
       this._canvas = null;
-      this._typing = null;
+      this._textInput = null;
       this._pictureArea = null;
-      this._visiblePicture = { picture: 0, document: 0 };
+      this._seenPictureNumbers = { picture: 0, document: 0 };
       this._isNavigatedByApp = false;
       this.hasPicture = false;
     };
@@ -227,12 +230,12 @@ export class PictureState {
   }
 
   sendRequest(request: PictureAreaRequest) {
-    const { picture, document } = this._visiblePicture;
+    const { picture, document } = this._seenPictureNumbers;
     const isPictureOutdated =
-      isNavigationPending(this.options.id) || performance.now() - this._lastMovedByAppAt < minAimingMs;
+      isNavigationPending(this.options.id) || performance.now() - this._lastMovedByAppAt < minPressDelayAfterMoveMs;
     const seenPicture = { picture: isPictureOutdated ? 0 : picture, document };
     this._pictureArea?.send(/^(show|hide)$/.test(request.is) ? request : { seen: seenPicture, ...request });
-    if (request.is === "copy") unawaited(this._copyToDevice(this._waitForCopiedText()), "copy");
+    if (request.is === "copy") unawaited(this._copyToClipboard(this._waitForCopiedText()), "copy");
   }
 
   private _waitForCopiedText(): Promise<string> {
@@ -256,7 +259,7 @@ export class PictureState {
       return;
     }
     this.selection = null;
-    this._typing?.blurPageField();
+    this._textInput?.blurPageField();
     this._lastShowRequest = "";
     this.sendRequest({ is: "hide" });
   }
@@ -274,9 +277,9 @@ export class PictureState {
   private _trackPosition() {
     const { top = 0, height = 0 } = this._element?.getBoundingClientRect() ?? {};
     if (height === 0) return;
-    if (this._topEdge !== undefined && this._topEdge !== top && !isResultOfUserAction())
+    if (this._distanceFromTop !== undefined && this._distanceFromTop !== top && !isResultOfUserAction())
       this._lastMovedByAppAt = performance.now();
-    this._topEdge = top;
+    this._distanceFromTop = top;
   }
 
   /**
@@ -297,22 +300,22 @@ export class PictureState {
     // later.
     if (this._canvas) this._canvas.style.width = `${picture.width}px`;
     this._lastPicture = picture;
-    this._visiblePicture.picture = picture.picture;
+    this._seenPictureNumbers.picture = picture.picture;
     this._updateShownDocument();
     this.hasPicture = true;
   }
 
   /** Resets the picture number, as each connection counts its pictures from the beginning. */
   private _onConnectionChanged() {
-    this._visiblePicture.picture = 0;
+    this._seenPictureNumbers.picture = 0;
     this._nextDocument = null;
   }
 
   private _updateShownDocument() {
-    const { _nextDocument, _visiblePicture: _seen } = this;
-    if (!_nextDocument || _seen.picture < _nextDocument.from) return;
+    const { _nextDocument, _seenPictureNumbers } = this;
+    if (!_nextDocument || _seenPictureNumbers.picture < _nextDocument.from) return;
     this._nextDocument = null;
-    _seen.document = _nextDocument.document;
+    _seenPictureNumbers.document = _nextDocument.document;
     this._isNavigatedByApp = _nextDocument.isLed;
   }
 
@@ -321,18 +324,23 @@ export class PictureState {
    * already loading.
    */
   private _onPressMissed({ isScrolling }: LiveViewEventOf<"missed">) {
-    this._typing?.discardWaitingText();
+    this._textInput?.discardWaitingText();
     const now = performance.now();
-    if (isScrolling || this.isPageBeingReplaced || !this.hasPicture || now - this._missedToastAt < missedToastMs)
+    if (
+      isScrolling ||
+      this.isPageBeingReplaced ||
+      !this.hasPicture ||
+      now - this._missedPressToastAt < missedPressToastMs
+    )
       return;
-    this._missedToastAt = now;
-    showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedToastMs / 1000 });
+    this._missedPressToastAt = now;
+    showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedPressToastMs / 1000 });
   }
 
   private _onLiveViewEvent(news: LiveViewEvent) {
-    if (news.is === "fields") this._visibleFields = news;
-    else if (news.is === "focus") this._typing?.syncWithPageField(news.field, news.turn);
-    else if (news.is === "list") this.visibleList = news;
+    if (news.is === "fields") this._visibleTextFields = news;
+    else if (news.is === "focus") this._textInput?.syncWithPageField(news.field, news.turn);
+    else if (news.is === "list") this.visibleSelectList = news;
     else if (news.is === "picker") this.visiblePicker = news;
     else if (news.is === "missed") this._onPressMissed(news);
     else if (news.is === "led") this._isNavigatedByApp = news.yes;
@@ -344,9 +352,9 @@ export class PictureState {
     else if (news.is === "pull") this._currentTouch.canPullDown = this._touchPoints.size === 1;
     else if (news.is === "copied") {
       if (this._onCopied) this._onCopied(news.text);
-      else if (news.text) unawaited(this._copyToDevice(news.text), "copy");
+      else if (news.text) unawaited(this._copyToClipboard(news.text), "copy");
     } else if (news.is === "listGone") {
-      this.visibleList = null;
+      this.visibleSelectList = null;
       this.visiblePicker = null;
     } else if (news.is === "held") {
       if (news.takes) platform().clientDevice.vibrate([0, 10]);
@@ -354,21 +362,21 @@ export class PictureState {
     }
   }
 
-  private async _copyToDevice(text: string | Promise<string>) {
+  private async _copyToClipboard(text: string | Promise<string>) {
     await platform().clientDevice.copyText(text);
     showBrowserToast({ text: "Copied!", seconds: 1 });
   }
 
-  async readClipboard() {
-    // Remembers what the user sees now, as the browser may first ask for permission, and the page may change meanwhile.
-    const seenPicture = { ...this._visiblePicture };
+  async pasteFromClipboard() {
+    // Remembers which picture the user sees now, as the web page may change while the browser asks for permission.
+    const seenPicture = { ...this._seenPictureNumbers };
     const text = await readClipboard();
     if (text) this.sendRequest({ is: "paste", text, seen: seenPicture });
   }
 
   chooseFromList(chosen: number[] | null) {
-    if (this.visibleList) this.sendRequest({ is: "listDone", list: this.visibleList.list, chosen });
-    this.visibleList = null;
+    if (this.visibleSelectList) this.sendRequest({ is: "listDone", list: this.visibleSelectList.list, chosen });
+    this.visibleSelectList = null;
   }
 
   setPickerValue(value: string | null) {
@@ -398,8 +406,8 @@ export class PictureState {
     if (!this._isEventOnWebPage(event)) return;
     // Prevents the browser from scrolling the app and from sending the same touch again as a mouse event.
     event.preventDefault();
-    this._typing?.flushTypedText();
-    if (this._typing) this._typing.isUsingTouch = true;
+    this._textInput?.flushTypedText();
+    if (this._textInput) this._textInput.isUsingTouch = true;
     const isFirstFinger = this._touchPoints.size === 0;
     for (const touch of event.changedTouches) {
       const id = this._findFreeFingerId();
@@ -494,10 +502,10 @@ export class PictureState {
     if (!this._lastPicture) return;
     const isTapInside = (place: Rect) =>
       x >= place.x && y >= place.y && x <= place.x + place.width && y <= place.y + place.height;
-    for (const field of this._visibleFields.fields) {
-      const fieldRect = getFieldRect(field, this._visibleFields, this._lastPicture);
+    for (const field of this._visibleTextFields.fields) {
+      const fieldRect = getFieldRect(field, this._visibleTextFields, this._lastPicture);
       if (isTapInside(fieldRect)) {
-        this._typing?.openKeyboardFor(field, fieldRect);
+        this._textInput?.openKeyboardFor(field, fieldRect);
         return;
       }
     }
@@ -539,7 +547,7 @@ export class PictureState {
     const isOnBrowserBar = target instanceof HTMLButtonElement && !target.closest(".k-panels");
     const isKeyForPage =
       target === document.body ? !/^(Tab|Escape|Shift)$/.test(key) : isOnBrowserBar && scrollingKeyPattern.test(key);
-    if (isKeyForPage) this._typing?.captureKey(event);
+    if (isKeyForPage) this._textInput?.forwardKey(event);
   }
 
   // Mouse events
@@ -559,9 +567,9 @@ export class PictureState {
   private _onMouseDown(event: MouseEvent) {
     if (!this._isEventOnWebPage(event)) return;
     event.preventDefault();
-    this._typing?.flushTypedText();
-    if (this._typing) this._typing.isUsingTouch = false;
-    this._typing?.captureKeys();
+    this._textInput?.flushTypedText();
+    if (this._textInput) this._textInput.isUsingTouch = false;
+    this._textInput?.captureKeys();
     this._sendMouse("down", event);
     // Follows the mouse in the whole window until the button is released, as a drag may leave the picture.
     this._stopMouseDrag();

@@ -5,7 +5,7 @@ import type { HitResult } from "../../../platform/web_views.ts";
 import { Icon } from "../../common/icon.tsx";
 import { LoadingMessage } from "../../common/status_messages.tsx";
 import "./picture.css";
-import { PageListDialog, PagePickerDialog } from "./page_dialogs.tsx";
+import { FieldPickerDialog, SelectListDialog } from "./field_dialogs.tsx";
 import { minRefreshPullDistance, PictureState } from "./picture_state.ts";
 import { getMenuPosition } from "./selection_menu.ts";
 
@@ -42,7 +42,7 @@ export const PictureView = observer((props: Props) => {
 
   useEffect(() => (containerRef.current ? state.attachTo(containerRef.current) : undefined), [state]);
   useEffect(() => state.setShown(isShown), [state, isShown]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: told once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reports only the first picture
   useEffect(() => {
     if (state.hasPicture) onFirstPicture?.();
   }, [state.hasPicture]);
@@ -51,26 +51,26 @@ export const PictureView = observer((props: Props) => {
     <div ref={containerRef} className="k-picture">
       {state.selection && <SelectionMenu state={state} picture={containerRef.current!} />}
       {state.isPageBeingReplaced && state.hasPicture && <LoadingCover pageName={state.nextPageName} />}
-      {state.pullDistance > 0 && <PullIndicator distance={state.pullDistance} />}
-      <PageListDialog state={state} />
-      <PagePickerDialog state={state} />
+      {state.pullDistance > 0 && <PullToRefreshIndicator distance={state.pullDistance} />}
+      <SelectListDialog state={state} />
+      <FieldPickerDialog state={state} />
     </div>
   );
 });
 
 /** Delay before the old page is covered. Faster loads don't cover it at all. */
-const coverDelayMs = 200;
+const loadingCoverDelayMs = 200;
 
 /** Covers a web page that the app is replacing by another one. */
 function LoadingCover({ pageName }: { pageName: string | null }) {
-  const [isLate, setLate] = useState(false);
+  const [isDelayOver, setIsDelayOver] = useState(false);
   useEffect(() => {
-    const coverTimer = setTimeout(setLate, coverDelayMs, true);
+    const coverTimer = setTimeout(setIsDelayOver, loadingCoverDelayMs, true);
     return () => clearTimeout(coverTimer);
   }, []);
   // Draws nothing before the delay. Even an invisible progress bar would make the browser redraw the whole picture at
   // each step.
-  if (!isLate) return null;
+  if (!isDelayOver) return null;
   return (
     <div className="k-left">
       <LoadingMessage text={pageName ? `Loading ${pageName}...` : undefined} />
@@ -78,7 +78,7 @@ function LoadingCover({ pageName }: { pageName: string | null }) {
   );
 }
 
-function PullIndicator({ distance }: { distance: number }) {
+function PullToRefreshIndicator({ distance }: { distance: number }) {
   const pullFraction = Math.min(distance / minRefreshPullDistance, 1);
   return (
     <span
@@ -151,7 +151,7 @@ const SelectionMenu = observer(({ state, picture }: { state: PictureState; pictu
           </button>
         )}
         {editable && (
-          <button type="button" className="k-tap" onClick={() => void state.readClipboard()}>
+          <button type="button" className="k-tap" onClick={() => void state.pasteFromClipboard()}>
             Paste
           </button>
         )}

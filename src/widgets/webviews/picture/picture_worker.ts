@@ -34,7 +34,7 @@ let connectedSocket: WebSocket | undefined;
 /** The newest socket, whether open or not. Events of older sockets are ignored. */
 let newestSocket: WebSocket | undefined;
 /** Number of the last drawn picture. Each connection counts from the beginning. */
-let lastDrawnNumber = 0;
+let lastDrawnPictureNumber = 0;
 let retryDelayMs = 250;
 
 const sendToApp = (message: MessageFromWorker) => postMessage(message);
@@ -53,7 +53,7 @@ function connectToHost(url: string, protocols: string[]) {
   socket.binaryType = "arraybuffer";
   socket.onopen = () => {
     connectedSocket = socket;
-    lastDrawnNumber = 0;
+    lastDrawnPictureNumber = 0;
     retryDelayMs = 250;
     for (const request of [...showRequests.values(), ...unsentText]) socket.send(JSON.stringify(request));
     unsentText = [];
@@ -115,9 +115,9 @@ async function drawPicture(message: ArrayBuffer) {
   const bitmap = paint && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
   // Skips pictures of a former connection, and pictures that are older than the last one. Two are decoded at a time,
   // and the newer one may be ready first.
-  if (sourceSocket !== connectedSocket || (bitmap && picture < lastDrawnNumber)) return bitmap?.close();
+  if (sourceSocket !== connectedSocket || (bitmap && picture < lastDrawnPictureNumber)) return bitmap?.close();
   if (paint && bitmap) {
-    lastDrawnNumber = picture;
+    lastDrawnPictureNumber = picture;
     paint(bitmap);
     sendToApp({ drawn: { ...where, picture } });
   }

@@ -11,10 +11,10 @@ const handleHeight = 30;
  * Returns the position of the menu for selected text: above the text, or below it at the picture's upper edge. The menu
  * always stays inside the picture, even if the selection is longer than the screen.
  */
-export function getMenuPosition({ start, end }: Selection, room: { width: number; height: number }) {
+export function getMenuPosition({ start, end }: Selection, pictureSize: { width: number; height: number }) {
   const selectionMiddle = (start.x + end.x) / 2;
-  const leftPercent = `${Math.min(Math.max(selectionMiddle / room.width, 0), 1) * 100}%`;
+  const leftPercent = `${Math.min(Math.max(selectionMiddle / pictureSize.width, 0), 1) * 100}%`;
   const top =
-    start.y > 60 ? start.y - menuHeight : Math.min(end.y + end.height + handleHeight, room.height - menuHeight);
+    start.y > 60 ? start.y - menuHeight : Math.min(end.y + end.height + handleHeight, pictureSize.height - menuHeight);
   return { left: leftPercent, top, transform: `translateX(-${leftPercent})` };
 }

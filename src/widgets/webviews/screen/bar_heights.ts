@@ -6,7 +6,7 @@ export const tabBarHeight = 40;
 export const bottomBarHeight = 38;
 const appBarHeight = 50;
 /** Height in pixels of the part of the app that stays visible below the browser in the dialog style. */
-const heightBelowDialog = 49;
+const appHeightBelowBrowser = 49;
 
 /** Returns the height in pixels of the browser's bars at the bottom of the screen. */
 export function getBottomBarsHeight(): number {
@@ -16,5 +16,5 @@ export function getBottomBarsHeight(): number {
   const tabBarSpace = useTabsFullBrowser && !browser.hideTabs ? tabBarHeight : 0;
   if (browser.currentUiMode === "fullScreen") return tabBarSpace;
   if (!browser.bottomBarStyleEnabled) return tabBarSpace + (appBarTop ? 0 : appBarHeight);
-  return tabBarSpace + bottomBarHeight + (browser.bottomBarStyleType === 2 ? heightBelowDialog : 0);
+  return tabBarSpace + bottomBarHeight + (browser.bottomBarStyleType === 2 ? appHeightBelowBrowser : 0);
 }

@@ -21,7 +21,7 @@ export function EmptyBrowser({ children }: { children: ReactNode }) {
   );
 }
 
-export const BrokenBrowser = ({ fault }: { fault: ViewError }) => (
+export const BrowserErrorView = ({ fault }: { fault: ViewError }) => (
   <EmptyBrowser>
     <ViewErrorMessage viewError={fault} />
   </EmptyBrowser>

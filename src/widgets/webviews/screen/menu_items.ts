@@ -29,13 +29,13 @@ import { getGameUrl } from "../../../services/open_link.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { startGuidedTour } from "../../common/guided_tour.ts";
-import type { MenuItem } from "./quick_menu.tsx";
+import type { MenuItem } from "./tab_bar_menu.tsx";
 import { toggleFullLock, togglePositionLock } from "./tab_lock.ts";
 import { firstNewTabStep } from "./tours.ts";
 
-const red = "#d32f2f";
-const orange = "#ffa726";
-const lime = "#dce775";
+const dangerColor = "#d32f2f";
+const highlightColor = "#ffa726";
+const customNameColor = "#dce775";
 
 const getWebViewProvider = () => the("WebViewProvider");
 
@@ -74,16 +74,16 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
       label: tab.isLocked ? "Unlock" : "Lock",
       onTap: () => togglePositionLock(tab),
       onLongPress: () => toggleFullLock(tab),
-      backgroundColor: tab.isLockFull ? red : undefined,
-      iconColor: tab.isLocked && !tab.isLockFull ? orange : undefined,
-      glowColor: tab.isLocked && !tab.isLockFull ? orange : undefined,
+      backgroundColor: tab.isLockFull ? dangerColor : undefined,
+      iconColor: tab.isLocked && !tab.isLockFull ? highlightColor : undefined,
+      glowColor: tab.isLocked && !tab.isLockFull ? highlightColor : undefined,
     },
     {
       icon: mdiText,
       label: "Rename",
       onTap: closeMenuAndRun(() => openDialog("EditTabDialog", { tab })),
-      iconColor: hasCustomName ? lime : undefined,
-      glowColor: hasCustomName ? lime : undefined,
+      iconColor: hasCustomName ? customNameColor : undefined,
+      glowColor: hasCustomName ? customNameColor : undefined,
     },
     ...(isCurrent && !tab.isLockFull ? createNavigationItems() : []),
     {
@@ -95,7 +95,7 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
       icon: mdiDeleteForever,
       label: "Close tab",
       onTap: closeMenuAndRun(() => getWebViewProvider().removeTab({ position: index })),
-      backgroundColor: red,
+      backgroundColor: dangerColor,
     },
   ]);
 }
@@ -124,7 +124,7 @@ function createChainItems(): MenuItem[] {
       label: "Chain panel",
       onTap: closeMenuAndRun(() => getWebViewProvider().passOpenCloseChainWidgetFromOutside()),
     },
-    { icon: mdiClose, label: "End the series", onTap: end, backgroundColor: red },
+    { icon: mdiClose, label: "End the series", onTap: end, backgroundColor: dangerColor },
     ...healingItems,
     {
       icon: mdiPlayPause,
@@ -146,7 +146,7 @@ export function createQuickMenuItems(): MenuItem[] {
       icon: mdiDeleteForever,
       label: "Wipe tabs",
       onTap: closeMenuAndRun(() => openDialog("TabsWipeDialog", {})),
-      backgroundColor: red,
+      backgroundColor: dangerColor,
     },
     isFullScreen && {
       icon: mdiCog,
@@ -164,7 +164,7 @@ export function createQuickMenuItems(): MenuItem[] {
       icon: isFullScreen ? mdiFullscreenExit : mdiFullscreen,
       label: isFullScreen ? "Window" : "Full screen",
       onTap: closeMenuAndRun(toggleFullScreen),
-      iconColor: isFullScreen ? orange : undefined,
+      iconColor: isFullScreen ? highlightColor : undefined,
     },
     fabEnabled && {
       icon: mdiTab,
@@ -191,7 +191,7 @@ export function createQuickMenuItems(): MenuItem[] {
 
 const playerStatusItems = {
   ok: null,
-  hospital: { icon: mdiHospitalBox, label: "Hospital", backgroundColor: red, path: "hospitalview.php" },
+  hospital: { icon: mdiHospitalBox, label: "Hospital", backgroundColor: dangerColor, path: "hospitalview.php" },
   jail: { icon: mdiHandcuffs, label: "Jail", backgroundColor: "#795548", path: "jailview.php" },
   travel: { icon: mdiAirplane, label: "Travel", backgroundColor: "#1565c0", path: "" },
 };

@@ -14,7 +14,7 @@ import {
   openNewTab,
   openShortcuts,
 } from "./menu_items.ts";
-import { TabBarMenu, toggleMenu } from "./quick_menu.tsx";
+import { TabBarMenu, toggleMenu } from "./tab_bar_menu.tsx";
 import { TabTile } from "./tab_tile.tsx";
 import { TabsList } from "./tabs_list.tsx";
 import { useTapCounter } from "./use_tap_counter.ts";
@@ -30,7 +30,7 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   const isFullScreen = browser.currentUiMode === "fullScreen";
   return (
     <>
-      {browser.verticalMenuIsOpen && <OpenTabBarMenu bottom={bottom + tabBarHeight} />}
+      {browser.verticalMenuIsOpen && <CurrentTabBarMenu bottom={bottom + tabBarHeight} />}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu's button closes it too */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the menu's button closes it too */}
       <div
@@ -54,17 +54,17 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   );
 });
 
-const OpenTabBarMenu = observer(({ bottom }: { bottom: number }) => {
+const CurrentTabBarMenu = observer(({ bottom }: { bottom: number }) => {
   const browser = the("WebViewProvider");
-  const ownerIndex = browser.verticalMenuCurrentIndex;
-  const tab = browser.tabList[ownerIndex];
+  const menuTabIndex = browser.verticalMenuCurrentIndex;
+  const tab = browser.tabList[menuTabIndex];
   const items =
-    ownerIndex === 0 && tab
+    menuTabIndex === 0 && tab
       ? createMainTabMenuItems(tab)
       : tab
-        ? createTabMenuItems(tab, ownerIndex)
+        ? createTabMenuItems(tab, menuTabIndex)
         : createQuickMenuItems();
-  return <TabBarMenu ownerIndex={ownerIndex} items={items} bottom={bottom} />;
+  return <TabBarMenu menuTabIndex={menuTabIndex} items={items} bottom={bottom} />;
 });
 
 const MainTab = observer(({ tab }: { tab: TabDetails }) => {

@@ -11,12 +11,12 @@ async function explainFirstLock() {
   await the("Navigation").openDialog("TabsLockDialog", {});
 }
 
-let closeLastToast: (() => void) | undefined;
+let closeLastLockToast: (() => void) | undefined;
 
 function showLockToast(text: string, color: number) {
   if (!the("SettingsProvider").showTabLockWarnings) return;
-  closeLastToast?.();
-  closeLastToast = showBrowserToast({ text, color, seconds: 1.5 });
+  closeLastLockToast?.();
+  closeLastLockToast = showBrowserToast({ text, color, seconds: 1.5 });
 }
 
 /** Locks the tab's position, or unlocks the tab. */

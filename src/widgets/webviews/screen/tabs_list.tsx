@@ -5,17 +5,17 @@ import { type RefObject, useEffect, type WheelEvent } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { getDropTargetId, MouseDragSensor, TouchDragSensor } from "../../common/drag_sensors.ts";
-import { toggleMenu } from "./quick_menu.tsx";
+import { toggleMenu } from "./tab_bar_menu.tsx";
 import { showLockedTabWarning } from "./tab_lock.ts";
 import { TabTile } from "./tab_tile.tsx";
 import { useTapCounter } from "./use_tap_counter.ts";
 
 /** Width in pixels of a tab with an icon. */
 const tileWidth = 44;
-const longPressOptions = { activationConstraint: { delay: 400, tolerance: 8 } };
+const dragSensorOptions = { activationConstraint: { delay: 400, tolerance: 8 } };
 
 /** Scrolls the tabs sideways with a mouse wheel, which only scrolls up and down by itself. */
-function scrollByWheel({ currentTarget: row, deltaX, deltaY, deltaMode }: WheelEvent) {
+function scrollTabsByWheel({ currentTarget: row, deltaX, deltaY, deltaMode }: WheelEvent) {
   if (deltaX === 0) row.scrollLeft += deltaY * (deltaMode === 0 ? 1 : tileWidth);
 }
 
@@ -23,8 +23,8 @@ function scrollByWheel({ currentTarget: row, deltaX, deltaY, deltaMode }: WheelE
 export const TabsList = observer(() => {
   const browser = the("WebViewProvider");
   const dragSensors = useSensors(
-    useSensor(MouseDragSensor, longPressOptions),
-    useSensor(TouchDragSensor, longPressOptions),
+    useSensor(MouseDragSensor, dragSensorOptions),
+    useSensor(TouchDragSensor, dragSensorOptions),
   );
   const tabs = browser.tabList.slice(1);
   const getTabIndex = (uid: unknown) => browser.tabList.findIndex((tab) => tab.tabUid === uid);
@@ -34,7 +34,7 @@ export const TabsList = observer(() => {
     if (to !== -1 && from !== to) browser.reorderTabs(from, to);
   };
   return (
-    <div className="k-tabs-row" role="tablist" aria-label="Tabs" onWheel={scrollByWheel}>
+    <div className="k-tabs-row" role="tablist" aria-label="Tabs" onWheel={scrollTabsByWheel}>
       <DndContext
         sensors={dragSensors}
         onDragEnd={moveTab}
@@ -52,7 +52,7 @@ export const TabsList = observer(() => {
 
 /** Scrolls the current tab into view, and keeps it visible when its title becomes longer. */
 function useScrollIntoView(element: RefObject<HTMLElement | null>, isCurrent: boolean, index: number) {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a tile that has moved is looked for again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a tab that has moved is scrolled into view again
   useEffect(() => {
     const tabElement = element.current;
     const row = tabElement?.parentElement;
@@ -72,20 +72,20 @@ function useScrollIntoView(element: RefObject<HTMLElement | null>, isCurrent: bo
   }, [isCurrent, index]);
 }
 
-const SortableTab = observer(({ tab, place }: { tab: TabDetails; place: number }) => {
+const SortableTab = observer(({ tab, place: index }: { tab: TabDetails; place: number }) => {
   const browser = the("WebViewProvider");
   const { node, setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: tab.tabUid });
   const onTap = useTapCounter((taps) => {
     if (taps === 1) {
       browser.verticalMenuClose();
-      browser.activateTab(place);
-    } else if (taps === 2) toggleMenu(place);
+      browser.activateTab(index);
+    } else if (taps === 2) toggleMenu(index);
     else if (tab.isLocked) showLockedTabWarning(tab);
-    else browser.removeTab({ position: place });
+    else browser.removeTab({ position: index });
   });
-  const isCurrent = browser.currentTab === place;
+  const isCurrent = browser.currentTab === index;
   const title = tab.pageTitle || tab.url;
-  useScrollIntoView(node, isCurrent, place);
+  useScrollIntoView(node, isCurrent, index);
   return (
     <button
       ref={setNodeRef}
@@ -95,7 +95,7 @@ const SortableTab = observer(({ tab, place }: { tab: TabDetails; place: number }
       // Names the tab by its custom name if the tile shows one, else by the page title.
       aria-label={(tab.customNameInTab && tab.customName) || title}
       title={title}
-      data-menu={place}
+      data-menu={index}
       className={`k-tap k-tile ${isCurrent ? "on" : ""}`}
       style={{
         transform: transform ? `translateX(${transform.x}px)` : undefined,

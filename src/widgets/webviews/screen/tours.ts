@@ -67,7 +67,7 @@ export const firstNewTabStep: TourStep = {
 /** Starts the guided tour of the browser shortly after the browser becomes visible or opens another web page. */
 export function useBrowserTours(isVisible: boolean) {
   const currentUrl = the("WebViewProvider").currentTabUrl();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another page may have other icons
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page may have icons that need an explanation
   useEffect(() => {
     if (!isVisible) return;
     const tourTimer = window.setTimeout(() => {

@@ -8,7 +8,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../page/page_module.ts";
 import { runScriptWithoutQueueing } from "../page/run_without_queueing.ts";
-import { readTravelPageType } from "./travel_place.ts";
+import { readTravelPageType } from "./travel_page_type.ts";
 
 const maxSecondTapDelayMs = 3000;
 

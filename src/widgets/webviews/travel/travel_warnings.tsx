@@ -6,8 +6,8 @@ import { showBrowserToast } from "../../../utils/toasts.ts";
 import { Icon } from "../../common/icon.tsx";
 import type { TabPage } from "../page/page_module.ts";
 import { createPageVisitModule } from "../page/page_visit_module.ts";
-import { type FlightWaste, getFlightWastes } from "./flight_wastes.ts";
-import { readTravelPageType } from "./travel_place.ts";
+import { type FlightWarning, getFlightWarnings } from "./flight_warnings.ts";
+import { readTravelPageType } from "./travel_page_type.ts";
 
 const warningSettings = [
   "travelEnergyExcessWarning",
@@ -39,32 +39,34 @@ export function travelWarningsModule(page: TabPage) {
       if (!page.isVisible || !isInTravelAgency()) return false;
       // Shows no warning if the user has departed meanwhile.
       if (status.travel?.timeLeft) return true;
-      const wasteGroups = getFlightWastes(status).filter((rows) => rows.length > 0);
-      if (wasteGroups.length === 0) return true;
-      const stopWaiting = when(() => !isInTravelAgency(), showWasteToast(page, wasteGroups));
+      const warningGroups = getFlightWarnings(status).filter((rows) => rows.length > 0);
+      if (warningGroups.length === 0) return true;
+      const stopWaiting = when(() => !isInTravelAgency(), showWarningsToast(page, warningGroups));
       setTimeout(stopWaiting, toastSeconds * 1000);
       return true;
     },
   });
 }
 
-function showWasteToast(page: TabPage, groups: FlightWaste[][]) {
+function showWarningsToast(page: TabPage, groups: FlightWarning[][]) {
   const text = `This could be a waste! ${groups.flatMap((rows) => rows.map((row) => row.text)).join(" ")}`;
   const closeToast = showBrowserToast({
     text,
     seconds: toastSeconds,
-    content: <WasteList groups={groups} onOpen={(path) => page.load(getGameUrl(path))} onClose={() => closeToast()} />,
+    content: (
+      <FlightWarningList groups={groups} onOpen={(path) => page.load(getGameUrl(path))} onClose={() => closeToast()} />
+    ),
   });
   return closeToast;
 }
 
 interface Props {
-  groups: FlightWaste[][];
+  groups: FlightWarning[][];
   onOpen(path: string): void;
   onClose(): void;
 }
 
-function WasteList({ groups, onOpen, onClose }: Props) {
+function FlightWarningList({ groups, onOpen, onClose }: Props) {
   const disableWarnings = () => {
     const settings = the("SettingsProvider");
     const enabledSettings = warningSettings.filter((field) => settings[field]);
@@ -77,7 +79,7 @@ function WasteList({ groups, onOpen, onClose }: Props) {
     showBrowserToast({ text: "All travel warnings are off.", seconds: 5, action: undoAction });
   };
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: its button does the same
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the "Close" button does the same
     <div className="t-waste" role="status" onClick={onClose}>
       <b>This could be a waste!</b>
       {groups.map((rows) => (

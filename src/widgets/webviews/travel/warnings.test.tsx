@@ -10,8 +10,8 @@ import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { getUnreadToasts } from "../../../utils/toasts.ts";
 import { createTestPage } from "../page/testing.ts";
-import { getFlightWastes } from "./flight_wastes.ts";
-import { getEnergyWarning, gymWarningsModule } from "./gym_warnings.ts";
+import { getFlightWarnings } from "./flight_warnings.ts";
+import { getGymWarning, gymWarningsModule } from "./gym_warnings.ts";
 import { flyHome } from "./travel_home.tsx";
 import { travelWarningsModule } from "./travel_warnings.tsx";
 
@@ -67,7 +67,7 @@ test.each([
   ],
 ])("warns before a flight: %o with settings %o", (given, chosen, expected) => {
   Object.assign(settings, chosen);
-  const wastes = getFlightWastes(createStatus(given)).flat();
+  const wastes = getFlightWarnings(createStatus(given)).flat();
   expect(wastes.map(({ text, links }) => `${text}: ${links.map(({ name }) => name).join(", ")}`).join()).toBe(expected);
 });
 
@@ -81,7 +81,7 @@ test.each([
 ])("warns before training: %s", (_, given, chains, energy, expected) => {
   settings.changeWarnAboutChains(chains);
   settings.changeWarnAboutExcessEnergy(energy);
-  expect(getEnergyWarning(createStatus(given)) ?? "").toMatch(expected);
+  expect(getGymWarning(createStatus(given)) ?? "").toMatch(expected);
 });
 
 /** Opens a tab that isn't at the gym yet, and records its warnings. */

@@ -19,7 +19,7 @@ const maxMapWaitMs = 32_000;
  * which may take seconds.
  */
 function runFinderScript(source: string): string[] | undefined {
-  // biome-ignore lint/security/noGlobalEval: the server may have a newer text
+  // biome-ignore lint/security/noGlobalEval: runs the app's own script or the server's newer version
   const result = window.eval(source);
   if (!result || result === "NOT_READY") return undefined;
   const ids = JSON.parse(result);
@@ -34,7 +34,7 @@ export class CityItemFinder {
   hasPriceRequestFailed = false;
   /** Whether the map hasn't loaded within the maximum time. */
   hasMapTimedOut = false;
-  /** Whether the user has hidden the rings around the items on this map. */
+  /** Whether the user has hidden the markers of the items on this map. */
   areItemMarkersHidden = false;
   private readonly _foundItemIds: QueryResult<string[]>;
   private readonly _stopReactions: readonly (() => void)[];
@@ -61,7 +61,7 @@ export class CityItemFinder {
       ),
       // Fetches the values again if the user enters an API key while the page is open.
       reaction(() => [this._foundItemIds.value, the("UserController").isApiKeyValid], this.fetchItemValues),
-      // Shows or hides the rings, also on a map that still has them from before a reload of the app.
+      // Shows or hides the item markers, also on a map that still has them from before a reload of the app.
       reaction(
         () => (this._foundItemIds.value ? this.areItemMarkersHidden || !this.isEnabled : null),
         (hidden) => {
@@ -82,7 +82,7 @@ export class CityItemFinder {
     return (this.items ?? []).reduce((sum, { marketValue }) => sum + (marketValue ?? 0), 0);
   }
 
-  /** Called when a page starts loading. Shows the rings again, and repeats a failed request for the values. */
+  /** Called when a page starts loading. Shows the item markers again, and repeats a failed request for the values. */
   onLoadStart() {
     if (this.hasPriceRequestFailed) this.fetchItemValues();
     this.areItemMarkersHidden = false;

@@ -46,7 +46,7 @@ const CityPanel = observer(({ finder }: { finder: CityItemFinder }) => {
     <FoldingPanel title="City Finder" summary={<CitySummary finder={finder} />}>
       <ul className="city-items">
         {items?.map(({ name, marketValue }, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: an item can lie there twice
+          // biome-ignore lint/suspicious/noArrayIndexKey: the same item may be on the map twice
           <li key={index}>
             {name}: <b className="k-green">{marketValue === null ? "unknown" : formatDollars(marketValue)}</b>
           </li>

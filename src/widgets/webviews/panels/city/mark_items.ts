@@ -20,13 +20,15 @@ interface CityWindow {
   _kuvoCityItemIds?: string[];
   _kuvoHighlightLayer?: LayerGroup;
   _kuvoCityHighlightHidden?: boolean;
+  /** Ids of the items that are drawn now. The items are drawn again only when this changes. */
   _kuvoCityItemSig?: string;
+  /** Timer that looks for new items on the map. */
   _kuvoHlInterval?: ReturnType<typeof setInterval>;
   _kuvoSetCityHighlightHidden?(hidden: boolean): void;
 }
 
 /**
- * Runs in the city page. Returns the ids of the items on its map as JSON, and draws each item large with a ring. The
+ * Runs in the city page. Returns the ids of the items on its map as JSON, and draws a large marker on each item. The
  * property names on `window` are shared with newer versions of this script from the server.
  */
 export function markCityItems(): string {

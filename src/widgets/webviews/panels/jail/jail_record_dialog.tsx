@@ -15,7 +15,7 @@ function getScoreError(typed: string, minScore: number): string {
 }
 
 /** Lets the user type a maximum score that is hard to set with the slider. Closes with the score. */
-export default function JailRecordDialog({ least: minScore, most: currentMaxScore }: { least: number; most: number }) {
+export default function JailRecordDialog({ minScore, currentMaxScore }: { minScore: number; currentMaxScore: number }) {
   const { close } = usePageHandle<"JailRecordDialog">();
   const [typed, setTyped] = useState(String(currentMaxScore));
   const [errorMessage, setErrorMessage] = useState("");

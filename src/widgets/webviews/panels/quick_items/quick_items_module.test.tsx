@@ -44,7 +44,7 @@ beforeEach(async () => {
     return new Response(JSON.stringify(gameResponse));
   });
   vi.stubGlobal("location", { origin: platform.config.gameSite, pathname: "/item.php", href: "" });
-  // biome-ignore lint/suspicious/noDocumentCookie: the game's pages have one
+  // biome-ignore lint/suspicious/noDocumentCookie: the quick item scripts read a cookie of the game
   document.cookie = "rfc_v=abc";
 });
 afterEach(async () => {

@@ -32,10 +32,10 @@ export const UserQuickItems = observer(({ picker, onUseItem }: UserQuickItemsPro
     <section className={`pp qi ${isPickerOn ? "qi-picking" : ""}`} aria-label="Quick items" {...longPressHandlers}>
       <div className="pp-chips">
         <TextWithIconButton className="qi-words">
-          {!quickItemsHoldToAdd && <PickerButton picker={picker} turnsOnAtOnce={hasNoItems} />}
+          {!quickItemsHoldToAdd && <PickerButton picker={picker} startsWithoutLongPress={hasNoItems} />}
           {!isPickerOn && addItemsHint}
         </TextWithIconButton>
-        {/* While items are being added, the text is outside the button, which would end that. */}
+        {/* Shows the hint outside the button while items are being added, as a tap on the button ends that. */}
         {isPickerOn && addItemsHint}
         {quickItems.map((item) => (
           <ItemChip
@@ -66,7 +66,7 @@ export const UserQuickItems = observer(({ picker, onUseItem }: UserQuickItemsPro
  * missed tap on one of them changes nothing.
  */
 const PickerButton = observer(
-  ({ picker, turnsOnAtOnce: startsWithoutLongPress }: { picker: ItemPicker; turnsOnAtOnce: boolean }) => {
+  ({ picker, startsWithoutLongPress }: { picker: ItemPicker; startsWithoutLongPress: boolean }) => {
     const { isPickerOn, isSwitching } = picker;
     return (
       <IconButton

@@ -227,7 +227,7 @@ const RightSideDetails = observer(
           </small>
         )}
         {matchedItems.map((one, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
+          // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
           <PricedItem key={index} {...one} site={tradeSite} />
         ))}
         {hasUnpricedParts && (
@@ -283,12 +283,12 @@ function SideDetails({ side: { money, items, properties, shares } }: { side: Tra
     <div>
       {isEmpty && <p className="k-orange">No items found</p>}
       {items.map((item, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
         <ItemLine key={index} {...item} />
       ))}
       {money > 0 && <p className="k-green">{formatDollars(money)} in cash</p>}
       {properties.map(({ name, happiness }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: there may be two of a kind
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain equal properties
         <p key={index}>
           <span className="k-orange td-property">
             <Icon path={mdiHomeOutline} size="s" /> {name}
@@ -297,7 +297,7 @@ function SideDetails({ side: { money, items, properties, shares } }: { side: Tra
         </p>
       ))}
       {shares.map((share, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: one that can't be read may stand there twice
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain equal shares
         <p key={index}>
           <span className="td-share">
             <Icon path={mdiChartLine} size="s" /> {share.name}

@@ -66,7 +66,7 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
       {receiptItems.length === 0 && <p className="k-orange">The trade has changed: there is no receipt for it yet.</p>}
       {receiptItems.map(({ itemId, name, quantity, price }, index) => (
         <TextField
-          // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
+          // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
           key={index}
           fullWidth
           margin="normal"

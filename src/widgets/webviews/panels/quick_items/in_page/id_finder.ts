@@ -36,7 +36,7 @@ export function createItemIdFinder({ findItemRows, getItemId, searchItems }: Ite
   };
 
   /** Returns the item's id, or an empty string if the user has none. `lastKnownId`: the last id that the app has seen. */
-  return async ({ number, name, known: lastKnownId }: { number: string; name: string; known: string }) => {
+  return async ({ number, name, lastKnownId }: { number: string; name: string; lastKnownId: string }) => {
     const foundRows = await searchItems(name).catch(() => null);
     if (foundRows?.every(({ dataset }) => dataset.item !== number)) return "";
     // Falls back to the page's own list, which is more recent than the id that the app has stored.

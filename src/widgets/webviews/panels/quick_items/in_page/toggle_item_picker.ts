@@ -26,7 +26,7 @@ export function toggleItemPicker(
   const isGridView = () => document.querySelector(".link-icon-svg:is(.thumbnails, .thumbnails-icon).active") !== null;
   if (isGridView()) return "grid-mode";
   if (app.itemPicker) return "picker-already-active";
-  // Stops on other pages, as one may have been opened before this script has started.
+  // Stops if the user has opened another page before this script started.
   if (!location.pathname.endsWith("/item.php")) return "picker-error";
 
   const pickerController = new AbortController();

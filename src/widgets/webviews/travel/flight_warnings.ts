@@ -4,8 +4,11 @@ import type { BarsStatusCooldownsModel } from "../../../models/chaining/bars_sta
 import type { PersonalBars } from "../../../models/profile/shared_blocks.ts";
 import { formatBigNumbers } from "../../../utils/numbers.ts";
 
-/** Something that would be wasted by a flight, with links to the game's pages where the user can use it first. */
-export interface FlightWaste {
+/**
+ * A warning before a flight, e.g. about energy that would be wasted, with links to the game's pages where the user can
+ * act on it.
+ */
+export interface FlightWarning {
   icon: string;
   text: string;
   links: { name: string; path: string }[];
@@ -13,27 +16,27 @@ export interface FlightWaste {
 
 const armouryPath = "factions.php?step=your&type=1#/tab=armoury&start=0";
 const roundDownToTens = (percent: number) => Math.trunc(percent / 10) * 10;
-const hasReachedPercent = ({ current, maximum }: KnownBar, percent: number) => current * 100 >= maximum * percent;
+const hasReachedPercent = ({ current, maximum }: BarValues, percent: number) => current * 100 >= maximum * percent;
 
-interface KnownBar {
+interface BarValues {
   current: number;
   maximum: number;
 }
-const toKnownBar = (bar: PersonalBars | null): KnownBar | undefined =>
+const getBarValues = (bar: PersonalBars | null): BarValues | undefined =>
   bar?.current != null && bar.maximum != null ? { current: bar.current, maximum: bar.maximum } : undefined;
 
 /**
  * Returns a warning if a bar has reached the threshold in percent. A threshold above 100 stands for more than the
  * maximum.
  */
-function getExcessWarning(name: string, bar: KnownBar | undefined, threshold: number): string | undefined {
+function getExcessWarning(name: string, bar: BarValues | undefined, threshold: number): string | undefined {
   const roundedThreshold = roundDownToTens(threshold);
   if (!bar || !(roundedThreshold > 100 ? bar.current > bar.maximum : hasReachedPercent(bar, roundedThreshold)))
     return undefined;
   return `${name} is too high (${roundedThreshold > 100 ? "> max" : `${roundedThreshold}%`})!`;
 }
 
-function getEnergyWarning(bar: KnownBar | undefined): string | undefined {
+function getExcessEnergyWarning(bar: BarValues | undefined): string | undefined {
   const { start, end } = the("SettingsProvider").travelEnergyRangeWarningThreshold;
   const [low, high] = [roundDownToTens(start), roundDownToTens(end)];
   const hasNoUpperLimit = high > 100;
@@ -42,41 +45,47 @@ function getEnergyWarning(bar: KnownBar | undefined): string | undefined {
   return `Energy is too high (${hasNoUpperLimit ? `> ${low}%` : `${low}% - ${high}%`})!`;
 }
 
-function getCooldownWarning(name: string, none: string, seconds: number | null, hours: number): string | undefined {
+function getCooldownWarning(
+  name: string,
+  noCooldownText: string,
+  seconds: number | null,
+  hours: number,
+): string | undefined {
   if (seconds === null || seconds > hours * 3600) return undefined;
-  if (seconds === 0) return none;
+  if (seconds === 0) return noCooldownText;
   return `${name} cooldown: ${Math.floor(seconds / 3600)}h ${Math.floor((seconds % 3600) / 60)}m remaining!`;
 }
 
 /**
  * Returns the warnings before a flight in two groups: bars and money, then cooldowns that would end during the flight.
  */
-export function getFlightWastes(status: BarsStatusCooldownsModel): FlightWaste[][] {
+export function getFlightWarnings(status: BarsStatusCooldownsModel): FlightWarning[][] {
   const settings = the("SettingsProvider");
   const { moneyOnhand: cash, cooldowns } = status;
   const createFactionLinks = (path: string) => (status.faction?.factionId === 0 ? [] : [{ name: "Faction", path }]);
-  const createWastes = (all: [isOn: boolean, text: string | undefined, icon: string, links: FlightWaste["links"]][]) =>
-    all.flatMap(([isOn, text, icon, links]) => (isOn && text ? [{ text, icon, links }] : []));
+  const createWarnings = (
+    all: [isOn: boolean, text: string | undefined, icon: string, links: FlightWarning["links"]][],
+  ) => all.flatMap(([isOn, text, icon, links]) => (isOn && text ? [{ text, icon, links }] : []));
 
   const minCash = settings.travelWalletMoneyWarningThreshold;
   const isCashLow = cash !== null && cash < minCash;
   return [
-    createWastes([
+    createWarnings([
       [
         settings.travelEnergyExcessWarning,
-        getEnergyWarning(toKnownBar(status.energy)),
+        getExcessEnergyWarning(getBarValues(status.energy)),
         mdiDumbbell,
         [{ name: "Gym", path: "gym.php" }],
       ],
       [
         settings.travelNerveExcessWarning,
-        getExcessWarning("Nerve", toKnownBar(status.nerve), settings.travelNerveExcessWarningThreshold),
+        getExcessWarning("Nerve", getBarValues(status.nerve), settings.travelNerveExcessWarningThreshold),
         mdiFingerprint,
         [{ name: "Crimes", path: "page.php?sid=crimes" }],
       ],
       [
         settings.travelLifeExcessWarning,
-        getExcessWarning("Life", toKnownBar(status.life), settings.travelLifeExcessWarningThreshold),
+        getExcessWarning("Life", getBarValues(status.life), settings.travelLifeExcessWarningThreshold),
         mdiHeart,
         [{ name: "Items", path: "item.php#medical-items" }, ...createFactionLinks(`${armouryPath}&sub=medical`)],
       ],
@@ -87,7 +96,7 @@ export function getFlightWastes(status: BarsStatusCooldownsModel): FlightWaste[]
         (status.vaultAmount ?? 0) > 0 ? [{ name: "Vault", path: "properties.php#/p=options&tab=vault" }] : [],
       ],
     ]),
-    createWastes([
+    createWarnings([
       [
         settings.travelDrugCooldownWarning,
         getCooldownWarning("Drug", "No drugs cooldown!", cooldowns.drug, settings.travelDrugCooldownWarningThreshold),

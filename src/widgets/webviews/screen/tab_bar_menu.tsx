@@ -16,21 +16,21 @@ export interface MenuItem {
   glowColor?: string;
 }
 
-/** The selector of the button that opens a menu. `ownerIndex`: the tab's index, or −1 for the quick menu. */
-const getMenuButtonSelector = (ownerIndex: number) => `[data-menu="${ownerIndex}"]`;
+/** The selector of the button that opens a menu. `menuTabIndex`: the tab's index, or −1 for the quick menu. */
+const getMenuButtonSelector = (menuTabIndex: number) => `[data-menu="${menuTabIndex}"]`;
 
-/** Opens or closes the menu of a tab or the quick menu. `ownerIndex`: the tab's index, or −1 for the quick menu. */
-export function toggleMenu(ownerIndex: number) {
+/** Opens or closes the menu of a tab or the quick menu. `menuTabIndex`: the tab's index, or −1 for the quick menu. */
+export function toggleMenu(menuTabIndex: number) {
   const browser = the("WebViewProvider");
-  const isMenuOpen = browser.verticalMenuIsOpen && browser.verticalMenuCurrentIndex === ownerIndex;
-  browser.verticalMenuCurrentIndex = ownerIndex;
+  const isMenuOpen = browser.verticalMenuIsOpen && browser.verticalMenuCurrentIndex === menuTabIndex;
+  browser.verticalMenuCurrentIndex = menuTabIndex;
   if (isMenuOpen) browser.verticalMenuClose();
   else browser.verticalMenuOpen();
 }
 
 interface Props {
   /** Index of the tab whose menu is open; −1 for the quick menu. */
-  ownerIndex: number;
+  menuTabIndex: number;
   items: MenuItem[];
   /** Distance of the tab bar's top from the bottom of the browser, in pixels. */
   bottom: number;
@@ -40,14 +40,14 @@ const minEdgeDistance = 4;
 const halfButtonWidth = 20;
 
 /** An open menu above its button. The labels are on the side with more room. */
-export const TabBarMenu = observer(({ ownerIndex, items, bottom }: Props) => {
+export const TabBarMenu = observer(({ menuTabIndex, items, bottom }: Props) => {
   const menuRef = useRef<HTMLDivElement>(null);
   const [position, setPosition] = useState<CSSProperties | null>(null);
   const close = () => the("WebViewProvider").verticalMenuClose();
 
   useLayoutEffect(() => {
     const frameRect = menuRef.current?.parentElement?.getBoundingClientRect();
-    const buttonRect = document.querySelector(getMenuButtonSelector(ownerIndex))?.getBoundingClientRect();
+    const buttonRect = document.querySelector(getMenuButtonSelector(menuTabIndex))?.getBoundingClientRect();
     if (!frameRect || !buttonRect) return;
     const buttonCenter = buttonRect.left + buttonRect.width / 2 - frameRect.left;
     const getEdgeDistance = (room: number) => Math.max(room - halfButtonWidth, minEdgeDistance);
@@ -56,16 +56,16 @@ export const TabBarMenu = observer(({ ownerIndex, items, bottom }: Props) => {
         ? { left: getEdgeDistance(buttonCenter) }
         : { right: getEdgeDistance(frameRect.width - buttonCenter) },
     );
-  }, [ownerIndex]);
+  }, [menuTabIndex]);
 
   // Returns the focus to the menu's button when the menu closes, also before an item opens a dialog.
   useLayoutEffect(() => {
     const menuElement = menuRef.current;
     return () => {
       if (!menuElement?.contains(document.activeElement)) return;
-      document.querySelector<HTMLElement>(getMenuButtonSelector(ownerIndex))?.focus({ preventScroll: true });
+      document.querySelector<HTMLElement>(getMenuButtonSelector(menuTabIndex))?.focus({ preventScroll: true });
     };
-  }, [ownerIndex]);
+  }, [menuTabIndex]);
 
   useEffect(() => {
     if (!position) return;
@@ -95,7 +95,7 @@ export const TabBarMenu = observer(({ ownerIndex, items, bottom }: Props) => {
         className={`k-menu ${position?.right === undefined ? "" : "left"}`}
         {...layoutPart("uncoveredButtons")}
         role="menu"
-        aria-label={ownerIndex < 0 ? "Quick menu" : "Tab"}
+        aria-label={menuTabIndex < 0 ? "Quick menu" : "Tab"}
         tabIndex={-1}
         style={{ bottom, maxHeight: `calc(100% - ${bottom}px)`, ...(position ?? { visibility: "hidden" }) }}
         onKeyDown={onKeyDown}

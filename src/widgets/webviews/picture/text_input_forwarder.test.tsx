@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { FocusedTextField } from "../../../platform/live_view_protocol.ts";
 import type { PictureAreaRequest } from "./picture_connection.ts";
-import { Typing } from "./typing.ts";
+import { TextInputForwarder } from "./text_input_forwarder.ts";
 
 const fieldType = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
 const fieldRect = { x: 10, y: 20, width: 200, height: 30 };
@@ -19,7 +19,7 @@ function composeWord(field: HTMLTextAreaElement, before: string, word: string) {
 
 test("holds back text that is typed after a tap until the page has the focus in that field", () => {
   const sentRequests: PictureAreaRequest[] = [];
-  const typing = new Typing(document.body, (request) => sentRequests.push(request));
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   const tapField = () => typing.openKeyboardFor({ ...fieldType, ...fieldRect, fixed: false }, fieldRect);
 
@@ -45,7 +45,7 @@ test("holds back text that is typed after a tap until the page has the focus in 
 
 test("sends typed text once, before a finger goes on to the next field", () => {
   const sentRequests: PictureAreaRequest[] = [];
-  const typing = new Typing(document.body, (request) => sentRequests.push(request));
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   const nextRect = { ...fieldRect, y: 80 };
   for (const [at, text] of [
@@ -65,7 +65,7 @@ test("sends typed text once, before a finger goes on to the next field", () => {
 
 test("ends a composed word in its own field and sends it once when the user taps a password field", () => {
   const sentRequests: PictureAreaRequest[] = [];
-  const typing = new Typing(document.body, (request) => sentRequests.push(request));
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   const focusedState = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
@@ -98,7 +98,7 @@ test("writes nothing into the former field after a tap without effect", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const sentRequests: PictureAreaRequest[] = [];
-  const typing = new Typing(document.body, (request) => sentRequests.push(request));
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   typing.syncWithPageField({
@@ -123,7 +123,7 @@ test("writes nothing into the former field after a tap without effect", () => {
 test("keeps a selection that the page makes when it opens a filled field", () => {
   const focusedState = { focus: 1, value: "100", start: 0, end: 3, maxLength: null, readOnly: false };
   for (const isTapped of [false, true]) {
-    const typing = new Typing(document.body, () => undefined);
+    const typing = new TextInputForwarder(document.body, () => undefined);
     onTestFinished(() => typing.dispose());
     if (isTapped) typing.openKeyboardFor({ ...fieldType, ...fieldRect, fixed: false }, fieldRect);
     typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
@@ -134,7 +134,7 @@ test("keeps a selection that the page makes when it opens a filled field", () =>
 
 test("deletes only the composed word, not the text before it", () => {
   const sentRequests: PictureAreaRequest[] = [];
-  const typing = new Typing(document.body, (request) => sentRequests.push(request));
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   const focusedState = { focus: 1, value: "Hello ", start: 6, end: 6, maxLength: null, readOnly: false };
@@ -153,7 +153,7 @@ test("deletes only the composed word, not the text before it", () => {
 
 test("writes and corrects words in later lines of an editor", () => {
   const sentRequests: PictureAreaRequest[] = [];
-  const typing = new Typing(document.body, (request) => sentRequests.push(request));
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   const focusedState = { focus: 1, value: "see ", start: 4, end: 4, maxLength: null, readOnly: false };
@@ -172,7 +172,7 @@ test("writes and corrects words in later lines of an editor", () => {
 });
 
 test("uses the hidden password field only while a password field of the page has the focus", () => {
-  const typing = new Typing(document.body, () => undefined);
+  const typing = new TextInputForwarder(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
   const focusedState = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
   const getFocusedType = () => (document.activeElement as HTMLInputElement).type;
@@ -184,7 +184,7 @@ test("uses the hidden password field only while a password field of the page has
 });
 
 test("corrects words only where the page's own field allows it", () => {
-  const typing = new Typing(document.body, () => undefined);
+  const typing = new TextInputForwarder(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
   const autocorrectValues = [true, false, true].map((autocorrects, row) => {
     const at = { ...fieldRect, y: 80 * row };
@@ -197,7 +197,7 @@ test("corrects words only where the page's own field allows it", () => {
 test("sends the page nothing that the user types in the app, until the user goes to the page", () => {
   document.body.innerHTML = "<input aria-label='API key'><div></div>";
   const appField = document.querySelector("input")!;
-  const typing = new Typing(document.querySelector("div")!, () => undefined);
+  const typing = new TextInputForwarder(document.querySelector("div")!, () => undefined);
   onTestFinished(() => typing.dispose());
   const focusedState = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
   const getFocusedName = () => document.activeElement?.getAttribute("aria-label");
@@ -217,9 +217,9 @@ test("sends the page nothing that the user types in the app, until the user goes
 
 test("sends keys that no element of the app needs to the page", () => {
   const sentRequests: PictureAreaRequest[] = [];
-  const typing = new Typing(document.body, (request) => sentRequests.push(request));
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
-  typing.captureKey(new KeyboardEvent("keydown", { key: "PageDown" }));
+  typing.forwardKey(new KeyboardEvent("keydown", { key: "PageDown" }));
   document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "End", bubbles: true }));
   expect(sentRequests).toMatchObject([{ key: "PageDown" }, { key: "End" }]);
 });
@@ -227,7 +227,7 @@ test("sends keys that no element of the app needs to the page", () => {
 test("leaves the page with F6, as the Tab key belongs to the page", () => {
   document.body.innerHTML = "<button>Reload</button><div></div><button disabled>Gone</button><button>Tabs</button>";
   const sentRequests: PictureAreaRequest[] = [];
-  const typing = new Typing(document.querySelector("div")!, (request) => sentRequests.push(request));
+  const typing = new TextInputForwarder(document.querySelector("div")!, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   const pressKey = (key: string, shiftKey = false) => {
     typing.captureKeys();
@@ -242,7 +242,7 @@ test("leaves the page with F6, as the Tab key belongs to the page", () => {
 
 test("leaves the keys for history, tabs and pasting to the user's browser", () => {
   const sentRequests: PictureAreaRequest[] = [];
-  const typing = new Typing(document.body, (request) => sentRequests.push(request));
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   const isLeftToBrowser = (key: KeyboardEventInit) =>
@@ -260,7 +260,7 @@ test("leaves the keys for history, tabs and pasting to the user's browser", () =
 
 test("deletes text before a line of an editor or before a box of a code with a phone's keyboard", () => {
   const sentRequests: PictureAreaRequest[] = [];
-  const typing = new Typing(document.body, (request) => sentRequests.push(request));
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   typing.isUsingTouch = true;
@@ -284,7 +284,7 @@ test("deletes text before a line of an editor or before a box of a code with a p
 });
 
 test("doesn't begin the next message with the text of a sent one", async () => {
-  const typing = new Typing(document.body, () => undefined);
+  const typing = new TextInputForwarder(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   const focusedState = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
@@ -304,7 +304,7 @@ test("doesn't begin the next message with the text of a sent one", async () => {
 
 test("leaves an accent and its letter to the user's browser, which combines them", () => {
   const sentRequests: PictureAreaRequest[] = [];
-  const typing = new Typing(document.body, (request) => sentRequests.push(request));
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   const hiddenField = document.activeElement as HTMLTextAreaElement;
@@ -317,7 +317,7 @@ test("leaves an accent and its letter to the user's browser, which combines them
 
 test("pastes formatted text and images from other programs, and plain text on request", async () => {
   const sentRequests: PictureAreaRequest[] = [];
-  const typing = new Typing(document.body, (request) => sentRequests.push(request));
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   const pasteContent = (shiftKey: boolean, formats: Record<string, string>, files: File[] = []) => {

@@ -40,15 +40,15 @@ const isSamePosition = (one: Rect, other: Rect) => Math.abs(one.x - other.x) < 2
  * keyboard and lets input methods see the text around the caret. The hidden field follows the page's field, which may
  * reformat the text, e.g. add separators to a number.
  */
-export class Typing {
+export class TextInputForwarder {
   private readonly _sendRequest: SendRequest;
   private readonly _textArea = document.createElement("textarea");
   private readonly _passwordInput = document.createElement("input");
   private _activeInput: HiddenInput = this._textArea;
   private _pageField: FocusedTextField | null = null;
-  /** Number of the last typed input that the page's field contains, and number of the last one sent. */
-  private _pageFieldInputNumber = 0;
-  private _lastInputNumber = 0;
+  /** Number of the last typed input that the page's field already contains, and number of the last one sent. */
+  private _lastSyncedInputNumber = 0;
+  private _lastSentInputNumber = 0;
   private _lastText = "";
   private _lastCaret = { start: 0, end: 0 };
   private _composedText = "";
@@ -60,7 +60,7 @@ export class Typing {
    * none.
    */
   private _focusTimer = 0;
-  private _tappedRect: Rect | null = null;
+  private _tappedFieldRect: Rect | null = null;
   /** Keys such as Enter that were pressed after the waiting text, and must follow it. */
   private _waitingKeys: (() => void)[] = [];
   /** Whether the user pastes without formatting, by Shift. */
@@ -109,7 +109,7 @@ export class Typing {
         const pastedImage = [...(clipboardData?.files ?? [])].find(({ type }) => type.startsWith("image/"));
         if (text || pastedHtml)
           this._sendRequest({ is: "paste", text, ...(pastedHtml === undefined ? {} : { html: pastedHtml }) });
-        else if (pastedImage) this._pastePicture(pastedImage);
+        else if (pastedImage) this._pasteImage(pastedImage);
       });
       input.addEventListener("blur", () => this._releaseKeys());
     }
@@ -125,14 +125,14 @@ export class Typing {
   }
 
   /** Pastes an image without text, such as a screenshot. */
-  private _pastePicture(picture: File) {
+  private _pasteImage(picture: File) {
     const fileReader = new FileReader();
     fileReader.onload = () => this._sendRequest({ is: "paste", text: "", html: `<img src="${fileReader.result}">` });
     fileReader.readAsDataURL(picture);
   }
 
-  private _sendTyped(request: TypedRequest) {
-    this._sendRequest({ ...request, turn: ++this._lastInputNumber });
+  private _sendTypedInput(request: TypedRequest) {
+    this._sendRequest({ ...request, turn: ++this._lastSentInputNumber });
   }
 
   private get _hasFocus() {
@@ -167,7 +167,7 @@ export class Typing {
   }
 
   /** Sends a key to the web page that was pressed while no element had the focus, and takes all further keys. */
-  captureKey(event: KeyboardEvent) {
+  forwardKey(event: KeyboardEvent) {
     this.captureKeys();
     this._onKeyDown(event);
   }
@@ -183,7 +183,7 @@ export class Typing {
     if (!isTextWaiting && !(this._pageField && isSamePosition(this._pageField, place))) {
       this._setHiddenText("", 0, 0);
       this._waitingKeys = [];
-      this._tappedRect = place;
+      this._tappedFieldRect = place;
       window.clearTimeout(this._focusTimer);
       this._focusTimer = window.setTimeout(() => {
         if (this._pageField) this._sendWaitingText(this._pageField);
@@ -214,7 +214,7 @@ export class Typing {
   }
 
   private _isTappedField(place: Rect) {
-    return this._tappedRect !== null && isSamePosition(this._tappedRect, place);
+    return this._tappedFieldRect !== null && isSamePosition(this._tappedFieldRect, place);
   }
 
   /** Sends the text and keys that the user typed before the page's field had the focus. */
@@ -228,8 +228,8 @@ export class Typing {
     else {
       this._setHiddenText(value.slice(0, start) + typed + value.slice(end), caret.start, caret.end);
       this._lastTypedAt = performance.now();
-      this._sendTyped({ is: "insert", text: typed });
-      if (caret.start !== start + typed.length) this._sendTyped({ is: "caret", ...caret });
+      this._sendTypedInput({ is: "insert", text: typed });
+      if (caret.start !== start + typed.length) this._sendTypedInput({ is: "caret", ...caret });
     }
     for (const press of this._waitingKeys.splice(0)) press();
   }
@@ -244,10 +244,10 @@ export class Typing {
     const { value } = this._activeInput;
     // Ends the composed word in the page. The hidden field ends it later, and would insert it a second time, into the
     // next field.
-    if (this._composition) this._sendTyped({ is: "insert", text: this._composedText });
+    if (this._composition) this._sendTypedInput({ is: "insert", text: this._composedText });
     this._composition = null;
     if (!this._focusTimer || (value === "" && this._waitingKeys.length === 0)) return;
-    if (value !== "") this._sendTyped({ is: "insert", text: value });
+    if (value !== "") this._sendTypedInput({ is: "insert", text: value });
     this._setHiddenText("", 0, 0);
     for (const press of this._waitingKeys.splice(0)) press();
   }
@@ -264,7 +264,7 @@ export class Typing {
   syncWithPageField(field: FocusedTextField | null, turn = Number.POSITIVE_INFINITY) {
     const previousField = this._pageField;
     this._pageField = field;
-    this._pageFieldInputNumber = turn;
+    this._lastSyncedInputNumber = turn;
     if (!field) {
       // Keeps the hidden field while a tapped field is about to get the page's focus.
       if (this._focusTimer) return;
@@ -289,14 +289,14 @@ export class Typing {
     }
     window.clearTimeout(this._syncTimer);
     // Ignores reports without the newest typed text, as the page reports again when it has that.
-    if (turn < this._lastInputNumber) return;
+    if (turn < this._lastSentInputNumber) return;
     const staleTextWaitMs = this._lastTypedAt + staleTextMs - performance.now();
     const isSameText = field.value === this._lastText;
     // Waits while a word is being composed or the page's text may be out of date. A word that a tap has ended doesn't
     // count, although the hidden field may still compose it.
     if ((this._composedText && this._composition) || (staleTextWaitMs > 0 && !isSameText)) {
       this._syncTimer = window.setTimeout(
-        () => this._pageField && this.syncWithPageField(this._pageField, this._pageFieldInputNumber),
+        () => this._pageField && this.syncWithPageField(this._pageField, this._lastSyncedInputNumber),
         Math.max(staleTextWaitMs, 50),
       );
     } else if (!isSameText || staleTextWaitMs <= 0) {
@@ -367,7 +367,7 @@ export class Typing {
     const end = input.selectionEnd ?? 0;
     if (input.value !== this._lastText || (start === this._lastCaret.start && end === this._lastCaret.end)) return;
     this._lastCaret = { start, end };
-    this._sendTyped({ is: "caret", start, end });
+    this._sendTypedInput({ is: "caret", start, end });
   };
 
   private _onInput(event: InputEvent) {
@@ -398,7 +398,7 @@ export class Typing {
     } else if (text === "\n" && isAtCaret) {
       this._sendKeyPress("Enter", "Enter", 13);
     } else {
-      this._sendTyped(isAtCaret ? { is: "insert", text } : { is: "insert", text, replace });
+      this._sendTypedInput(isAtCaret ? { is: "insert", text } : { is: "insert", text, replace });
     }
   }
 
@@ -407,7 +407,7 @@ export class Typing {
     const value = this._activeInput.value;
     if (this._composition) {
       const at = Math.min(Math.max(caret - this._composition.start, 0), text.length);
-      this._sendTyped({ is: "compose", text, start: at, end: at });
+      this._sendTypedInput({ is: "compose", text, start: at, end: at });
       return;
     }
     // Finds the start of the composed word. The caret is usually at its end, but may be inside a word that is edited
@@ -417,13 +417,13 @@ export class Typing {
     this._composition = { start };
     const replace = { start, end: start + text.length - (value.length - before.length) };
     const compose = { is: "compose", text, start: caret - start, end: caret - start } as const;
-    if (replace.start === previousCaret.start && replace.end === previousCaret.end) this._sendTyped(compose);
-    else if (this._pageField?.type !== "content") this._sendTyped({ ...compose, replace });
+    if (replace.start === previousCaret.start && replace.end === previousCaret.end) this._sendTypedInput(compose);
+    else if (this._pageField?.type !== "content") this._sendTypedInput({ ...compose, replace });
     else {
       // Selects the word first. In an editor, the engine counts positions from the beginning, but only the text around
       // the caret is known here.
-      this._sendTyped({ is: "caret", ...replace });
-      this._sendTyped(compose);
+      this._sendTypedInput({ is: "caret", ...replace });
+      this._sendTypedInput(compose);
     }
   }
 
@@ -434,7 +434,7 @@ export class Typing {
       return;
     }
     // Skips an empty composition, which has already ended in the page.
-    if (this._composition && (text || this._composedText)) this._sendTyped({ is: "insert", text });
+    if (this._composition && (text || this._composedText)) this._sendTypedInput({ is: "insert", text });
     this._composedText = "";
     this._composition = null;
     this._lastText = this._activeInput.value;
@@ -447,8 +447,8 @@ export class Typing {
 
   private _sendKeyPress(key: string, code: string, keyCode: number) {
     const keyPress = { is: "key", key, code, keyCode, repeat: false, modifiers: 0 } as const;
-    this._sendTyped({ ...keyPress, type: "down" });
-    this._sendTyped({ ...keyPress, type: "up" });
+    this._sendTypedInput({ ...keyPress, type: "down" });
+    this._sendTypedInput({ ...keyPress, type: "up" });
   }
 
   private _onKeyDown(event: KeyboardEvent) {
@@ -469,7 +469,7 @@ export class Typing {
     if (event.shiftKey && key === "Insert") return;
     if (key === "F6") {
       event.preventDefault();
-      this._focusNextInApp(event.shiftKey ? -1 : 1);
+      this._focusNextAppElement(event.shiftKey ? -1 : 1);
       return;
     }
     // Treats characters written with AltGr as text, not as shortcuts. Some systems report AltGr as Ctrl and Alt.
@@ -495,7 +495,7 @@ export class Typing {
     // with the old one.
     if (key === "Enter") this._lastTypedAt = 0;
     this._pressedKeys.add(event.code);
-    this._sendTyped({
+    this._sendTypedInput({
       is: "key",
       type: "down",
       key,
@@ -507,7 +507,7 @@ export class Typing {
   }
 
   /** Moves the focus to the next or previous element of the app, as the Tab key belongs to the web page. */
-  private _focusNextInApp(by: 1 | -1) {
+  private _focusNextAppElement(by: 1 | -1) {
     const focusableElements = [
       ...document.querySelectorAll<HTMLElement>("a[href], button:not(:disabled), input, textarea, [tabindex]"),
     ];
@@ -522,13 +522,13 @@ export class Typing {
     if (!this._pressedKeys.delete(event.code)) return;
     event.preventDefault();
     const { key, code, keyCode } = event;
-    this._sendTyped({ is: "key", type: "up", key, code, keyCode, repeat: false, modifiers: getModifiers(event) });
+    this._sendTypedInput({ is: "key", type: "up", key, code, keyCode, repeat: false, modifiers: getModifiers(event) });
   }
 
   /** Releases all pressed keys in the web page, which wouldn't notice that they are released elsewhere. */
   private _releaseKeys() {
     for (const code of this._pressedKeys) {
-      this._sendTyped({ is: "key", type: "up", key: "", code, keyCode: 0, repeat: false, modifiers: 0 });
+      this._sendTypedInput({ is: "key", type: "up", key: "", code, keyCode: 0, repeat: false, modifiers: 0 });
     }
     this._pressedKeys.clear();
   }

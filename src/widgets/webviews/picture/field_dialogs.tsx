@@ -9,14 +9,14 @@ import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import type { PictureState } from "./picture_state.ts";
 
 /** Shows the options of a select list in the web page. */
-export const PageListDialog = observer(({ state }: { state: PictureState }) => {
-  const { visibleList } = state;
+export const SelectListDialog = observer(({ state }: { state: PictureState }) => {
+  const { visibleSelectList } = state;
   const [chosenIndexes, setChosenIndexes] = useState<number[]>([]);
   useEffect(() => {
-    setChosenIndexes(visibleList?.options.flatMap((option, index) => (option.selected ? [index] : [])) ?? []);
-  }, [visibleList]);
-  if (!visibleList) return null;
-  const { options, several } = visibleList;
+    setChosenIndexes(visibleSelectList?.options.flatMap((option, index) => (option.selected ? [index] : [])) ?? []);
+  }, [visibleSelectList]);
+  if (!visibleSelectList) return null;
+  const { options, several } = visibleSelectList;
 
   const chooseOption = (index: number) => {
     if (!several) state.chooseFromList([index]);
@@ -40,7 +40,7 @@ export const PageListDialog = observer(({ state }: { state: PictureState }) => {
         style={{ maxHeight: "60vh", overflowY: "auto" }}
       >
         {options.map((option, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a list is replaced as a whole
+          // biome-ignore lint/suspicious/noArrayIndexKey: the options never change their order
           <div key={index}>
             {option.group !== "" && option.group !== options[index - 1]?.group && (
               <p className="k-quiet k-t12" style={{ paddingTop: 8, fontWeight: 700 }}>
@@ -98,7 +98,7 @@ const pickerTitles = {
 } as const;
 
 /** Shows a date, time or colour picker for a field in the web page. */
-export const PagePickerDialog = observer(({ state }: { state: PictureState }) => {
+export const FieldPickerDialog = observer(({ state }: { state: PictureState }) => {
   const { visiblePicker } = state;
   const [value, setValue] = useState("");
   useEffect(() => setValue(visiblePicker?.value ?? ""), [visiblePicker]);

@@ -2,7 +2,7 @@ import { mdiBell, mdiBellOutline, mdiChat, mdiChatOutline, mdiTimer, mdiTimerOut
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { Icon } from "./icon.tsx";
 
-const alertIconsAndNames: Record<NotificationType, [off: string, on: string, word: string]> = {
+const iconsAndNameByKind: Record<NotificationType, [off: string, on: string, word: string]> = {
   notification: [mdiChatOutline, mdiChat, "Notification"],
   alarm: [mdiBellOutline, mdiBell, "Alarm"],
   timer: [mdiTimerOutline, mdiTimer, "Timer"],
@@ -19,8 +19,8 @@ interface Props {
 }
 
 /** Toggle button that sets or cancels the user's alert for an event. */
-export function AlertToggle({ kind, isSet, label, caption, onTap }: Props) {
-  const [offIcon, onIcon, kindName] = alertIconsAndNames[kind];
+export function ReminderToggle({ kind, isSet, label, caption, onTap }: Props) {
+  const [offIcon, onIcon, kindName] = iconsAndNameByKind[kind];
   return (
     <button
       type="button"
