@@ -18,7 +18,7 @@ interface Props {
   children?: ReactNode;
 }
 
-/** Column heading above the alert buttons of the dashboard's cards. */
+/** Column heading above the reminder buttons of the dashboard's cards. */
 export const ReminderColumnHeading = () => (
   <span className="k-caption" aria-hidden="true">
     ALERT

@@ -13,12 +13,12 @@ interface Props {
   isSet: boolean;
   /** Accessible label and tooltip. */
   label: string;
-  /** Whether the kind of alert, such as "Alarm", stands below the icon. A string is shown instead of the kind. */
+  /** Whether the kind of reminder, such as "Alarm", stands below the icon. A string is shown instead of the kind. */
   caption?: boolean | string;
   onTap(): void;
 }
 
-/** Toggle button that sets or cancels the user's alert for an event. */
+/** Toggle button that sets or cancels the user's reminder for an event. */
 export function ReminderToggle({ kind, isSet, label, caption, onTap }: Props) {
   const [offIcon, onIcon, kindName] = iconsAndNameByKind[kind];
   return (

@@ -52,6 +52,10 @@ export const notificationsFeature: Feature = {
   },
 };
 
+/**
+ * Shows stock alerts that arrived while the app was closed, and removes notifications that the user has seen if the
+ * settings say so.
+ */
 async function updateNotificationsOnReturn() {
   unawaited(the("StockAlerts").showAlerts(), "stock alerts");
   if (the("SettingsProvider").removeNotificationsOnLaunch) await the("NotificationTray").dismissSeen();

@@ -11,9 +11,9 @@ interface Props {
   eventId: number;
   /** Name of the event in the button's label. */
   eventName: string;
-  /** Kind of the alert. Absent: the kind that the user has chosen in the settings. */
+  /** Kind of the reminder. Absent: the kind that the user has chosen in the settings. */
   kind?: NotificationType;
-  /** Whether the kind of alert stands below the icon. */
+  /** Whether the kind of reminder stands below the icon. */
   hasCaption?: boolean;
 }
 

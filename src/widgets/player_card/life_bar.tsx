@@ -15,7 +15,7 @@ interface Props {
   isAbroad?: boolean;
   /** Whether only the player's status is known, not their life. The bar of a free player then says "Okay". */
   isLifeUnknown?: boolean;
-  /** Button for an alert at the player's release, shown right of the bar. Replaces the word "Life". */
+  /** Button for a reminder of the player's release, shown right of the bar. Replaces the word "Life". */
   reminderButton?: ReactNode;
 }
 
