@@ -72,7 +72,7 @@ const warPageConfig: AheadTimePageConfig = {
   minutesOptions: longAheadTimesInMinutes,
 };
 
-/** Adds a stored value that is no longer offered to the choices, so that the page still shows it. */
+/** Adds the stored value to the choices if it is no longer one of them, so that the page still shows it. */
 const addStoredValueIfMissing = (choices: AheadTimeOptions, storedValue: number, unit: string): AheadTimeOptions =>
   choices.some(([value]) => value === storedValue) ? choices : [...choices, [storedValue, `${storedValue} ${unit}`]];
 

@@ -77,7 +77,7 @@ const PersonalItemOptions = observer(({ state }: Props) => {
         help="Replace the (+) button with a long-press gesture anywhere on the widget. Tap or long-press again to exit add mode."
         value={settings.quickItemsHoldToAdd}
         onChange={(on) => {
-          if (on) state.openDialog("hold");
+          if (on) state.openDialog("longPressMode");
           else settings.quickItemsHoldToAdd = false;
         }}
       />
@@ -148,7 +148,7 @@ const AvailableItems = observer(({ state }: Props) => {
 const QuickItemsOptionsDialog = observer(({ state }: Props) => {
   const { openedDialog, closeDialog, removeAllItems, quickItemsProvider } = state;
   if (openedDialog === null) return null;
-  if (openedDialog === "wipe") {
+  if (openedDialog === "removeAll") {
     return (
       <ConfirmDialog
         isDestructive
@@ -161,7 +161,7 @@ const QuickItemsOptionsDialog = observer(({ state }: Props) => {
       </ConfirmDialog>
     );
   }
-  if (openedDialog === "hold") {
+  if (openedDialog === "longPressMode") {
     const enableLongPressMode = () => {
       the("SettingsProvider").quickItemsHoldToAdd = true;
       closeDialog();

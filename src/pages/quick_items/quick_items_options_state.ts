@@ -15,7 +15,7 @@ import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 export class QuickItemsOptionsState {
   readonly itemOwner: QuickItemOwner;
   searchText = "";
-  openedDialog: "wipe" | "hold" | { loadout: QuickItem } | null = null;
+  openedDialog: "removeAll" | "longPressMode" | { loadout: QuickItem } | null = null;
   /** Why the game's items couldn't be loaded; null without an error. */
   loadError: string | null = null;
   /**
@@ -75,6 +75,7 @@ export class QuickItemsOptionsState {
     this.quickItemsProvider.addItem(item);
   }
 
+  /** Removes an item, and shows a toast that offers to undo this. */
   removeItem(item: QuickItem) {
     const index = this.quickItemsProvider.quickItems.findIndex(
       (quickItem) => getQuickItemKey(quickItem) === getQuickItemKey(item),
@@ -92,7 +93,7 @@ export class QuickItemsOptionsState {
     this.openedDialog = null;
   }
   openRemoveAllDialog() {
-    if (this.quickItemsProvider.quickItems.length > 0) return this.openDialog("wipe");
+    if (this.quickItemsProvider.quickItems.length > 0) return this.openDialog("removeAll");
     const text = "You have no active quick items, activate some!";
     showBrowserToast({ text, color: toastColors.orange, seconds: 2 });
   }

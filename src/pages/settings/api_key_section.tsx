@@ -93,7 +93,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
           unawaited(state.loadPlayerOfTypedKey(), "API key");
         }}
       >
-        <KeyField
+        <ApiKeyField
           type={state.isKeyHidden ? "password" : "text"}
           value={typedKey}
           isUnsent={typedKey !== state.lastStoredKey}
@@ -110,7 +110,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
   );
 });
 
-const KeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent?: boolean }) => (
+const ApiKeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent?: boolean }) => (
   <TextField
     {...props}
     fullWidth
@@ -151,7 +151,7 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
       </Button>
       {arePlayerDetailsOpen && (
         <div className="k-start-user">
-          <KeyField disabled type="password" value={state.typedKey} />
+          <ApiKeyField disabled type="password" value={state.typedKey} />
           <div className="k-line">
             <Button variant="outlined" onClick={() => unawaited(state.copyApiKey(), "copy key")}>
               Copy

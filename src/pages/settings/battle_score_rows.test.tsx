@@ -9,7 +9,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { onLog } from "../../utils/log.ts";
-import { battleScoreRows } from "./battle_score_rows.tsx";
+import { createBattleScoreRows } from "./battle_score_rows.tsx";
 
 const openPage = vi.fn();
 let platform: TestPlatform;
@@ -17,7 +17,7 @@ let settings: SettingsProvider;
 let stopLog: () => void;
 
 const BattleScoreRows = observer(() =>
-  battleScoreRows().map(({ label, view }) => <Fragment key={label}>{view}</Fragment>),
+  createBattleScoreRows().map(({ label, view }) => <Fragment key={label}>{view}</Fragment>),
 );
 
 beforeEach(async () => {

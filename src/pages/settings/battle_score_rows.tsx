@@ -9,7 +9,7 @@ import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Settings for services that estimate other players' battle stats. */
-export function battleScoreRows(): SearchableRow[] {
+export function createBattleScoreRows(): SearchableRow[] {
   const settings = the("SettingsProvider");
   const rows = [createFFScouterRow()];
   const isFFScouterEnabled = settings.ffScouterEnabledStatusRemoteConfig && settings.ffScouterEnabledStatus === 1;

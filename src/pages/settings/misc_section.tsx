@@ -49,7 +49,7 @@ export function miscSection(): SearchableSection {
             ["top", "Top"],
             ["bottom", "Bottom"],
           ]}
-          onChange={(place) => settings.changeAppBarTop(place === "top")}
+          onChange={(position) => settings.changeAppBarTop(position === "top")}
           help="Note: this will affect other quick access items such as the quick crimes bar in the browser"
         />
       ),

@@ -28,8 +28,8 @@ import DrawerSectionsPage from "./drawer_sections_page.tsx";
 import SettingsPage from "./settings_page.tsx";
 import { SettingsPageState } from "./settings_page_state.ts";
 
-const key = "GoodKey123456789";
-const profile = '{"player_id":7,"name":"Otter","gender":"Male","level":4,"rank":"Ace","life":{"current":90}}';
+const apiKey = "GoodKey123456789";
+const profileJson = '{"player_id":7,"name":"Otter","gender":"Male","level":4,"rank":"Ace","life":{"current":90}}';
 
 let mockPlatform: TestPlatform;
 let userController: UserController;
@@ -49,7 +49,7 @@ beforeEach(async () => {
   vi.resetAllMocks();
   mockPlatform = await createTestPlatform();
   requestedApiKeys = [];
-  createResponse = async () => profile;
+  createResponse = async () => profileJson;
   const mockRequest = async ({ url }: { url: string }) => {
     requestedApiKeys.push(new URLSearchParams(url.slice(url.indexOf("&"))).get("key") ?? "");
     return { status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await createResponse()) };
@@ -78,7 +78,7 @@ const signInPlayer = (otherFields: object = {}) =>
   userController.setUserDetails({
     ...OwnProfileBasic.createEmpty(),
     playerId: 7,
-    userApiKey: key,
+    userApiKey: apiKey,
     userApiKeyValid: true,
     ...otherFields,
   });
@@ -107,8 +107,8 @@ test("cleans a pasted key, loads its player and saves both, even if the cloud is
   expect(screen.queryByText("The API Key is empty!")).toBeNull();
   fireEvent.click(findButton("Load"));
   await screen.findByText("ZENDRA API USER LOADED");
-  expect(requestedApiKeys).toEqual([key]);
-  expect(userController).toMatchObject({ apiKey: key, playerName: "Otter", isApiKeyValid: true });
+  expect(requestedApiKeys).toEqual([apiKey]);
+  expect(userController).toMatchObject({ apiKey, playerName: "Otter", isApiKeyValid: true });
   // Expects a new push registration, because removing the previous key has cancelled the old one.
   expect(mockPlatform.push.token).toHaveBeenCalled();
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
@@ -121,11 +121,11 @@ test("loads a stored key automatically without updating the cloud", async () => 
   const statusController = register("OwnStatusController", new OwnStatusController());
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
-  expect(requestedApiKeys).toEqual([key]);
+  expect(requestedApiKeys).toEqual([apiKey]);
   expect(authRecovery.signInAfterKeyEntry).not.toHaveBeenCalled();
 
   // Fetches the profile again when the details are opened an hour later.
-  createResponse = async () => profile.replace("Ace", "Hero");
+  createResponse = async () => profileJson.replace("Ace", "Hero");
   clock.step(3_600_000);
   fireEvent.click(findButton("Show details"));
   await screen.findByText(/Rank: Hero/);
@@ -146,7 +146,7 @@ test("loads a stored key automatically without updating the cloud", async () => 
   expect(screen.getByText(/Rank: Hero/).textContent).toContain("Status: In a hospital in Spain");
   clock.reset();
   fireEvent.click(findButton("Copy"));
-  await waitFor(() => expect(mockPlatform.deviceCalls.copiedTexts).toEqual([key]));
+  await waitFor(() => expect(mockPlatform.deviceCalls.copiedTexts).toEqual([apiKey]));
   cloudFunctions.uploadLastActiveTimeAndTokensToFirebase.mockResolvedValue(true);
   fireEvent.click(findButton("Reload"));
   await waitFor(async () => expect(await prefs.getLastAppUse()).toBeGreaterThan(0));
@@ -160,13 +160,13 @@ test.each([
   createResponse = async () => profileReply;
   const keyField = await openPage();
   // Hides a stored key.
-  expect([keyField.type, keyField.value]).toEqual(["password", key]);
+  expect([keyField.type, keyField.value]).toEqual(["password", apiKey]);
   // Doesn't mark a stored key as unsaved input, which would prevent an automatic reload.
   expect(keyField.dataset.unsent).toBe("false");
   expect(screen.getByText("ERROR LOADING USER")).toBeTruthy();
   expect(screen.queryByText("NO USER LOADED") === null).toBe(isPlayerKnown);
   expect(userController.isApiKeyValid).toBe(isPlayerKnown);
-  createResponse = async () => profile;
+  createResponse = async () => profileJson;
   clock.step(20_000);
   ticker.tick();
   if (isPlayerKnown) await screen.findByText("Otter [7]");
@@ -198,11 +198,11 @@ test("keeps the working key when the player mistypes another one while the game 
   fireEvent.change(keyField, { target: { value: "GoodKye123456789" } });
   fireEvent.click(findButton("Load"));
   await screen.findByText("Error: incorrect Key");
-  expect(userController).toMatchObject({ apiKey: key, isApiKeyValid: true });
-  createResponse = async () => profile;
+  expect(userController).toMatchObject({ apiKey, isApiKeyValid: true });
+  createResponse = async () => profileJson;
   fireEvent.click(findButton("Use it again"));
   await screen.findByText("Otter [7]");
-  expect(requestedApiKeys).toEqual([key, "GoodKye123456789", key]);
+  expect(requestedApiKeys).toEqual([apiKey, "GoodKye123456789", apiKey]);
 });
 
 test("loads another key while a request for the stored key is pending", async () => {
@@ -214,12 +214,12 @@ test("loads another key while a request for the stored key is pending", async ()
   createResponse = () => lateResponse.promise;
   clock.step(21_000);
   act(() => ticker.tick());
-  await waitFor(() => expect(requestedApiKeys).toEqual([key, key]));
-  createResponse = async () => profile.replace("Otter", "Heron");
+  await waitFor(() => expect(requestedApiKeys).toEqual([apiKey, apiKey]));
+  createResponse = async () => profileJson.replace("Otter", "Heron");
   fireEvent.change(keyField, { target: { value: "Another" } });
   fireEvent.click(findButton("Load"));
   await screen.findByText("Heron [7]");
-  lateResponse.resolve(profile);
+  lateResponse.resolve(profileJson);
   await lateResponse.promise;
   expect([userController.apiKey, userController.playerName]).toEqual(["Another", "Heron"]);
 });
@@ -252,7 +252,7 @@ test("signs out of all services at once; a slow step delays only the next sign-i
 test("doesn't send the profile to the cloud if the key is removed during the sign-in", async () => {
   const signIn = Promise.withResolvers<void>();
   authRecovery.signInAfterKeyEntry.mockReturnValue(signIn.promise);
-  fireEvent.change(await openKeySection(), { target: { value: key } });
+  fireEvent.change(await openKeySection(), { target: { value: apiKey } });
   fireEvent.click(findButton("Load"));
   await waitFor(() => expect(authRecovery.signInAfterKeyEntry).toHaveBeenCalledOnce());
   // Records the first login without waiting for the cloud.
@@ -338,12 +338,12 @@ test("restores a service's own key when it is switched on again, or uses the gam
   fireEvent.click(getSection("FFSCOUTER").getByRole("switch"));
   const getKeyField = (name: string) => screen.getByLabelText(`${name} key`) as HTMLInputElement;
   expect([getKeyField("OVIK").value, getKeyField("FFSCOUTER").value]).toEqual(["OldOvikKey", ""]);
-  expect([userController.alternativeOvikKey, userController.alternativeFFScouterKey]).toEqual(["OldOvikKey", key]);
+  expect([userController.alternativeOvikKey, userController.alternativeFFScouterKey]).toEqual(["OldOvikKey", apiKey]);
 
   fireEvent.change(getKeyField("OVIK"), { target: { value: " new " } });
   expect(userController.alternativeOvikKey).toBe("new");
   fireEvent.change(getKeyField("OVIK"), { target: { value: "" } });
-  expect(the("UserController").alternativeOvikKey).toBe(key);
+  expect(the("UserController").alternativeOvikKey).toBe(apiKey);
   await waitFor(async () => expect(await prefs.getAlternativeOvikKey()).toBe(""));
   expect(await prefs.getAlternativeFFScouterKey()).toBe("");
 });

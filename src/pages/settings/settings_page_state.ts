@@ -36,6 +36,7 @@ export class SettingsPageState {
   arePlayerDetailsOpen = false;
   /** Progress of the update of all notification channels after a change of the vibration. */
   notificationChannelsState: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
+  /** Whether the page has looked for a stored key. Until then it shows a loading message. */
   isStoredKeyRestored = false;
   /** Number of the latest request for a player. Responses to earlier requests are ignored. */
   private _latestRequestNumber = 0;
@@ -163,7 +164,7 @@ export class SettingsPageState {
 
   /**
    * Loads the player of an API key. `userTriggered`: true after a tap on a button, which also registers the player in
-   * the cloud. `isLoadingPlayer`: whether to show the progress.
+   * the cloud. `isLoading`: whether to show the progress.
    */
   async getApiDetails(currentKey: string, userTriggered: boolean, isLoading = userTriggered) {
     this._updateFields({ isLoadingPlayer: isLoading });

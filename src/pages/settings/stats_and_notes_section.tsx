@@ -3,14 +3,14 @@ import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { battleScoreRows } from "./battle_score_rows.tsx";
+import { createBattleScoreRows } from "./battle_score_rows.tsx";
 
 /** Settings for estimates of other players' battle stats, and access to the player's notes. */
 export function statsAndNotesSection(): SearchableSection {
-  return { title: "STATS and PLAYER NOTES", rows: [...battleScoreRows(), notesRow] };
+  return { title: "STATS and PLAYER NOTES", rows: [...createBattleScoreRows(), playerNotesRow] };
 }
 
-const notesRow: SearchableRow = {
+const playerNotesRow: SearchableRow = {
   label: "Player Notes",
   view: (
     <FormRow

@@ -25,7 +25,7 @@ beforeEach(async () => {
   provide("Navigation", () => new Navigation());
   page = {
     widget: { tabUid: "1" },
-    visitReporter: new TabHistoryReporter("1"),
+    historyReporter: new TabHistoryReporter("1"),
     currentUrl: "",
     hasLoadedPage: true,
     load: vi.fn(),
