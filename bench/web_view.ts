@@ -184,7 +184,7 @@ export async function run() {
   platform = await createTestPlatform({
     changeConfig: (config) => ({
       ...config,
-      localNames: { "www.game.test": siteAddress },
+      addressesByHostName: { "www.game.test": siteAddress },
       client: { ...config.client, gameSite: gameOrigin },
     }),
   });

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import type { HostContext } from "../host/context.ts";
-import { SmallStore } from "../host/files/small_store.ts";
+import { JsonFileStore } from "../host/files/json_file_store.ts";
 import { createSettings } from "../host/services/settings_file.ts";
 import { startHost } from "../scripts/set_up.mjs";
 import type { SettingValue } from "../src/platform/stores.ts";
@@ -48,7 +48,7 @@ interface AppOptions {
  * tests. Stores the switch as if the app had already received it from its server.
  */
 async function disableEnginePrewarm(folder: string) {
-  const remoteConfigStore = new SmallStore(join(folder, "host", "remote_config.json"));
+  const remoteConfigStore = new JsonFileStore(join(folder, "host", "remote_config.json"));
   const values = { browser_engine_prewarm_allowed: "false" };
   await remoteConfigStore.updateValues((all) =>
     all.set("kuvo-local", { values, etag: "*", version: "0", fetchedAt: Date.now() }),

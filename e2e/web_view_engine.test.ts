@@ -39,7 +39,7 @@ const startPlatform = (folder?: string) => {
     folder,
     changeConfig: (config) => ({
       ...config,
-      localNames: local,
+      addressesByHostName: local,
       client: { ...config.client, gameSite: "http://www.game.test" },
     }),
   });

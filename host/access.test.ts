@@ -13,7 +13,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 const restartAccess = async () => {
   const access = new Access(folder);
-  await access.load();
+  await access.loadTokens();
   return access;
 };
 

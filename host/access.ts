@@ -2,7 +2,7 @@ import { createHash, createHmac, randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { errorText, keepOutOfLogs, log } from "../src/utils/log.ts";
 import { removeFile } from "./files/atomic_files.ts";
-import { SmallStore } from "./files/small_store.ts";
+import { JsonFileStore } from "./files/json_file_store.ts";
 
 const codeLifetimeMs = 10 * 60_000;
 const hashText = (text: string) => createHash("sha256").update(text).digest("base64url");
@@ -15,7 +15,7 @@ interface OneTimeCode {
    * lost.
    */
   token?: string;
-  timer: NodeJS.Timeout;
+  expiryTimer: NodeJS.Timeout;
   onExpired(): void;
 }
 
@@ -26,15 +26,15 @@ interface OneTimeCode {
 export class Access {
   private readonly _oneTimeCodes = new Map<string, OneTimeCode>();
   private readonly _path: string;
-  private readonly _tokenStore: SmallStore<number>;
+  private readonly _tokenStore: JsonFileStore<number>;
   private readonly _tokenHashes = new Set<string>();
 
   constructor(folder: string) {
     this._path = join(folder, "host", "sessions.json");
-    this._tokenStore = new SmallStore(this._path);
+    this._tokenStore = new JsonFileStore(this._path);
   }
 
-  async load() {
+  async loadTokens() {
     for (const name of (await this._tokenStore.readValues()).keys()) this._tokenHashes.add(name);
   }
 
@@ -42,10 +42,10 @@ export class Access {
   createCode(onExpired: () => void = () => undefined): string {
     const code = randomBytes(24).toString("base64url");
     keepOutOfLogs(code);
-    const name = hashText(code);
-    this._oneTimeCodes.set(name, {
+    const codeHash = hashText(code);
+    this._oneTimeCodes.set(codeHash, {
       onExpired,
-      timer: setTimeout(() => this._cancelCode(name), codeLifetimeMs).unref(),
+      expiryTimer: setTimeout(() => this._cancelCode(codeHash), codeLifetimeMs).unref(),
     });
     return code;
   }
@@ -93,7 +93,7 @@ export class Access {
 
   checkToken(token: string): boolean {
     if (!this.isSignedIn(getBrowserId(token))) return false;
-    for (const [name, code] of this._oneTimeCodes) if (code.token === token) this._cancelCode(name);
+    for (const [codeHash, code] of this._oneTimeCodes) if (code.token === token) this._cancelCode(codeHash);
     return true;
   }
 
@@ -108,14 +108,14 @@ export class Access {
   }
 
   cancelCodes() {
-    for (const name of [...this._oneTimeCodes.keys()]) this._cancelCode(name);
+    for (const codeHash of [...this._oneTimeCodes.keys()]) this._cancelCode(codeHash);
   }
 
-  private _cancelCode(name: string) {
-    const code = this._oneTimeCodes.get(name);
+  private _cancelCode(codeHash: string) {
+    const code = this._oneTimeCodes.get(codeHash);
     if (!code) return;
-    this._oneTimeCodes.delete(name);
-    clearTimeout(code.timer);
+    this._oneTimeCodes.delete(codeHash);
+    clearTimeout(code.expiryTimer);
     code.onExpired();
   }
 }

@@ -24,7 +24,7 @@ const contentTypes: Record<string, string> = {
   ".wav": "audio/wav",
 };
 
-const createContentPolicy = (connectableOrigins: readonly string[]) =>
+const createContentSecurityPolicy = (connectableOrigins: readonly string[]) =>
   [
     "default-src 'self'",
     "script-src 'self'",
@@ -40,7 +40,7 @@ const createContentPolicy = (connectableOrigins: readonly string[]) =>
   ].join("; ");
 
 const securityHeaders = {
-  "content-security-policy": createContentPolicy([]),
+  "content-security-policy": createContentSecurityPolicy([]),
   "x-content-type-options": "nosniff",
   "referrer-policy": "no-referrer",
   "cross-origin-opener-policy": "same-origin",
@@ -72,7 +72,7 @@ const htmlFilesByPath = {
   "/widgets/war": "/widgets.html",
 };
 /** Maximum length of a service worker's request. Push services deliver at most 4 kB. */
-const maxWorkerRequestLength = 10_000;
+const maxServiceWorkerRequestLength = 10_000;
 
 export interface AppServerOptions {
   /** Folder of the built client. */
@@ -80,7 +80,7 @@ export interface AppServerOptions {
   access: Access;
   /** Handles a new socket on "/link", the client's main connection. */
   onClientSocket(socket: WebSocket, browser: SignedInBrowser): void;
-  isActiveClient(page: string): boolean;
+  isActiveClient(clientId: string): boolean;
   /** Handles a new socket of an open home-screen widget, which works without a client. */
   onWidgetSocket(socket: WebSocket): void;
   /**
@@ -119,8 +119,8 @@ export class AppServer {
     perMessageDeflate: false,
     maxPayload: maxMessageBytes,
   });
-  private readonly _socketHandlers = new Map<string, (socket: WebSocket, pageId: string) => void>();
-  private readonly _clientsBySocket = new Map<WebSocket, { page: string; path: string }>();
+  private readonly _socketHandlers = new Map<string, (socket: WebSocket, clientId: string) => void>();
+  private readonly _clientsBySocket = new Map<WebSocket, { clientId: string; path: string }>();
   private readonly _staticFiles: Map<string, StaticFile>;
   private readonly _hostNames = new Set<string>();
   private _certificate: ServerAddress["certificate"];
@@ -176,22 +176,22 @@ export class AppServer {
     this._certificate = certificate;
   }
 
-  addSocketHandler(path: string, onSocket: (socket: WebSocket, pageId: string) => void) {
+  addSocketHandler(path: string, onSocket: (socket: WebSocket, clientId: string) => void) {
     this._socketHandlers.set(path, onSocket);
   }
 
   /** Closes the sockets of all clients except this one, which has become active. */
-  closeOtherSockets(pageId: string) {
-    for (const [socket, { page }] of this._clientsBySocket) if (page !== pageId) socket.terminate();
+  closeSocketsOfOtherClients(activeClientId: string) {
+    for (const [socket, { clientId }] of this._clientsBySocket) if (clientId !== activeClientId) socket.terminate();
   }
 
   /** Closes all sockets. Clients that are still signed in reconnect by themselves. */
-  closeSockets() {
+  closeAllSockets() {
     for (const socket of this._socketServer.clients) socket.terminate();
   }
 
   close() {
-    this.closeSockets();
+    this.closeAllSockets();
     const openServers = [this._server, this._ipv6Server].filter(({ listening }) => listening);
     for (const server of openServers) server.closeAllConnections();
     return Promise.all(openServers.map((server) => new Promise((done) => server.close(done))));
@@ -230,7 +230,7 @@ export class AppServer {
     let { content } = file;
     const headers: Record<string, string | number> = {
       ...securityHeaders,
-      "content-security-policy": createContentPolicy(this._options.allowedOrigins),
+      "content-security-policy": createContentSecurityPolicy(this._options.allowedOrigins),
       "content-type": file.contentType,
       // Lets browsers keep files in "/assets/" forever, as a changed file gets another name.
       "cache-control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
@@ -283,7 +283,7 @@ export class AppServer {
     handleMessage: AppServerOptions["serviceWorkerHandlers"][string],
   ) {
     const { origin, authorization } = request.headers;
-    const text = await readRequestText(request, maxWorkerRequestLength);
+    const text = await readRequestText(request, maxServiceWorkerRequestLength);
     const result = origin && authorization ? await handleMessage(authorization, text) : null;
     response.writeHead(result ? 200 : 401, { ...securityHeaders, "content-type": "application/json" });
     response.end(result ? JSON.stringify(result) : "");
@@ -302,7 +302,7 @@ export class AppServer {
    * length are read into memory.
    */
   private _getSocketHandler(request: IncomingMessage): ((socket: WebSocket) => void) | undefined {
-    const [token = "", page = ""] = (request.headers["sec-websocket-protocol"] ?? "").split(/, */);
+    const [token = "", clientId = ""] = (request.headers["sec-websocket-protocol"] ?? "").split(/, */);
     if (!this._options.access.checkToken(token)) return undefined;
     const path = getRequestPath(request);
     if (path === "/link") {
@@ -312,15 +312,15 @@ export class AppServer {
     }
     if (path === "/widgets") return (socket) => this._options.onWidgetSocket(socket);
     const onSocket = this._socketHandlers.get(path);
-    if (!onSocket || !this._options.isActiveClient(page)) return undefined;
+    if (!onSocket || !this._options.isActiveClient(clientId)) return undefined;
     return (socket) => {
       // Closes this client's former socket on the same path: a broken connection can go unnoticed for minutes.
       for (const [otherSocket, owner] of this._clientsBySocket)
-        if (owner.page === page && owner.path === path) otherSocket.terminate();
+        if (owner.clientId === clientId && owner.path === path) otherSocket.terminate();
       socket.on("error", () => socket.terminate());
       socket.on("close", () => this._clientsBySocket.delete(socket));
-      this._clientsBySocket.set(socket, { page, path });
-      onSocket(socket, page);
+      this._clientsBySocket.set(socket, { clientId, path });
+      onSocket(socket, clientId);
     };
   }
 }
@@ -380,9 +380,9 @@ function readStaticFiles(folder: string): Map<string, StaticFile> {
     const contentType = contentTypes[extname(entry.name)] ?? "application/octet-stream";
     files.set(`/${relative(folder, path).replaceAll("\\", "/")}`, { contentType, content: readFileSync(path) });
   }
-  for (const [short, name] of Object.entries(htmlFilesByPath)) {
+  for (const [path, name] of Object.entries(htmlFilesByPath)) {
     const page = files.get(name);
-    if (page) files.set(short, page);
+    if (page) files.set(path, page);
   }
   return files;
 }

@@ -9,14 +9,14 @@ import { widgetBackgroundTaskDispatcher } from "./home_screen/background_refresh
 import { readStoredPlayer } from "./home_screen/refresh_widgets.ts";
 import { getBackgroundWork } from "./services/background_work.ts";
 
-const throwWithoutClient = () => {
+const throwNoClientError = () => {
   throw new PlatformError("unsupported", "No page is open");
 };
 
 /** Returns the platform for client code that runs in the host. Whatever needs a client throws. */
 function createBackgroundPlatform({ config, on }: HostContext, services: HostServices): Platform {
-  const clientDevice = new Proxy({} as ClientDevice, { get: () => throwWithoutClient });
-  const clientMembers = { config: config.client, clientDevice, on, setRequestHandler: throwWithoutClient };
+  const clientDevice = new Proxy({} as ClientDevice, { get: () => throwNoClientError });
+  const clientMembers = { config: config.client, clientDevice, on, setRequestHandler: throwNoClientError };
   return Object.create(services, Object.getOwnPropertyDescriptors(clientMembers));
 }
 

@@ -69,7 +69,7 @@ export function canCertify(name: string): boolean {
   return version === 4 || version === 6 ? isPrivateAddress(name, version) : getLocalNames().includes(name);
 }
 
-const doesKeyMatch = ({ cert, key }: CertificateAndKey) =>
+const hasMatchingKey = ({ cert, key }: CertificateAndKey) =>
   new X509Certificate(cert).publicKey.equals(createPublicKey(createPrivateKey(key)));
 const isValidForDays = (certificate: X509Certificate, days: number) =>
   Date.parse(certificate.validTo) > Date.now() + days * dayMs;
@@ -77,7 +77,7 @@ const isValidForDays = (certificate: X509Certificate, days: number) =>
 /**
  * Returns false if a stored certificate is invalid or damaged. The error isn't logged, as it could quote a private key.
  */
-function checkStoredData(isDataValid: () => boolean): boolean {
+function isStoredDataValid(isDataValid: () => boolean): boolean {
   try {
     return isDataValid();
   } catch {
@@ -87,9 +87,9 @@ function checkStoredData(isDataValid: () => boolean): boolean {
 }
 
 const isValidAuthority = ({ root, signer, permitted }: CertificateAuthority, names: string[]) =>
-  checkStoredData(() => {
+  isStoredDataValid(() => {
     const signerCertificate = new X509Certificate(signer.cert);
-    const isSignedByRoot = doesKeyMatch(signer) && signerCertificate.verify(new X509Certificate(root).publicKey);
+    const isSignedByRoot = hasMatchingKey(signer) && signerCertificate.verify(new X509Certificate(root).publicKey);
     return (
       isSignedByRoot &&
       isValidForDays(signerCertificate, minAuthorityValidityDays) &&
@@ -97,11 +97,11 @@ const isValidAuthority = ({ root, signer, permitted }: CertificateAuthority, nam
     );
   });
 
-const isValidCertificate = (pair: CertificateAndKey, { signer }: CertificateAuthority, names: string[]) =>
-  checkStoredData(() => {
-    const hostCertificate = new X509Certificate(pair.cert);
+const isValidCertificate = (certificateAndKey: CertificateAndKey, { signer }: CertificateAuthority, names: string[]) =>
+  isStoredDataValid(() => {
+    const hostCertificate = new X509Certificate(certificateAndKey.cert);
     const isSignedByAuthority =
-      doesKeyMatch(pair) && hostCertificate.verify(new X509Certificate(signer.cert).publicKey);
+      hasMatchingKey(certificateAndKey) && hostCertificate.verify(new X509Certificate(signer.cert).publicKey);
     const hasAllNames = names.every((name) =>
       isIP(name) ? hostCertificate.checkIP(name) : hostCertificate.checkHost(name),
     );
@@ -133,9 +133,10 @@ export class HostCertificate {
       authority: await this._readStoredCertificate("authority"),
       hostCertificate: await this._readStoredCertificate("certificate"),
     };
-    const { authority, hostCertificate: pair } = this._currentCertificates;
+    const { authority, hostCertificate: storedCertificate } = this._currentCertificates;
     const isAuthorityValid = authority !== undefined && isValidAuthority(authority, certifiedNames);
-    if (isAuthorityValid && pair && isValidCertificate(pair, authority, certifiedNames)) return pair;
+    if (isAuthorityValid && storedCertificate && isValidCertificate(storedCertificate, authority, certifiedNames))
+      return storedCertificate;
     const newCertificates = await createCertificates({
       computerName: hostname(),
       permitted: [...privateAddressRanges[4], ...privateAddressRanges[6], ...getLocalNames()],

@@ -51,7 +51,7 @@ const encodeKey = async (key: CryptoKey) =>
 const encodeCertificate = (certificate: X509Certificate) => `${certificate.toString("pem")}\n`;
 
 /** Creates a certificate name, cut to the 64 characters that the standard allows. */
-const createName = (text: string) => new Name([{ CN: [text.slice(0, 64)] }]);
+const createSubjectName = (text: string) => new Name([{ CN: [text.slice(0, 64)] }]);
 
 interface Signer {
   subjectName: Name;
@@ -60,7 +60,7 @@ interface Signer {
 }
 
 const signCertificate = async (
-  by: Signer,
+  signer: Signer,
   subjectName: Name,
   publicKey: CryptoKey,
   validDays: number,
@@ -68,15 +68,15 @@ const signCertificate = async (
 ) =>
   X509CertificateGenerator.create({
     subject: subjectName,
-    issuer: by.subjectName,
+    issuer: signer.subjectName,
     publicKey,
-    signingKey: by.privateKey,
+    signingKey: signer.privateKey,
     // Valid since yesterday, in case a phone's clock is slow.
     notBefore: new Date(Date.now() - dayMs),
     notAfter: new Date(Date.now() + validDays * dayMs),
     extensions: [
       await SubjectKeyIdentifierExtension.create(publicKey),
-      await AuthorityKeyIdentifierExtension.create(by.publicKey),
+      await AuthorityKeyIdentifierExtension.create(signer.publicKey),
       ...extensions,
     ],
   });
@@ -109,9 +109,9 @@ async function createAuthority(computer: string, permitted: string[]): Promise<C
     createNameConstraints(permitted),
   ];
   const rootKeys = await createKeys();
-  const root = { ...rootKeys, subjectName: createName(`Zendra Kuvo on ${computer}`) };
+  const root = { ...rootKeys, subjectName: createSubjectName(`Zendra Kuvo on ${computer}`) };
   const { publicKey, privateKey } = await createKeys();
-  const signerName = createName(`Zendra Kuvo at home on ${computer}`);
+  const signerName = createSubjectName(`Zendra Kuvo at home on ${computer}`);
   return {
     root: encodeCertificate(
       await signCertificate(
@@ -135,24 +135,38 @@ async function createAuthority(computer: string, permitted: string[]): Promise<C
 async function createCertificate({ signer }: CertificateAuthority, names: string[]): Promise<CertificateAndKey> {
   const { subjectName, publicKey } = new X509Certificate(signer.cert);
   const key = PemConverter.decodeFirst(signer.key);
-  const by = {
+  const authoritySigner = {
     subjectName,
     publicKey,
     privateKey: await crypto.subtle.importKey("pkcs8", key, keyAlgorithm, false, ["sign"]),
   };
   const keys = await createKeys();
-  const certificate = await signCertificate(by, createName("Zendra Kuvo"), keys.publicKey, certificateLifetimeDays, [
-    new BasicConstraintsExtension(false, undefined, true),
-    new KeyUsagesExtension(KeyUsageFlags.digitalSignature, true),
-    serverUsageExtension,
-    new SubjectAlternativeNameExtension(
-      names.map((value): JsonGeneralName => ({ type: isIP(value) ? "ip" : "dns", value })),
-    ),
-  ]);
+  const certificate = await signCertificate(
+    authoritySigner,
+    createSubjectName("Zendra Kuvo"),
+    keys.publicKey,
+    certificateLifetimeDays,
+    [
+      new BasicConstraintsExtension(false, undefined, true),
+      new KeyUsagesExtension(KeyUsageFlags.digitalSignature, true),
+      serverUsageExtension,
+      new SubjectAlternativeNameExtension(
+        names.map((value): JsonGeneralName => ({ type: isIP(value) ? "ip" : "dns", value })),
+      ),
+    ],
+  );
   return { cert: encodeCertificate(certificate) + signer.cert, key: await encodeKey(keys.privateKey) };
 }
 
-const { computerName, permitted, hostNames: names, authority } = (await json(process.stdin)) as CertificateRequest;
-const by = authority ?? (await createAuthority(computerName, permitted));
-const createdCertificates: CreatedCertificates = { authority: by, hostCertificate: await createCertificate(by, names) };
+const {
+  computerName,
+  permitted,
+  hostNames: certificateNames,
+  authority,
+} = (await json(process.stdin)) as CertificateRequest;
+const usedAuthority = authority ?? (await createAuthority(computerName, permitted));
+const createdCertificates: CreatedCertificates = {
+  authority: usedAuthority,
+  hostCertificate: await createCertificate(usedAuthority, certificateNames),
+};
 process.stdout.write(JSON.stringify(createdCertificates));

@@ -45,7 +45,7 @@ function stopHost() {
 }
 
 function createClient(tabId = "tab", options: Partial<HostConnectionOptions> = {}) {
-  const page = new HostConnection({
+  const client = new HostConnection({
     url,
     requestToken: async () => "token",
     tabId,
@@ -53,31 +53,32 @@ function createClient(tabId = "tab", options: Partial<HostConnectionOptions> = {
     clientDevice: {} as ClientDevice,
     ...options,
   });
-  clients.push(page);
-  return page;
+  clients.push(client);
+  return client;
 }
 
-const waitForState = (page: HostConnection, state: ConnectionState) => expect.poll(() => page.state.value).toBe(state);
+const waitForState = (client: HostConnection, state: ConnectionState) =>
+  expect.poll(() => client.state.value).toBe(state);
 
 /** Simulates a broken connection: both ends look connected, but messages from the host don't arrive. */
-const dropHostMessages = (line: HostSocket) => {
-  line.send = () => undefined;
+const dropHostMessages = (socket: HostSocket) => {
+  socket.send = () => undefined;
 };
 
 beforeEach(async () => {
   platform = await createTestPlatform();
   clients = [];
   server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
-  server.on("connection", (line) => {
-    if (!isHostRunning) return line.terminate();
-    hostSockets.push(line);
-    host.acceptSocket(line, { id: "browser", isOnHostComputer: true });
+  server.on("connection", (socket) => {
+    if (!isHostRunning) return socket.terminate();
+    hostSockets.push(socket);
+    host.acceptSocket(socket, { id: "browser", isOnHostComputer: true });
   });
   await new Promise((done) => server.on("listening", done));
   url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
 });
 afterEach(async () => {
-  for (const page of clients) page.close();
+  for (const client of clients) client.close();
   stopHost();
   await new Promise((done) => server.close(done));
   await platform.end();
@@ -327,7 +328,7 @@ test("reloads a client whose browser was signed out and then signed in again", a
   startHost();
   const client = createClient();
   await client.connect();
-  host.signOut();
+  host.endSessions();
   hostSockets[0]!.terminate();
   await waitForState(client, "overtaken");
 });

@@ -61,7 +61,7 @@ export interface ClientConnectionsOptions {
   services: HostServices;
   onTimeZone(zone: string): void;
   /** Called when another client becomes active. */
-  onClientActivated?(page: string): void;
+  onClientActivated?(clientId: string): void;
   /** Runs before a newly loaded client gets its first result. */
   prepareClient?(): Promise<unknown>;
 }
@@ -107,12 +107,12 @@ export class ClientConnections {
     return this.isConnected ? this._activeSession?.browser : undefined;
   }
 
-  isActiveClient(page: string) {
-    return this._activeSession?.clientId === page;
+  isActiveClient(clientId: string) {
+    return this._activeSession?.clientId === clientId;
   }
 
   emit(topic: string, event: unknown) {
-    if (this._activeSession) this._sendNumbered(this._activeSession, "event", topic, event);
+    if (this._activeSession) this._sendNumberedMessage(this._activeSession, "event", topic, event);
   }
 
   requestFromClient<Q extends keyof ClientRequests>(
@@ -124,7 +124,7 @@ export class ClientConnections {
     return new Promise<never>((done) => {
       const session = this._activeSession;
       if (!session?.socket) return done(fallbackResponse as never);
-      const messageNumber = this._sendNumbered(session, "ask", requestName, args);
+      const messageNumber = this._sendNumberedMessage(session, "ask", requestName, args);
       const resolveRequest = (value: unknown) => {
         clearTimeout(timer);
         this._pendingRequests.delete(messageNumber);
@@ -151,9 +151,9 @@ export class ClientConnections {
     // Closes sockets that don't say within some seconds which client they belong to.
     const identificationTimer = setTimeout(() => socket.terminate(), identificationTimeoutMs);
     socket.on("message", (data) => {
-      let frame: MessageToHost;
+      let message: MessageToHost;
       try {
-        frame = decodeMessage(data as Uint8Array) as MessageToHost;
+        message = decodeMessage(data as Uint8Array) as MessageToHost;
       } catch {
         socket.terminate();
         return;
@@ -161,12 +161,12 @@ export class ClientConnections {
       if (session) {
         // Ignores messages from clients that are no longer active and from replaced sockets.
         const isCurrent = session === this._activeSession || session === this._previousSession;
-        if (isCurrent && session.socket === socket) this._handleMessage(session, frame);
+        if (isCurrent && session.socket === socket) this._handleMessage(session, message);
         return;
       }
       clearTimeout(identificationTimer);
       session =
-        Array.isArray(frame) && frame[0] === "hello" ? this._startSession(frame[1], socket, browser) : undefined;
+        Array.isArray(message) && message[0] === "hello" ? this._startSession(message[1], socket, browser) : undefined;
       if (!session) socket.close();
     });
     socket.on("close", (code) => {
@@ -181,7 +181,7 @@ export class ClientConnections {
   /**
    * Ends the active session, as all browsers are signed out. A browser that signs in again has to reload the client.
    */
-  signOut() {
+  endSessions() {
     this._activeSession = undefined;
     this._previousSession = undefined;
   }
@@ -199,9 +199,9 @@ export class ClientConnections {
     else this._sendMessage(session, ["beat"]);
   }
 
-  private _sendMessage(session: ClientSession, frame: MessageToClient | Uint8Array) {
+  private _sendMessage(session: ClientSession, message: MessageToClient | Uint8Array) {
     if (session.socket?.readyState !== 1) return;
-    const bytes = frame instanceof Uint8Array ? frame : encodeMessage(frame);
+    const bytes = message instanceof Uint8Array ? message : encodeMessage(message);
     if (bytes.length > minLargeMessageBytes) {
       session.socket.send(encodeMessage(["beat", bytes.length]));
       this._extendBusyTime(session, bytes.length);
@@ -213,12 +213,17 @@ export class ClientConnections {
     session.busyUntil = Math.max(session.busyUntil, Date.now()) + estimateTransferMs(bytes);
   }
 
-  private _sendNumbered(session: ClientSession, is: NumberedMessage[0], topic: string, value: unknown): number {
+  private _sendNumberedMessage(
+    session: ClientSession,
+    messageType: NumberedMessage[0],
+    topic: string,
+    value: unknown,
+  ): number {
     const { unconfirmedMessages } = session;
     const messageNumber = session.lastMessageNumber + 1;
     // Encodes the message only once. A value that is nested too deep to be sent fails here instead of at each
     // reconnect.
-    const bytes = encodeMessage([is, messageNumber, topic, value] as NumberedMessage);
+    const bytes = encodeMessage([messageType, messageNumber, topic, value] as NumberedMessage);
     session.lastMessageNumber = messageNumber;
     unconfirmedMessages.set(messageNumber, bytes);
     if (isConsoleLine(topic, value)) session.consoleMessageNumbers.add(messageNumber);
@@ -313,16 +318,19 @@ export class ClientConnections {
     if (previousSession === this._previousSession) this._previousSession = undefined;
   }
 
-  private _forgetConfirmedMessages({ unconfirmedMessages, consoleMessageNumbers }: ClientSession, seen: number) {
-    for (const number of unconfirmedMessages.keys()) if (number <= seen) unconfirmedMessages.delete(number);
-    for (const number of consoleMessageNumbers) if (number <= seen) consoleMessageNumbers.delete(number);
+  private _forgetConfirmedMessages(
+    { unconfirmedMessages, consoleMessageNumbers }: ClientSession,
+    lastSeenNumber: number,
+  ) {
+    for (const number of unconfirmedMessages.keys()) if (number <= lastSeenNumber) unconfirmedMessages.delete(number);
+    for (const number of consoleMessageNumbers) if (number <= lastSeenNumber) consoleMessageNumbers.delete(number);
   }
 
-  private _handleMessage(session: ClientSession, frame: MessageToHost) {
+  private _handleMessage(session: ClientSession, message: MessageToHost) {
     session.lastMessageAt = Date.now();
-    switch (frame[0]) {
+    switch (message[0]) {
       case "call": {
-        const [, callNumber, service, method, args] = frame;
+        const [, callNumber, service, method, args] = message;
         let pendingResult = session.callResults.get(callNumber);
         if (!pendingResult) {
           pendingResult = session.whenReady.then(() => this._runCall(callNumber, service, method, args));
@@ -332,17 +340,17 @@ export class ClientConnections {
         return;
       }
       case "got":
-        for (const number of frame.slice(1) as number[]) session.callResults.delete(number);
+        for (const number of message.slice(1) as number[]) session.callResults.delete(number);
         // Ends the busy time. Without pending results, silence means a broken connection again.
         if (session.callResults.size === 0) session.busyUntil = 0;
         return;
       case "alive":
-        this._forgetConfirmedMessages(session, frame[1]);
+        this._forgetConfirmedMessages(session, message[1]);
         // Updates the time of the last use. Clients of an older build don't report it, and always count as in use.
-        if (frame[2] !== undefined) session.lastUsedAt = frame[2] === null ? 0 : Date.now() - frame[2];
+        if (message[2] !== undefined) session.lastUsedAt = message[2] === null ? 0 : Date.now() - message[2];
         return;
       case "ping":
-        if (frame[1]) this._extendBusyTime(session, frame[1]);
+        if (message[1]) this._extendBusyTime(session, message[1]);
         this._sendMessage(session, ["beat"]);
     }
   }

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { hasRealGame, makeConfig } from "./configuration.ts";
+import { isRealGameConfigured, makeConfig } from "./configuration.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kuvo-config-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -19,9 +19,9 @@ test("disables services without an address when a real game is configured", () =
     services: { ovik: "https://ovik.test/api/" },
     makers: [5, 8],
   });
-  expect(hasRealGame(path)).toBe(true);
+  expect(isRealGameConfigured(path)).toBe(true);
   const config = makeConfig(path, null);
-  expect(config).toMatchObject({ cloud: null, chat: null, awards: null, localNames: {} });
+  expect(config).toMatchObject({ cloud: null, chat: null, awards: null, addressesByHostName: {} });
   expect(config.client).toMatchObject({ localGame: false, localKey: "", gameApi: "https://api.zendra.test" });
   expect(config.client.services).toEqual({ ovik: "https://ovik.test/api" });
   expect(config.client.makers).toEqual([5, 8]);
@@ -41,7 +41,7 @@ test("uses the local game for services that aren't configured, and keeps secrets
     chat: { appId: "a", token: "chatSecret" },
     awards: { user: "u", password: "awardSecret" },
   });
-  expect(hasRealGame(path)).toBe(false);
+  expect(isRealGameConfigured(path)).toBe(false);
   const config = makeConfig(path, localGame);
   expect(config.cloud).toMatchObject({ local: false, projectId: "p", apiKey: "cloudSecret" });
   expect(config.client.localCloud).toBe(false);

@@ -3,7 +3,7 @@ import { simulatedServiceNames } from "../src/platform/service_names.ts";
 import type { HostConfig } from "./host_config.ts";
 
 export const buildNumber = "665";
-export const version = "1.0.0";
+export const appVersion = "1.0.0";
 
 /** Content of the configuration file. README describes all fields. */
 interface ConfigFile {
@@ -112,7 +112,7 @@ function readConfigFile(path: string | undefined): ConfigFile {
 }
 
 /** Returns what browsers need to receive the cloud project's pushes. The sender id is part of the app id. */
-function getCloudPushProject(cloud: HostConfig["cloud"]): HostConfig["client"]["cloudPush"] {
+function getCloudPushConfig(cloud: HostConfig["cloud"]): HostConfig["client"]["cloudPush"] {
   if (!cloud || cloud.local) return null;
   const { projectId, apiKey, appId } = cloud;
   const messagingSenderId = appId.split(":")[1];
@@ -133,7 +133,7 @@ export interface LocalGame {
   chatToken?: string;
 }
 
-export const hasRealGame = (path: string | undefined) => readConfigFile(path).game !== undefined;
+export const isRealGameConfigured = (path: string | undefined) => readConfigFile(path).game !== undefined;
 
 function createCloudConfig(file: ConfigFile["cloud"], localBase: string | undefined): HostConfig["cloud"] {
   if (file === "off") return null;
@@ -184,7 +184,7 @@ export function makeConfig(path: string | undefined, localGame: LocalGame | null
   return {
     client: {
       buildNumber,
-      version,
+      version: appVersion,
       localGame: localGame !== null,
       localCloud: cloud?.local === true,
       localKey: localGame?.key ?? "",
@@ -194,13 +194,13 @@ export function makeConfig(path: string | undefined, localGame: LocalGame | null
       services: Object.fromEntries(services),
       bridge: { object: "kuvoBridge", readyEvent: "kuvoBridgeReady", ...file.bridge },
       chat: { enabled: chatConfig !== null },
-      cloudPush: getCloudPushProject(cloud),
+      cloudPush: getCloudPushConfig(cloud),
       makers: file.makers ?? localGame?.makers ?? [],
       author: file.author ?? { name: "Zendra Kuvo", id: 0 },
     },
     device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
     game: { api: apiUrl, site: siteOrigin },
-    localNames: localGame ? { ...createLocalNames(localGame.port), ...localGame.names } : {},
+    addressesByHostName: localGame ? { ...createLocalAddresses(localGame.port), ...localGame.names } : {},
     cloud,
     chat: chatConfig,
     awards: file.awards ?? (localGame ? { user: "zendrakuvo", password: "for the local game" } : null),
@@ -209,7 +209,7 @@ export function makeConfig(path: string | undefined, localGame: LocalGame | null
   };
 }
 
-const createLocalNames = (port: number) =>
+const createLocalAddresses = (port: number) =>
   Object.fromEntries(
     ["api", "www", "services", "cloud"].map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${port}`]),
   );

@@ -43,16 +43,16 @@ export interface HostContext {
    * active client can connect, with `platform().getSocketParams(path)`. Its socket is closed when another client becomes
    * active.
    */
-  addSocketHandler(path: string, accept: (socket: WebSocket, pageId: string) => void): void;
+  addSocketHandler(path: string, accept: (socket: WebSocket, clientId: string) => void): void;
   /** Adds a step to the host's shutdown. Steps run in reverse order, with at most 3 s for all of them. */
   onShutdown(end: () => unknown): void;
 }
 
 /** Returns a function that creates one shared instance for each host, on first use. */
-export function createOncePerHost<T>(make: (context: HostContext) => T): (context: HostContext) => T {
+export function createOncePerHost<T>(createInstance: (context: HostContext) => T): (context: HostContext) => T {
   const instances = new WeakMap<HostContext, T>();
   return (context) => {
-    const instance = instances.get(context) ?? make(context);
+    const instance = instances.get(context) ?? createInstance(context);
     instances.set(context, instance);
     return instance;
   };

@@ -16,8 +16,8 @@ export class HostEvents {
   }
 
   on<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void {
-    const all = this._listeners.get(topic) ?? new Set();
-    this._listeners.set(topic, all.add(listener as (event: never) => void));
-    return () => void all.delete(listener as (event: never) => void);
+    const listeners = this._listeners.get(topic) ?? new Set();
+    this._listeners.set(topic, listeners.add(listener as (event: never) => void));
+    return () => void listeners.delete(listener as (event: never) => void);
   }
 }

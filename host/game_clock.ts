@@ -6,9 +6,9 @@ import type { HostContext } from "./context.ts";
 import { replaceFile } from "./files/atomic_files.ts";
 
 /** Maximum age of a cached reply from the game. */
-const maxReplyAgeMs = 35_000;
+const maxCachedReplyAgeMs = 35_000;
 /** The game reports its time in whole seconds. */
-const secondMs = 1000;
+const serverTimePrecisionMs = 1000;
 
 /**
  * Restores the clock offset of the last run and stores each later change. Notifications rely on the stored offset until
@@ -27,10 +27,10 @@ export function setClockOffset({ emit }: HostContext, offset: number) {
 }
 
 /**
- * Corrects the clock by the server time in a reply from the game, as this computer's clock may be wrong. `tookMs`: how
+ * Corrects the clock by the server time in a reply from the game, as this computer's clock may be wrong. `durationMs`: how
  * long the request took. The local game already uses this clock.
  */
-export function syncClockWithGame(context: HostContext, reply: Uint8Array, tookMs: number) {
+export function syncClockWithGame(context: HostContext, reply: Uint8Array, durationMs: number) {
   if (context.config.client.localGame) return;
   const serverTime = /"server_time":\s*(\d+)/.exec(
     Buffer.from(reply.buffer, reply.byteOffset, reply.length).toString("latin1"),
@@ -38,6 +38,7 @@ export function syncClockWithGame(context: HostContext, reply: Uint8Array, tookM
   if (!serverTime) return;
   const computerTime = clock.now() - clock.offset;
   const minOffset = Number(serverTime[1]) * 1000 - computerTime;
-  if (clock.offset >= minOffset - secondMs && clock.offset <= minOffset + maxReplyAgeMs + tookMs) return;
+  if (clock.offset >= minOffset - serverTimePrecisionMs && clock.offset <= minOffset + maxCachedReplyAgeMs + durationMs)
+    return;
   setClockOffset(context, minOffset);
 }

@@ -9,7 +9,7 @@ export interface HostConfig {
   /** Base URLs of the game's API and website, for requests from the host. */
   game: { api: string; site: string };
   /** IP address and port for each host name under "localhost", which Node.js can't resolve. */
-  localNames: Record<string, string>;
+  addressesByHostName: Record<string, string>;
   /** Null: the cloud is off. `local`: the local game's server stands in for the cloud. */
   cloud: {
     local: boolean;

@@ -11,7 +11,7 @@ const maxLogBytes = 2_000_000;
 export function startLogFile(folder: string) {
   const path = join(folder, "host.log");
   let size = getFileSize(path);
-  onLog(({ at, name, text }) => {
+  onLog(({ at, sourceName: name, text }) => {
     const line = `${new Date(at).toISOString()} ${name ? `[${name}] ` : ""}${text}\n`;
     try {
       if (size > maxLogBytes) {

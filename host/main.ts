@@ -8,7 +8,7 @@ import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
 import { startBackgroundWork } from "./background.ts";
 import { ClientConnections } from "./client_connections.ts";
-import { hasRealGame, makeConfig, StartError } from "./configuration.ts";
+import { isRealGameConfigured, makeConfig, StartError } from "./configuration.ts";
 import type { HostContext } from "./context.ts";
 import {
   createDataFolder,
@@ -37,7 +37,7 @@ import { findChromium } from "./web_view/executable.ts";
 
 const maxShutdownMs = 3000;
 /** How often the computer's addresses are checked, as it may move to another network. */
-const addressCheckMs = 10_000;
+const addressCheckIntervalMs = 10_000;
 
 /**
  * Logs a failure instead of throwing. Used for steps that may fail on a full or broken disk without stopping the start.
@@ -65,7 +65,7 @@ async function main() {
   startLogFile(folder);
   const defaultConfigPath = join(folder, "kuvo.config.json");
   const configPath = options.config ?? (existsSync(defaultConfigPath) ? defaultConfigPath : undefined);
-  const isLocalGame = !hasRealGame(configPath);
+  const isLocalGame = !isRealGameConfigured(configPath);
   const serverAddress = new ServerAddress(options, folder);
   await serverAddress.update().catch((error) => {
     throw new StartError(`No certificate can be made: ${errorText(error)}`);
@@ -84,7 +84,7 @@ async function main() {
   const access = new Access(folder);
   if (startRequest.signOut) await access.signOutAll();
   // Loads the browsers that are signed in. If that fails, every browser needs a new sign-in link.
-  else await logFailure("known browsers", access.load());
+  else await logFailure("known browsers", access.loadTokens());
   const context: HostContext = {
     folder,
     config,
@@ -93,8 +93,8 @@ async function main() {
       clientConnections.emit(topic, event);
     },
     on: (topic, listener) => hostEvents.on(topic, listener),
-    requestFromClient: (question, args, limitMs, fallback) =>
-      clientConnections.requestFromClient(question, args, limitMs, fallback),
+    requestFromClient: (requestName, args, timeoutMs, fallback) =>
+      clientConnections.requestFromClient(requestName, args, timeoutMs, fallback),
     isClientConnected: () => clientConnections.isConnected,
     getClientBrowser: () => clientConnections.browser,
     createSignInUrl: () => signInLinks.create().address,
@@ -109,7 +109,7 @@ async function main() {
     onTimeZone: (zone) => {
       void logFailure("time zone", services.device.setTimeZone(zone));
     },
-    onClientActivated: (page) => appServer.closeOtherSockets(page),
+    onClientActivated: (clientId) => appServer.closeSocketsOfOtherClients(clientId),
     prepareClient: () => PrefsBackupService.importIfScheduled(services),
   });
   const appServer = new AppServer({
@@ -117,7 +117,7 @@ async function main() {
     access,
     serverAddress,
     onClientSocket: (socket, browser) => clientConnections.acceptSocket(socket, browser),
-    isActiveClient: (page) => clientConnections.isActiveClient(page),
+    isActiveClient: (clientId) => clientConnections.isActiveClient(clientId),
     onWidgetSocket: (socket) => getHomeScreen(context).acceptSocket(socket),
     serviceWorkerHandlers: {
       "/push/incoming": (key, text) => getBrowserPushes(context).handleWorkerPush(key, text),
@@ -166,17 +166,17 @@ async function main() {
     await serverAddress.update();
     appServer.applyServerAddress();
   };
-  const addressTimer = setInterval(() => void logFailure("address", updateAddress()), addressCheckMs);
+  const addressTimer = setInterval(() => void logFailure("address", updateAddress()), addressCheckIntervalMs);
   startBackgroundWork(context, services, async () => openInBrowser(await signInLinks.createWithRedirectFile()));
-  const controlSocketOpened = openControlSocket(folder, async (visit) => {
-    if (visit.signOut) {
+  const controlSocketOpened = openControlSocket(folder, async (receivedRequest) => {
+    if (receivedRequest.signOut) {
       await access.signOutAll();
-      clientConnections.signOut();
-      appServer.closeSockets();
+      clientConnections.endSessions();
+      appServer.closeAllSockets();
       await logFailure("pushes", getWebPushes(context).removeSignedOutSubscribers());
     }
     await logFailure("address", updateAddress());
-    return createSignInLink(visit);
+    return createSignInLink(receivedRequest);
   });
   const closeControlSocket = await logFailure("control socket", controlSocketOpened);
 

@@ -15,8 +15,8 @@ export function redactError(error: unknown): SerializedError {
   return [kind, redactSecrets(message), typeof code === "string" ? redactSecrets(code) : code];
 }
 
-const isErrorReply = (answer: unknown) =>
-  isPlainObject(answer) && (answer.success === false || Boolean(answer.error) || "refusal" in answer);
+const isErrorReply = (result: unknown) =>
+  isPlainObject(result) && (result.success === false || Boolean(result.error) || "refusal" in result);
 
 const removeSecrets = (json: string): unknown =>
   JSON.parse(json, (_, value) => (typeof value === "string" ? redactSecrets(value) : value));
@@ -25,12 +25,12 @@ const removeSecrets = (json: string): unknown =>
  * Removes secrets from the result if it is an error reply. Other results may rightly hold a key of the user and stay
  * unchanged.
  */
-export function redactResult(service: string, answer: unknown): unknown {
-  if (!forwardingServices.includes(service)) return answer;
-  if (typeof answer !== "string") return isErrorReply(answer) ? removeSecrets(JSON.stringify(answer)) : answer;
+export function redactResult(service: string, result: unknown): unknown {
+  if (!forwardingServices.includes(service)) return result;
+  if (typeof result !== "string") return isErrorReply(result) ? removeSecrets(JSON.stringify(result)) : result;
   try {
-    return isErrorReply(JSON.parse(answer)) ? JSON.stringify(removeSecrets(answer)) : answer;
+    return isErrorReply(JSON.parse(result)) ? JSON.stringify(removeSecrets(result)) : result;
   } catch {
-    return answer;
+    return result;
   }
 }

@@ -3,7 +3,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { errorText, log } from "../src/utils/log.ts";
 import type { Access } from "./access.ts";
-import { rewriteFile } from "./files/atomic_files.ts";
+import { replaceFileOrThrow } from "./files/atomic_files.ts";
 import type { PhoneInstructions } from "./server_address.ts";
 
 export interface SignInLink {
@@ -47,7 +47,7 @@ export class SignInLinks {
     const address = this._createUrl(this._access.createCode(() => rmSync(redirectFile, { force: true })));
     const redirectScript = `<script>location.replace("${address}")</script>`;
     try {
-      await rewriteFile(
+      await replaceFileOrThrow(
         redirectFile,
         `<!doctype html><meta charset="utf-8"><title>Zendra Kuvo</title>${redirectScript}`,
       );

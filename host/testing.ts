@@ -33,7 +33,7 @@ export interface TestPlatform extends Platform {
   socketHandlers: Map<string, Parameters<HostContext["addSocketHandler"]>[1]>;
   /** The browser of the connected client. A client counts as connected once it handles a request. */
   browser: SignedInBrowser;
-  signedInIds: Set<string>;
+  signedInBrowserIds: Set<string>;
   /** Calls the client's handler for this request, or returns the fallback if there is none. */
   requestFromClient: HostContext["requestFromClient"];
   end(): Promise<void>;
@@ -45,7 +45,7 @@ export interface TestOptions {
   /** The local game's server, if the test has started one. */
   localGame?: LocalGame;
   changeConfig?: (config: HostConfig) => HostConfig;
-  brightness?: "light" | "dark";
+  colorScheme?: "light" | "dark";
 }
 
 /**
@@ -66,7 +66,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
   const requestHandlers = new Map<string, (...args: never[]) => unknown>();
   const socketHandlers: TestPlatform["socketHandlers"] = new Map();
   const browser = { id: "browser", isOnHostComputer: true };
-  const signedInIds = new Set([browser.id]);
+  const signedInBrowserIds = new Set([browser.id]);
   const deviceCalls: DeviceCalls = {
     copiedTexts: [],
     playedSounds: [],
@@ -81,14 +81,14 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     config,
     emit: (topic, event) => events.emit(topic, event),
     on: (topic, listener) => events.on(topic, listener),
-    requestFromClient: async (question, args, _limitMs, fallback) => {
-      const handler = requestHandlers.get(question);
+    requestFromClient: async (requestName, args, _limitMs, fallback) => {
+      const handler = requestHandlers.get(requestName);
       return (handler ? await handler(...(args as unknown as never[])) : fallback) as never;
     },
     isClientConnected: () => requestHandlers.size > 0,
     getClientBrowser: () => (requestHandlers.size > 0 ? browser : undefined),
     createSignInUrl: () => "http://localhost:9/#code=onceonceonceonceonceonceonceonce",
-    isSignedIn: (browserId) => signedInIds.has(browserId),
+    isSignedIn: (browserId) => signedInBrowserIds.has(browserId),
     addSocketHandler: (path, accept) => void socketHandlers.set(path, accept),
     onShutdown: (end) => void shutdownSteps.unshift(end),
   };
@@ -113,7 +113,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     },
     saveFile: async (name, content) => void deviceCalls.savedFiles.push({ name, content }),
     pickFiles: async () => [],
-    getColorScheme: () => options.brightness ?? "light",
+    getColorScheme: () => options.colorScheme ?? "light",
     closeKeyboard: () => undefined,
     setRotationAllowed: async () => undefined,
     setFullScreen: () => undefined,
@@ -126,15 +126,15 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     deviceCalls,
     socketHandlers,
     browser,
-    signedInIds,
+    signedInBrowserIds,
     clientDevice,
     getSocketParams: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.client,
     on: context.on,
     requestFromClient: context.requestFromClient,
-    setRequestHandler: (question: string, handler: (...args: never[]) => unknown) => {
-      requestHandlers.set(question, handler);
-      return () => void requestHandlers.delete(question);
+    setRequestHandler: (requestName: string, handler: (...args: never[]) => unknown) => {
+      requestHandlers.set(requestName, handler);
+      return () => void requestHandlers.delete(requestName);
     },
     async end() {
       for (const end of shutdownSteps) await end();

@@ -27,7 +27,7 @@ export type PushResponse = [status: number, headers?: Record<string, string>];
 /** Starts a local push service. `createResponse` returns the status and headers for each received push. */
 export async function startPushServer(
   folder: string,
-  createResponse: (pushed: ReceivedPush) => PushResponse | Promise<PushResponse>,
+  createResponse: (push: ReceivedPush) => PushResponse | Promise<PushResponse>,
 ): Promise<PushServer> {
   const hostCertificate = new HostCertificate(folder);
   const server = createServer(await hostCertificate.getCertificate(["127.0.0.1"]), async (request, response) => {

@@ -39,7 +39,7 @@ test.each([
   "on a %s device with the theme %s, following the device: %s, and %s as dark theme, starts with %s",
   async (...themeCase) => {
     const [brightness, chosenTheme, isFollowingDevice, darkTheme, expectedTheme] = themeCase;
-    testDevice = await createTestPlatform({ brightness });
+    testDevice = await createTestPlatform({ colorScheme: brightness });
     if (chosenTheme) await prefs.setAppTheme(chosenTheme);
     await prefs.setSyncDeviceTheme(isFollowingDevice);
     await prefs.setDarkThemeToSync(darkTheme);

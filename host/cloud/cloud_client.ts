@@ -18,7 +18,7 @@ export function getCloudConfig({ config }: HostContext): CloudConfig {
 }
 
 /** Returns the base URL of a cloud service by its host name. The local cloud has all services under one base URL. */
-export function getServiceUrl({ local, base }: CloudConfig, host: string): string {
+export function getCloudServiceUrl({ local, base }: CloudConfig, host: string): string {
   return local ? `${base}/${host}` : `https://${host}`;
 }
 
@@ -47,7 +47,7 @@ export interface CloudRequest {
   headers?: Record<string, string>;
   /** An object is sent as JSON, a string as form data. */
   body?: JsonWritable | string;
-  totalMs?: number;
+  timeoutMs?: number;
 }
 
 const getContentType = (body: CloudRequest["body"]) =>
@@ -64,11 +64,11 @@ export class CloudClient {
   }
 
   /** Returns successful and unchanged (304) responses. Others reject with the server's message and status. */
-  async send({ method = "POST", url, headers, body, totalMs = 30_000 }: CloudRequest): Promise<CloudReply> {
+  async send({ method = "POST", url, headers, body, timeoutMs = 30_000 }: CloudRequest): Promise<CloudReply> {
     const reply = await this._http.request({
       method,
       url,
-      totalMs,
+      totalMs: timeoutMs,
       headers: body === undefined ? headers : { ...headers, "content-type": getContentType(body) },
       body: body === undefined || typeof body === "string" ? body : writeJson(body),
     });
@@ -104,8 +104,13 @@ export class CloudClient {
     const url = new URL(request.url);
     const secure = url.protocol === "https:";
     const standardPort = secure ? 443 : 80;
-    const { localNames } = this._context.config;
-    const resolvedAddress = await resolveHost(url.hostname, Number(url.port) || standardPort, localNames, true);
+    const { addressesByHostName } = this._context.config;
+    const resolvedAddress = await resolveHost(
+      url.hostname,
+      Number(url.port) || standardPort,
+      addressesByHostName,
+      true,
+    );
     const options = {
       host: url.hostname,
       port: resolvedAddress.port,

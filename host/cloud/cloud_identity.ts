@@ -4,7 +4,13 @@ import { type JsonObject, readJsonObject, writeJson } from "../../src/utils/exac
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { getSecureStore } from "../services/secure_store.ts";
-import { type CloudClient, type CloudReply, type CloudRequest, getCloudConfig, getServiceUrl } from "./cloud_client.ts";
+import {
+  type CloudClient,
+  type CloudReply,
+  type CloudRequest,
+  getCloudConfig,
+  getCloudServiceUrl,
+} from "./cloud_client.ts";
 
 interface StoredUser extends CloudUser {
   refreshToken: string;
@@ -36,7 +42,7 @@ export class CloudIdentity {
   private readonly _context: HostContext;
   private readonly _client: CloudClient;
   private _user: Promise<StoredUser | null> | undefined;
-  private _token: { of: StoredUser; text: string; goodUntil: number } | undefined;
+  private _token: { user: StoredUser; text: string; validUntil: number } | undefined;
   private _pendingRenewal: Promise<string> | undefined;
   private _pendingSignIn: Promise<CloudUser> | undefined;
 
@@ -118,7 +124,7 @@ export class CloudIdentity {
     const existingUser = await this.getCurrentUser();
     if (existingUser) return existingUser;
     const cloud = getCloudConfig(this._context);
-    const url = `${getServiceUrl(cloud, "identitytoolkit.googleapis.com")}/v1/accounts:signUp?key=${cloud.apiKey}`;
+    const url = `${getCloudServiceUrl(cloud, "identitytoolkit.googleapis.com")}/v1/accounts:signUp?key=${cloud.apiKey}`;
     try {
       const reply = (await this._client.send({ url, body: { returnSecureToken: true } })).body as JsonObject;
       const user = { uid: reply.text("localId"), refreshToken: reply.text("refreshToken") };
@@ -131,15 +137,15 @@ export class CloudIdentity {
     }
   }
 
-  private _storeToken(of: StoredUser, text: string, seconds: string) {
+  private _storeToken(user: StoredUser, text: string, seconds: string) {
     keepOutOfLogs(text);
-    this._token = { of, text, goodUntil: Date.now() + Number(seconds) * 1000 - tokenRenewalMarginMs };
+    this._token = { user, text, validUntil: Date.now() + Number(seconds) * 1000 - tokenRenewalMarginMs };
   }
 
   private async _getValidToken(): Promise<string | null> {
     const user = await this._loadUser();
     if (!user) return null;
-    if (this._token?.of === user && Date.now() < this._token.goodUntil) return this._token.text;
+    if (this._token?.user === user && Date.now() < this._token.validUntil) return this._token.text;
     this._pendingRenewal ??= this._renewToken(user).finally(() => {
       this._pendingRenewal = undefined;
     });
@@ -149,7 +155,7 @@ export class CloudIdentity {
   /** Requests new tokens for the user with this refresh token. */
   async requestNewTokens(refreshToken: string): Promise<JsonObject> {
     const cloud = getCloudConfig(this._context);
-    const url = `${getServiceUrl(cloud, "securetoken.googleapis.com")}/v1/token?key=${cloud.apiKey}`;
+    const url = `${getCloudServiceUrl(cloud, "securetoken.googleapis.com")}/v1/token?key=${cloud.apiKey}`;
     const body = String(new URLSearchParams({ grant_type: "refresh_token", refresh_token: refreshToken }));
     return (await this._client.send({ url, body })).body as JsonObject;
   }

@@ -4,8 +4,8 @@ import { hasErrorKind } from "../../src/platform/platform_error.ts";
 import type { JsonObject } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { SmallStore } from "../files/small_store.ts";
-import { type CloudClient, getCloudConfig, getServiceUrl } from "./cloud_client.ts";
+import { JsonFileStore } from "../files/json_file_store.ts";
+import { type CloudClient, getCloudConfig, getCloudServiceUrl } from "./cloud_client.ts";
 
 export const sdkVersion = "w:0.6.24";
 
@@ -22,7 +22,7 @@ export function createInstallationId(): string {
 /** Returns the id of this installation for the cloud project. It stays the same across restarts. */
 export async function getInstallationId(context: HostContext): Promise<string> {
   const { projectId } = getCloudConfig(context);
-  const installationStore = new SmallStore<string>(join(context.folder, "host", "installations.json"));
+  const installationStore = new JsonFileStore<string>(join(context.folder, "host", "installations.json"));
   const storedId = (await installationStore.readValues()).get(projectId);
   if (storedId) return storedId;
   return installationStore.updateValues((all) => {
@@ -35,20 +35,20 @@ export async function getInstallationId(context: HostContext): Promise<string> {
 /**
  * Registers an installation with the cloud project. Returns the id and token that the project's other services require.
  */
-export async function registerInstallation(context: HostContext, client: CloudClient, fid: string) {
+export async function registerInstallation(context: HostContext, client: CloudClient, installationId: string) {
   const cloud = getCloudConfig(context);
   const { body } = await client.send({
-    url: `${getServiceUrl(cloud, "firebaseinstallations.googleapis.com")}/v1/projects/${cloud.projectId}/installations`,
+    url: `${getCloudServiceUrl(cloud, "firebaseinstallations.googleapis.com")}/v1/projects/${cloud.projectId}/installations`,
     headers: { "x-goog-api-key": cloud.apiKey },
-    body: { fid, authVersion: "FIS_v2", appId: cloud.appId, sdkVersion },
+    body: { fid: installationId, authVersion: "FIS_v2", appId: cloud.appId, sdkVersion },
   });
   const reply = body as JsonObject;
   const authToken = reply.object("authToken");
   const token = authToken.text("token");
   keepOutOfLogs(token);
-  const goodUntil = Date.now() + Number.parseInt(authToken.text("expiresIn"), 10) * 1000 - 60_000;
+  const validUntil = Date.now() + Number.parseInt(authToken.text("expiresIn"), 10) * 1000 - 60_000;
   // Returns the id that the project may have assigned instead, as the token belongs to that id.
-  return { fid: reply.text("fid", "") || fid, token, goodUntil };
+  return { fid: reply.text("fid", "") || installationId, token, validUntil };
 }
 
 /** Registers this host's installation. The project may refuse an id that it already knows; a new id is then used. */

@@ -35,10 +35,10 @@ export class PendingDeletions {
   async delete(name: string) {
     const refreshToken = await this._identity.getRefreshToken();
     if (!refreshToken) throw new PlatformError("refused", "No user is signed in to the cloud");
-    const ownerTokens = await this._load();
+    const ownerTokens = await this._loadOwnerTokens();
     ownerTokens.set(name, refreshToken);
     // Stores the deletion before the first attempt, as the host may end while it waits for the cloud.
-    await this._save(ownerTokens);
+    await this._saveOwnerTokens(ownerTokens);
     try {
       await this.deleteIfPending(name);
     } catch (error) {
@@ -50,12 +50,12 @@ export class PendingDeletions {
   /** Deletes the document if its deletion is pending. Rejects if that fails. */
   deleteIfPending(name: string): Promise<void> {
     return this._queue.runTask(name, async () => {
-      const ownerTokens = await this._load();
+      const ownerTokens = await this._loadOwnerTokens();
       const refreshToken = ownerTokens.get(name);
       if (refreshToken === undefined) return;
       const forgetDeletion = () => {
         ownerTokens.delete(name);
-        return this._save(ownerTokens);
+        return this._saveOwnerTokens(ownerTokens);
       };
       try {
         const newTokens = await this._identity.requestNewTokens(refreshToken);
@@ -70,7 +70,7 @@ export class PendingDeletions {
 
   /** Tries all pending deletions now, and again later if one fails. */
   async retryAll() {
-    const ownerTokens = await this._load();
+    const ownerTokens = await this._loadOwnerTokens();
     const attempts = [...ownerTokens.keys()].map((name) =>
       this.deleteIfPending(name).catch((error) =>
         log(`A former player's document is still there: ${errorText(error)}`, "host"),
@@ -85,7 +85,7 @@ export class PendingDeletions {
     return `cloudLeftBehind.${getCloudConfig(this._context).projectId}`;
   }
 
-  private _load() {
+  private _loadOwnerTokens() {
     this._ownerTokens ??= getSecureStore(this._context)
       .get(this._storageKey)
       .then((text) => {
@@ -100,7 +100,7 @@ export class PendingDeletions {
     return this._ownerTokens;
   }
 
-  private _save(ownerTokens: ReadonlyMap<string, string>) {
+  private _saveOwnerTokens(ownerTokens: ReadonlyMap<string, string>) {
     const secureStore = getSecureStore(this._context);
     const storedDeletions = [...ownerTokens].map(([name, refreshToken]) => ({ refreshToken, name }));
     return storedDeletions.length > 0

@@ -20,7 +20,7 @@ import { ApiError } from "../../src/providers/api/api_error.ts";
 import { UserController } from "../../src/providers/user_controller.ts";
 import { asInt, asObject } from "../../src/utils/exact_json.ts";
 import { errorText, onLog } from "../../src/utils/log.ts";
-import { hasRealGame, type LocalGame, makeConfig } from "../configuration.ts";
+import { isRealGameConfigured, type LocalGame, makeConfig } from "../configuration.ts";
 import type { HostContext } from "../context.ts";
 import { readLocalGamePort } from "../local_game.ts";
 import { createSettings } from "../services/settings_file.ts";
@@ -53,18 +53,18 @@ function readOptions() {
   }
 }
 
-const { item, data, config: givenConfig } = readOptions();
-const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
+const { item: itemId, data, config: configOption } = readOptions();
+const dataFolder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
 
 /** Returns the local game of the host that uses this data folder, if it is running. */
-async function findRunningGame(): Promise<LocalGame | null> {
-  const port = await readLocalGamePort(folder);
+async function findRunningLocalGame(): Promise<LocalGame | null> {
+  const port = await readLocalGamePort(dataFolder);
   if (port === 0) return null;
   const clockResponse = await fetch(`http://127.0.0.1:${port}/control/clock`).catch(() => null);
   return clockResponse?.ok ? { port, key: "" } : null;
 }
 
-async function startNewGame() {
+async function startNewLocalGame() {
   const folder = await mkdtemp(join(tmpdir(), "kuvo-ask-"));
   const localGame = await startSandbox({ stateFolder: folder });
   return {
@@ -87,7 +87,7 @@ function printResult<T>(heading: string, result: T | ApiError | null): T | null 
   return null;
 }
 
-async function printGameData(item: number) {
+async function printGameData(itemId: number) {
   const player = printResult("Own profile", await ApiCallsV1.getOwnProfileBasic());
   if (player) {
     printLine(
@@ -108,7 +108,7 @@ async function printGameData(item: number) {
     }
   }
 
-  const market = printResult(`Market of item ${item}`, await ApiCallsV2.getMarketItemApi_v2({ id: item }));
+  const market = printResult(`Market of item ${itemId}`, await ApiCallsV2.getMarketItemApi_v2({ id: itemId }));
   if (market) {
     const { item: sold, listings } = market.itemmarket;
     printLine(`  ${sold.name}, ${sold.type}, $${sold.averagePrice} on average`);
@@ -125,8 +125,8 @@ async function printGameData(item: number) {
 
 /** Returns the API key that the app has stored. Empty: there is no player. */
 async function readStoredKey(): Promise<string> {
-  if (!existsSync(join(folder, "documents"))) return "";
-  const storedProfile = await createSettings({ folder } as HostContext).get("kuvo_ownDetails");
+  if (!existsSync(join(dataFolder, "documents"))) return "";
+  const storedProfile = await createSettings({ folder: dataFolder } as HostContext).get("kuvo_ownDetails");
   return typeof storedProfile === "string" && storedProfile !== ""
     ? ownProfileBasicFromJson(storedProfile).userApiKey
     : "";
@@ -136,22 +136,22 @@ process.stdout.on("error", () => process.exit());
 // Prints only the first line of log entries, without stack traces.
 onLog(({ text }) => process.stderr.write(`${text.split("\n")[0]}\n`));
 try {
-  const defaultConfigPath = join(folder, "kuvo.config.json");
-  const configPath = givenConfig ?? (existsSync(defaultConfigPath) ? defaultConfigPath : undefined);
-  const isLocalGame = !hasRealGame(configPath);
-  const runningGame = isLocalGame ? await findRunningGame() : null;
-  const newGame = isLocalGame && !runningGame ? await startNewGame() : null;
-  const config = makeConfig(configPath, runningGame ?? newGame);
+  const defaultConfigPath = join(dataFolder, "kuvo.config.json");
+  const configPath = configOption ?? (existsSync(defaultConfigPath) ? defaultConfigPath : undefined);
+  const isLocalGame = !isRealGameConfigured(configPath);
+  const runningLocalGame = isLocalGame ? await findRunningLocalGame() : null;
+  const newLocalGame = isLocalGame && !runningLocalGame ? await startNewLocalGame() : null;
+  const config = makeConfig(configPath, runningLocalGame ?? newLocalGame);
   const context = { config, emit: () => undefined } as Partial<HostContext> as HostContext;
   setPlatform(Object.assign(createServices(context), { config: config.client }) as unknown as Platform);
-  const apiKey = process.env.KUVO_KEY ?? ((await readStoredKey()) || newGame?.key);
+  const apiKey = process.env.KUVO_KEY ?? ((await readStoredKey()) || newLocalGame?.key);
   if (!apiKey) throw new Error("The app has no key yet; set KUVO_KEY");
   provide("ApiCallerController", () => new ApiCallerController());
   provide("UserController", () => Object.assign(new UserController(), { apiKey }));
   try {
-    await printGameData(item);
+    await printGameData(itemId);
   } finally {
-    await newGame?.close();
+    await newLocalGame?.close();
   }
 } catch (error) {
   printLine(errorText(error));

@@ -61,7 +61,7 @@ async function readPushSender(dataFolder: string | undefined): Promise<PushSende
   return JSON.parse(text);
 }
 
-function postMessage({ port, host, password }: PushSender, body: string): Promise<{ status: number; text: string }> {
+function sendPush({ port, host, password }: PushSender, body: string): Promise<{ status: number; text: string }> {
   return new Promise((done, fail) => {
     const headers = { host, authorization: `Bearer ${password}` };
     const path = "/cloud/v1/projects/kuvo-local/messages:send";
@@ -95,7 +95,7 @@ async function main() {
   }
   const sender = await readPushSender(values.data);
   const message = { token: sender.token, data: pushData, ...(!values["data-only"] && { notification }) };
-  const reply = await postMessage(sender, JSON.stringify({ message })).catch(() =>
+  const reply = await sendPush(sender, JSON.stringify({ message })).catch(() =>
     exitWithError("Zendra Kuvo isn't running."),
   );
   if (reply.status !== 200) exitWithError(`The push was refused (${reply.status}): ${reply.text}`);

@@ -29,7 +29,7 @@ const headerFields = {
 const headerFieldNames = new Map<number, string>(Object.entries(headerFields).map(([name, [code]]) => [code, name]));
 
 /** Marks a message as little-endian, the byte order of nearly all computers. */
-const littleEndian = "l".charCodeAt(0);
+const littleEndianMark = "l".charCodeAt(0);
 const protocolVersion = 1;
 const fixedHeaderLength = 16;
 const roundUpToMultiple = (at: number, size: number) => Math.ceil(at / size) * size;
@@ -107,7 +107,7 @@ export function encodeBusMessage(
   { type, serial, ...fields }: BusMessageHeader,
   body: Buffer = Buffer.alloc(0),
 ): Buffer {
-  const writer = new BusWriter().writeByte(littleEndian).writeByte(type).writeByte(0).writeByte(protocolVersion);
+  const writer = new BusWriter().writeByte(littleEndianMark).writeByte(type).writeByte(0).writeByte(protocolVersion);
   writer.writeUint32(body.length).writeUint32(serial);
   writer.writeArray(8, () => {
     for (const [name, value] of Object.entries(fields)) {
@@ -128,7 +128,7 @@ export interface ReceivedBusMessage extends BusMessageHeader {
 /** Returns the first message in these bytes and the position after it. Undefined: the message is incomplete. */
 export function decodeBusMessage(bytes: Buffer): { message: ReceivedBusMessage; end: number } | undefined {
   if (bytes.length < fixedHeaderLength) return undefined;
-  if (bytes[0] !== littleEndian) throw new Error("The session bus speaks in another byte order");
+  if (bytes[0] !== littleEndianMark) throw new Error("The session bus speaks in another byte order");
   const [bodyLength, serial, fieldsLength] = [4, 8, 12].map((at) => bytes.readUInt32LE(at)) as [number, number, number];
   const bodyStart = roundUpToMultiple(fixedHeaderLength + fieldsLength, 8);
   const end = bodyStart + bodyLength;

@@ -8,18 +8,18 @@ const maxLiveUpdateTapWaitMs = 6 * 3_600_000;
 const busTimeoutMs = 5000;
 
 const notificationService = "org.freedesktop.Notifications";
-const serviceAddress = {
+const notificationServiceAddress = {
   destination: notificationService,
   path: "/org/freedesktop/Notifications",
   interface: notificationService,
 };
-const notifyCall: BusCall = { ...serviceAddress, member: "Notify", signature: "susssasa{sv}i" };
-const closeNotificationCall: BusCall = { ...serviceAddress, member: "CloseNotification", signature: "u" };
-const serverInformationCall: BusCall = { ...serviceAddress, member: "GetServerInformation" };
+const notifyCall: BusCall = { ...notificationServiceAddress, member: "Notify", signature: "susssasa{sv}i" };
+const closeNotificationCall: BusCall = { ...notificationServiceAddress, member: "CloseNotification", signature: "u" };
+const serverInformationCall: BusCall = { ...notificationServiceAddress, member: "GetServerInformation" };
 /** Ids and labels of the actions: a tap on the notification itself, and a button in it. */
 const notificationActions = ["default", "Open", "open", "Open"];
 /** Lets the desktop decide how long the notification stays on screen. */
-const desktopDefaultTimeout = -1;
+const timeoutSetByDesktop = -1;
 
 /** Encodes a notification. A quiet one doesn't pop up. */
 function encodeNotification(title: string, body: string, isQuiet: boolean, replacedId = 0): Buffer {
@@ -32,7 +32,7 @@ function encodeNotification(title: string, body: string, isQuiet: boolean, repla
     for (const text of notificationActions) writer.writeText(text);
   });
   const writeHints = () => void (isQuiet && writer.writeText("urgency").writeSignature("y").writeByte(0));
-  return writer.writeArray(8, writeHints).writeUint32(desktopDefaultTimeout).bytes;
+  return writer.writeArray(8, writeHints).writeUint32(timeoutSetByDesktop).bytes;
 }
 
 export interface DesktopNotification {

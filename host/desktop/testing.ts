@@ -22,15 +22,15 @@ export interface TestDesktop {
 
 const encodeTexts = (...all: string[]) => all.reduce((writer, one) => writer.writeText(one), new BusWriter());
 const notificationServiceOwner = ":1.2";
-const capabilities = new BusWriter();
-capabilities.writeArray(4, () => capabilities.writeText("body").writeText("actions"));
+const serviceCapabilities = new BusWriter();
+serviceCapabilities.writeArray(4, () => serviceCapabilities.writeText("body").writeText("actions"));
 /** Responses to the calls that browsers make before they show notifications. */
 const responsesByMember: Record<string, [signature: string, body: BusWriter]> = {
   Hello: ["s", encodeTexts(":1.1")],
   GetNameOwner: ["s", encodeTexts(notificationServiceOwner)],
   StartServiceByName: ["u", new BusWriter().writeUint32(2)],
   GetServerInformation: ["ssss", encodeTexts("test", "test", "1", "1.2")],
-  GetCapabilities: ["as", capabilities],
+  GetCapabilities: ["as", serviceCapabilities],
 };
 
 /** Answers one line of a program's authentication. */
@@ -68,13 +68,13 @@ export async function startTestDesktop(folder: string): Promise<TestDesktop> {
     return encodeBusMessage({ ...reply, signature: "u" }, new BusWriter().writeUint32(id).bytes);
   }
 
-  const server = createServer((line) => {
+  const server = createServer((socket) => {
     let unreadBytes = Buffer.alloc(0);
     let isAuthenticated = false;
-    sockets.add(line);
-    line.on("error", () => undefined);
-    line.on("close", () => sockets.delete(line));
-    line.on("data", (chunk) => {
+    sockets.add(socket);
+    socket.on("error", () => undefined);
+    socket.on("close", () => sockets.delete(socket));
+    socket.on("data", (chunk) => {
       unreadBytes = Buffer.concat([unreadBytes, chunk]);
       while (!isAuthenticated) {
         const end = unreadBytes.indexOf("\r\n");
@@ -82,7 +82,7 @@ export async function startTestDesktop(folder: string): Promise<TestDesktop> {
         const command = unreadBytes.toString("latin1", 0, end);
         unreadBytes = unreadBytes.subarray(end + 2);
         isAuthenticated = command === "BEGIN";
-        if (!isAuthenticated) line.write(`${answerAuthentication(command)}\r\n`);
+        if (!isAuthenticated) socket.write(`${answerAuthentication(command)}\r\n`);
       }
       for (
         let decodedMessage = decodeBusMessage(unreadBytes);
@@ -90,7 +90,7 @@ export async function startTestDesktop(folder: string): Promise<TestDesktop> {
         decodedMessage = decodeBusMessage(unreadBytes)
       ) {
         unreadBytes = unreadBytes.subarray(decodedMessage.end);
-        line.write(respond(decodedMessage.message));
+        socket.write(respond(decodedMessage.message));
       }
     });
   });
@@ -102,7 +102,7 @@ export async function startTestDesktop(folder: string): Promise<TestDesktop> {
     notifications,
     closedTitles,
     tapNotification(title) {
-      const id = notifications.findLastIndex((notice) => notice.title === title) + 1;
+      const id = notifications.findLastIndex((notification) => notification.title === title) + 1;
       const senderFields = {
         path: "/org/freedesktop/Notifications",
         interface: notificationService,
@@ -114,12 +114,12 @@ export async function startTestDesktop(folder: string): Promise<TestDesktop> {
         new BusWriter().writeUint32(id).writeText("default").bytes,
       );
       // Sends the signal to every program on the bus.
-      for (const line of sockets) line.write(tapSignal);
+      for (const socket of sockets) socket.write(tapSignal);
     },
     end() {
       if (previousBusAddress === undefined) delete process.env.DBUS_SESSION_BUS_ADDRESS;
       else process.env.DBUS_SESSION_BUS_ADDRESS = previousBusAddress;
-      for (const line of sockets) line.destroy();
+      for (const socket of sockets) socket.destroy();
       return new Promise((done) => server.close(() => done()));
     },
   };

@@ -107,7 +107,7 @@ export const replaceFile = (path: string, content: string | Uint8Array): Promise
 /**
  * Replaces a file, but rejects on a full disk. Meant for a new form of the same content, where the old file can stay.
  */
-export const rewriteFile = (path: string, content: string | Uint8Array): Promise<void> =>
+export const replaceFileOrThrow = (path: string, content: string | Uint8Array): Promise<void> =>
   fileQueue.runTask(path, () => writeAndRename(path, content));
 
 /**

@@ -58,7 +58,11 @@ function describeLocation({ status, travel }: AppWidgetApiModel): WidgetValues {
   const remainingMs = requireValue(status.until, "end of the status") * 1000 - clock.now();
   const travelDirection = getTravelDirection(description);
   const commonValues = { country, status_color: requireValue(status.color, "status colour") };
-  const createValues = (text: string, way?: string) => ({ ...commonValues, status: text, ...(way && { travel: way }) });
+  const createValues = (text: string, travelIcon?: string) => ({
+    ...commonValues,
+    status: text,
+    ...(travelIcon && { travel: travelIcon }),
+  });
   if (country.includes(homeCity)) {
     if (travelDirection === "returning") return createValues(`${homeCity} in ${flightTimeLeft}`, "left");
     if (status.color !== "red") return createValues(description, "no");
@@ -78,7 +82,7 @@ function getRaceValues(icons: AppWidgetApiModel["icons"]): WidgetValues {
   return { racing: "none", racing_string: "" };
 }
 
-const countEntries = (news: JsonValue | undefined) => asList(news)?.length ?? asObject(news)?.size ?? 0;
+const countEntries = (list: JsonValue | undefined) => asList(list)?.length ?? asObject(list)?.size ?? 0;
 
 function getBarValues(reply: AppWidgetApiModel): WidgetValues {
   const values: WidgetValues = {};
@@ -119,15 +123,19 @@ function describeCooldown(name: string, seconds: number, { timeFormat, timeZone 
 }
 
 function getCooldownValues(
-  { cooldowns: left, icons }: AppWidgetApiModel,
+  { cooldowns: remainingSeconds, icons }: AppWidgetApiModel,
   timeSettings: TimeDisplaySettings,
 ): WidgetValues {
   const iconTexts = requireValue(icons, "icons");
   const values: WidgetValues = {};
-  for (const [key, name, first] of cooldownFields) {
-    const level = [1, 2, 3, 4, 5].find((level) => iconTexts[`icon${first + level - 1}` as IconKey] !== null);
+  for (const [key, name, firstIconNumber] of cooldownFields) {
+    const level = [1, 2, 3, 4, 5].find((level) => iconTexts[`icon${firstIconNumber + level - 1}` as IconKey] !== null);
     values[`${key}_level`] = level ?? 0;
-    values[`${key}_string`] = describeCooldown(name, requireValue(left[key], `${key} cooldown`), timeSettings);
+    values[`${key}_string`] = describeCooldown(
+      name,
+      requireValue(remainingSeconds[key], `${key} cooldown`),
+      timeSettings,
+    );
   }
   return values;
 }

@@ -26,7 +26,7 @@ interface RefreshRun {
   whenFinished: Promise<void>;
 }
 /** The latest refresh, by platform. */
-const latestRefreshes = new WeakMap<HomeWidgets, RefreshRun>();
+const latestRefreshByPlatform = new WeakMap<HomeWidgets, RefreshRun>();
 
 export async function getInstalledWidgetsInfo() {
   const placedWidgets = await platform().widgets.placed();
@@ -69,7 +69,12 @@ async function refreshMainKuvoWidgetData(apiKey: string, timeSettings: TimeDispl
   }
   if (reply instanceof ApiError) return createErrorValues(`API error: ${reply.zendraErrorDetails}`);
   const values = getMainWidgetValues(reply, timeSettings, await BackgroundPrefs.getActiveShortcutsList());
-  return { main_layout_visibility: true, error_layout_visibility: false, ...values, ...getUpdateTime(timeSettings) };
+  return {
+    main_layout_visibility: true,
+    error_layout_visibility: false,
+    ...values,
+    ...getUpdateTimeValues(timeSettings),
+  };
 }
 
 async function refreshRankedWarWidgetData(
@@ -82,7 +87,7 @@ async function refreshRankedWarWidgetData(
   return { rw_error: "", ...getRankedWarValues(reply, player, timeSettings.timeZone) };
 }
 
-const getUpdateTime = ({ timeFormat, timeZone }: TimeDisplaySettings) => ({
+const getUpdateTimeValues = ({ timeFormat, timeZone }: TimeDisplaySettings) => ({
   last_updated: new TimeFormatter(clock.date(), timeFormat, timeZone).formatHour,
 });
 
@@ -134,18 +139,20 @@ export async function fetchAndPersistWidgetData(acceptRecent = false): Promise<v
   const player = await readStoredPlayer();
   const inputKey = JSON.stringify([player.userApiKey, installedWidgets]);
   const { widgets } = platform();
-  const lastRun = latestRefreshes.get(widgets);
+  const lastRun = latestRefreshByPlatform.get(widgets);
   if (
     lastRun?.inputKey === inputKey &&
     (!lastRun.isFinished || (acceptRecent && clock.getMsSince(lastRun.startedAt) < maxFreshAgeMs))
   )
     return lastRun.whenFinished;
   const newRun: RefreshRun = { inputKey, startedAt: clock.now(), isFinished: false, whenFinished: Promise.resolve() };
-  latestRefreshes.set(widgets, newRun);
-  newRun.whenFinished = refreshWidgets(installedWidgets, player, () => latestRefreshes.get(widgets) === newRun).finally(
-    () => {
-      newRun.isFinished = true;
-    },
-  );
+  latestRefreshByPlatform.set(widgets, newRun);
+  newRun.whenFinished = refreshWidgets(
+    installedWidgets,
+    player,
+    () => latestRefreshByPlatform.get(widgets) === newRun,
+  ).finally(() => {
+    newRun.isFinished = true;
+  });
   return newRun.whenFinished;
 }

@@ -17,7 +17,7 @@ const cookiePattern = /^\s*([^=;]+=[^;]*)/;
  * Returns the website's JSON. Undefined: the website refused the request or sent an HTML page, as the session has
  * ended.
  */
-function parseReply(reply: HttpReply): string | undefined {
+function getJsonText(reply: HttpReply): string | undefined {
   if (reply.status >= 400) return undefined;
   const text = decodeReplyText(reply);
   try {
@@ -36,7 +36,7 @@ export function createAwards(context: HostContext): Awards {
   /** API key of the player to whom the session belongs. */
   let sessionApiKey = "";
   /** Resolves when all pins have been changed. A client that reloads meanwhile then gets a list with the changes. */
-  let pendingPins: Promise<unknown> = Promise.resolve();
+  let pendingPinChanges: Promise<unknown> = Promise.resolve();
 
   async function signIn(key: string): Promise<WebsiteSession> {
     if (!siteUrl || !credentials) throw new PlatformError("notConfigured", "The awards are switched off");
@@ -65,7 +65,7 @@ export function createAwards(context: HostContext): Awards {
   }
 
   async function sendWithSession(key: string, request: (session: WebsiteSession) => HttpRequest): Promise<string> {
-    const sendRequest = async () => parseReply(await http.request(request(await getSession(key))));
+    const sendRequest = async () => getJsonText(await http.request(request(await getSession(key))));
     const firstReply = await sendRequest();
     if (firstReply !== undefined) return firstReply;
     // Opens a new session and repeats the request, as a session ends after some weeks.
@@ -77,7 +77,7 @@ export function createAwards(context: HostContext): Awards {
 
   return {
     async list(key) {
-      await pendingPins;
+      await pendingPinChanges;
       return sendWithSession(key, ({ cookie }) => ({
         url: `${siteUrl}/awards/`,
         headers: { referer: `${siteUrl}`, cookie },
@@ -92,7 +92,7 @@ export function createAwards(context: HostContext): Awards {
         body: `{"awardId": ${JSON.stringify(awardId)}}`,
         openMs: 15_000,
       }));
-      pendingPins = Promise.allSettled([pendingPins, reply]);
+      pendingPinChanges = Promise.allSettled([pendingPinChanges, reply]);
       return reply;
     },
     async signOut() {

@@ -18,16 +18,16 @@ beforeEach(async () => {
   });
   startBackgroundWork(host.context, host, () => undefined);
   sentPushes = [];
-  getWebPushes(host.context).sendNotification = async ({ title }, isMeant) => {
+  getWebPushes(host.context).sendNotification = async ({ title }, shouldReceive) => {
     for (const id of ["phone", "tablet"])
-      if (isMeant({ id, isOnHostComputer: false })) sentPushes.push(`${id}: ${title}`);
+      if (shouldReceive({ id, isOnHostComputer: false })) sentPushes.push(`${id}: ${title}`);
   };
 });
 afterEach(() => host.end());
 
 /** Simulates a user who opens the app in this browser, which then registers for pushes. */
 async function openAppAndRegister(id: string, onPush: (push: PushMessage) => Promise<boolean> = async () => false) {
-  host.signedInIds.add(id);
+  host.signedInBrowserIds.add(id);
   Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
   const closeApp = host.setRequestHandler("push", onPush);
   await host.push.register(`${id}'s token`, `${id}'s key`);
@@ -43,7 +43,7 @@ test("prefers a phone's push token to the computer's and ignores signed-out brow
   expect(await host.push.token()).toBeNull();
   for (const id of ["phone", "computer"]) await openAppAndRegister(id);
   expect(await host.push.token()).toBe("phone's token");
-  host.signedInIds.delete("phone");
+  host.signedInBrowserIds.delete("phone");
   expect(await host.push.token()).toBe("computer's token");
   expect(await deliverPush("phone's key", "late")).toBeNull();
   await host.push.deleteToken();

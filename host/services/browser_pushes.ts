@@ -8,10 +8,10 @@ import { sendNewPushToken } from "../../src/services/background_push.ts";
 import { type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { CloudClient, getCloudConfig, getServiceUrl } from "../cloud/cloud_client.ts";
+import { CloudClient, getCloudConfig, getCloudServiceUrl } from "../cloud/cloud_client.ts";
 import { createInstallationId, registerInstallation } from "../cloud/installation.ts";
 import { createOncePerHost, type HostContext, type SignedInBrowser } from "../context.ts";
-import { SmallStore } from "../files/small_store.ts";
+import { JsonFileStore } from "../files/json_file_store.ts";
 import { getBackgroundWork, isPushNotification } from "./background_work.ts";
 import { parsePush, receivePush } from "./receive_push.ts";
 import { toPushedNotification } from "./web_push.ts";
@@ -37,14 +37,14 @@ const hashText = (text: string) => createHash("sha256").update(text).digest("bas
 export class BrowserPushes implements Push {
   private readonly _context: HostContext;
   /** Registrations by browser id. */
-  private readonly _registrations: SmallStore<PushRegistration>;
+  private readonly _registrations: JsonFileStore<PushRegistration>;
   /** Notifications by push id. A service worker whose connection broke sends the same push again. */
   private readonly _notificationsByPushId = new Map<string, Promise<WebNotification>>();
   private _lastNotification: Promise<WebNotification | undefined> = Promise.resolve(undefined);
 
   constructor(context: HostContext) {
     this._context = context;
-    this._registrations = new SmallStore(join(context.folder, "host", "push_tokens.json"));
+    this._registrations = new JsonFileStore(join(context.folder, "host", "push_tokens.json"));
   }
 
   async token() {
@@ -110,7 +110,7 @@ export class BrowserPushes implements Push {
       auth: keys.text("auth"),
     };
     const reply = await client.send({
-      url: `${getServiceUrl(cloud, "fcmregistrations.googleapis.com")}/v1/projects/${cloud.projectId}/registrations`,
+      url: `${getCloudServiceUrl(cloud, "fcmregistrations.googleapis.com")}/v1/projects/${cloud.projectId}/registrations`,
       headers: { "x-goog-api-key": cloud.apiKey, "x-goog-firebase-installations-auth": `FIS ${installation.token}` },
       body: { web: webSubscription },
     });

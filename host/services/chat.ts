@@ -75,13 +75,13 @@ export function createChat(context: HostContext): Chat {
    * Returns the connected player's id. Called before anything asynchronous, so that a request never runs as the next
    * player.
    */
-  function requirePlayer(): number {
+  function requirePlayerId(): number {
     if (connectedPlayerId === 0) throw new PlatformError("refused", "No player is connected to the chat");
     return connectedPlayerId;
   }
   const getUserPath = (id: number) => `/users/${id}`;
-  const getPlayerPath = () => getUserPath(requirePlayer());
-  const getPreferencePath = (channelUrl: string) =>
+  const getPlayerPath = () => getUserPath(requirePlayerId());
+  const getPushPreferencePath = (channelUrl: string) =>
     `${getPlayerPath()}/push_preference/${encodeURIComponent(channelUrl)}`;
 
   async function readConnectedPlayer(): Promise<ConnectedPlayer | null> {
@@ -142,7 +142,7 @@ export function createChat(context: HostContext): Chat {
     },
 
     async send(channelUrl, message) {
-      const body = { message_type: "MESG", user_id: String(requirePlayer()), message };
+      const body = { message_type: "MESG", user_id: String(requirePlayerId()), message };
       await callChatApi("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, body);
     },
     async channels() {
@@ -162,10 +162,10 @@ export function createChat(context: HostContext): Chat {
       return channelUrls;
     },
     async getChannelPush(channelUrl) {
-      return (await callChatApi("GET", getPreferencePath(channelUrl))).text("push_trigger_option");
+      return (await callChatApi("GET", getPushPreferencePath(channelUrl))).text("push_trigger_option");
     },
     async setChannelPush(channelUrl, how) {
-      await callChatApi("PUT", getPreferencePath(channelUrl), { push_trigger_option: how });
+      await callChatApi("PUT", getPushPreferencePath(channelUrl), { push_trigger_option: how });
     },
     async getDoNotDisturb() {
       const preference = await callChatApi("GET", `${getPlayerPath()}/push_preference`);
@@ -190,7 +190,7 @@ export function createChat(context: HostContext): Chat {
     },
 
     async registerPush(token) {
-      const id = requirePlayer();
+      const id = requirePlayerId();
       await runInOrder(async () => {
         const storedPlayer = await readConnectedPlayer();
         if (storedPlayer?.player !== id) throw new PlatformError("refused", "Another player is connected");

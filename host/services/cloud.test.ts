@@ -9,11 +9,11 @@ import { createTestPlatform, type TestOptions, type TestPlatform } from "../test
 
 let cloud: TestCloud;
 let device: TestPlatform;
-const start = (options: TestOptions = {}) => createTestPlatform({ localGame: cloud.game, ...options });
+const startHost = (options: TestOptions = {}) => createTestPlatform({ localGame: cloud.game, ...options });
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await start();
+  device = await startHost();
 });
 afterEach(async () => {
   await device.end();
@@ -31,7 +31,7 @@ test("creates one user for simultaneous sign-ins and keeps that user after a res
   expect(second).toEqual(first);
   await device.cloud.writeDocument("players", first.uid, { level: 3 }, "set");
 
-  const restartedHost = await start({ folder: device.folder });
+  const restartedHost = await startHost({ folder: device.folder });
   expect(await restartedHost.cloud.currentUser()).toEqual(first);
   expect(await restartedHost.cloud.readDocument("players", first.uid)).toEqual({ level: 3 });
   await restartedHost.end();
@@ -39,7 +39,7 @@ test("creates one user for simultaneous sign-ins and keeps that user after a res
 
 test("keeps the user unless the server says that the user no longer exists", async () => {
   const user = await device.cloud.signInAnonymously();
-  const restartedHost = await start({ folder: device.folder });
+  const restartedHost = await startHost({ folder: device.folder });
   const users: (CloudUser | null)[] = [];
   restartedHost.on("cloud.user", (now) => users.push(now));
   const readAfterFailedRenewal = (code: number, text: string) => {
@@ -80,7 +80,7 @@ test("renews a token before it expires, and once after a refusal", async () => {
 
   // Valid for 20 s, which is too short to start a request.
   cloud.state.options.tokenLifetimeSeconds = 20;
-  const restartedHost = await start({ folder: device.folder });
+  const restartedHost = await startHost({ folder: device.folder });
   await restartedHost.cloud.readDocument("players", uid);
   await restartedHost.cloud.readDocument("players", uid);
   expect(countTokenRenewals()).toBe(3);
@@ -151,7 +151,7 @@ test("runs operations on a document in call order, and before the user signs out
 test("repeats a failed deletion, even after the user has signed out", async () => {
   const countDocuments = async () => (await cloud.state.documents.readValues()).size;
   const restartHost = async () => {
-    const restartedHost = await start({ folder: device.folder });
+    const restartedHost = await startHost({ folder: device.folder });
     startBackgroundWork(restartedHost.context, restartedHost, () => undefined);
     return async () => {
       expect(await restartedHost.cloud.currentUser()).toBeNull();
@@ -194,7 +194,7 @@ test("finishes an interrupted deletion before the next write to the document, an
   await vi.waitFor(() => expect(cloud.requestedPaths.length).toBeGreaterThan(requestCount));
 
   cloud.interceptRequest = (request) => !!request.destroy();
-  const restartedHost = await start({ folder: device.folder });
+  const restartedHost = await startHost({ folder: device.folder });
   expect(await restartedHost.cloud.signInAnonymously()).toEqual({ uid });
   const writePlayer = () => restartedHost.cloud.writeDocument("players", uid, { apiKey: "new" }, "merge");
   await expect(writePlayer()).rejects.toMatchObject({ kind: "network" });
@@ -251,7 +251,7 @@ test("reports a failed sign-in with the texts that callers look for", async () =
 });
 
 test("rejects every call at once if the cloud is off", async () => {
-  const platformWithoutCloud = await start({ changeConfig: (config) => ({ ...config, cloud: null }) });
+  const platformWithoutCloud = await startHost({ changeConfig: (config) => ({ ...config, cloud: null }) });
   const { cloud: disabledCloud, remoteConfig, telemetry, push } = platformWithoutCloud;
   for (const call of [
     disabledCloud.init,

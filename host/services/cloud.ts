@@ -3,7 +3,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { type JsonObject, type JsonWritable, toPlainValue } from "../../src/utils/exact_json.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { CloudClient, type CloudConfig, getCloudConfig, getServiceUrl } from "../cloud/cloud_client.ts";
+import { CloudClient, type CloudConfig, getCloudConfig, getCloudServiceUrl } from "../cloud/cloud_client.ts";
 import { CloudIdentity, createAuthorizationHeader } from "../cloud/cloud_identity.ts";
 import {
   decodeFields,
@@ -16,12 +16,12 @@ import { PendingDeletions } from "../cloud/pending_deletions.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
 
-const functionTimeoutMs = 60_000;
-const realtimeTimeoutMs = 4000;
+const cloudFunctionTimeoutMs = 60_000;
+const realtimeReadTimeoutMs = 4000;
 
 const getDocumentsPath = ({ projectId }: CloudConfig) => `projects/${projectId}/databases/(default)/documents`;
 const getDocumentsUrl = (cloud: CloudConfig) =>
-  `${cloud.local ? cloud.base : getServiceUrl(cloud, "firestore.googleapis.com")}/v1/${getDocumentsPath(cloud)}`;
+  `${cloud.local ? cloud.base : getCloudServiceUrl(cloud, "firestore.googleapis.com")}/v1/${getDocumentsPath(cloud)}`;
 
 /**
  * Creates the service for the cloud project, which uses the project's HTTP interfaces. If the cloud is off, every call
@@ -43,8 +43,8 @@ export function createCloud(context: HostContext): Cloud {
     return { url: getDocumentsUrl(cloud), name: `${getDocumentsPath(cloud)}/${collection}/${id}` };
   };
   /** Sends a request as the current user, with the token in a header. */
-  const sendAsUser = (url: string, body: JsonWritable, totalMs?: number) =>
-    identity.send((token) => ({ url, body, totalMs, headers: createAuthorizationHeader(token) }));
+  const sendAsUser = (url: string, body: JsonWritable, timeoutMs?: number) =>
+    identity.send((token) => ({ url, body, timeoutMs, headers: createAuthorizationHeader(token) }));
   const pendingDeletions = new PendingDeletions(context, identity, (name, token) => {
     const url = `${getDocumentsUrl(getCloudConfig(context))}:commit`;
     return client.send({ url, headers: createAuthorizationHeader(token), body: { writes: [{ delete: name }] } });
@@ -93,7 +93,11 @@ export function createCloud(context: HostContext): Cloud {
         ? `${base}/${projectId}/${region}`
         : `https://${region}-${projectId}.cloudfunctions.net`;
       const requestBody = { data: (data ?? null) as JsonWritable };
-      const reply = await sendAsUser(`${functionsUrl}/${encodeURIComponent(name)}`, requestBody, functionTimeoutMs);
+      const reply = await sendAsUser(
+        `${functionsUrl}/${encodeURIComponent(name)}`,
+        requestBody,
+        cloudFunctionTimeoutMs,
+      );
       return toPlainValue((reply.body as JsonObject).get("result") ?? null);
     },
 
@@ -126,7 +130,7 @@ export function createCloud(context: HostContext): Cloud {
       const reply = identity.send((token) => ({ method: "GET", url: token ? `${url}?auth=${token}` : url }));
       // The timeout includes the renewal of the token before the request.
       const timeoutError = new PlatformError("timeout", "No answer in time");
-      return toPlainValue((await withTimeout(reply, realtimeTimeoutMs, timeoutError)).body);
+      return toPlainValue((await withTimeout(reply, realtimeReadTimeoutMs, timeoutError)).body);
     },
   };
 }

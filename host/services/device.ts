@@ -27,7 +27,7 @@ async function measureConnection({ config }: HostContext): Promise<number | null
     };
     // Limits the whole measurement, as a DNS request may take very long without a network.
     const timeout = setTimeout(() => finish(null), pingTimeoutMs);
-    resolveHost(url.hostname, port, config.localNames, true)
+    resolveHost(url.hostname, port, config.addressesByHostName, true)
       .then((resolvedAddress) => {
         const startedAt = performance.now();
         socket = connect({ host: url.hostname, port: resolvedAddress.port, lookup: createLookup(resolvedAddress) });
@@ -57,7 +57,7 @@ export function createDevice(context: HostContext): Device {
     },
     async setTimeZone(zone) {
       if (zone === process.env.TZ || !applyTimeZone(zone)) return;
-      await replaceFile(getTimeZoneFile(context), zone);
+      await replaceFile(getTimeZonePath(context), zone);
     },
     newWayIn: async () => context.createSignInUrl(),
     async ping() {
@@ -71,7 +71,7 @@ export function createDevice(context: HostContext): Device {
   };
 }
 
-const getTimeZoneFile = ({ folder }: HostContext) => join(folder, "host", "time_zone");
+const getTimeZonePath = ({ folder }: HostContext) => join(folder, "host", "time_zone");
 
 /** Sets the time zone of this process. Returns false if Node.js doesn't know the zone. */
 function applyTimeZone(zone: string): boolean {
@@ -88,7 +88,7 @@ function applyTimeZone(zone: string): boolean {
  * Restores the user's time zone from the last run, so that background work uses local times before a client connects.
  */
 export async function restoreTimeZone(context: HostContext) {
-  const storedTimeZone = await readFileIfExists(getTimeZoneFile(context));
+  const storedTimeZone = await readFileIfExists(getTimeZonePath(context));
   if (storedTimeZone) applyTimeZone(Buffer.from(storedTimeZone).toString());
 }
 

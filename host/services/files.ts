@@ -6,7 +6,7 @@ import type { HostContext } from "../context.ts";
 import { readFileIfExists, removeFile, replaceFile } from "../files/atomic_files.ts";
 
 /** Returns the path of a file inside the folder. Refuses names that lead out of the folder. */
-export function resolveInside(folder: string, name: string): string {
+export function resolvePathInside(folder: string, name: string): string {
   const path = resolve(folder, name);
   const relativePath = relative(folder, path);
   if (
@@ -29,7 +29,7 @@ const returnNullIfMissing = (error: NodeJS.ErrnoException) => {
 export function createFiles(context: HostContext): Files {
   const resolvePath = (folder: "documents" | "temporary", name: string) => {
     if (folder !== "documents" && folder !== "temporary") throw new PlatformError("refused", "There is no such folder");
-    return resolveInside(join(context.folder, folder), name);
+    return resolvePathInside(join(context.folder, folder), name);
   };
   return {
     read: async (folder, name) => readFileIfExists(resolvePath(folder, name)),

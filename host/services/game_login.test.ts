@@ -11,14 +11,14 @@ let pietId: number;
 const email = "Mara+quill&co@quill.example";
 
 const getGameUrl = (path: string) => `http://127.0.0.1:${app.game.port}/${path}`;
-const post = (path: string, sent: object) =>
+const postJson = (path: string, sent: object) =>
   fetch(getGameUrl(path), {
     method: "POST",
     headers: { "content-type": "application/json" },
     body: JSON.stringify(sent),
   });
-const changePlayer = (sent: object) => post("control/player", { player: maraId, ...sent });
-const setGameFault = (sent: object) => post("control/fault", { on: "ZendraMobileApp", times: 1, ...sent });
+const changePlayer = (sent: object) => postJson("control/player", { player: maraId, ...sent });
+const setGameFault = (sent: object) => postJson("control/fault", { on: "ZendraMobileApp", times: 1, ...sent });
 
 beforeEach(async () => {
   app = await testApp({ withLocalGame: true });

@@ -108,7 +108,7 @@ export function createGameLogin(context: HostContext): GameLogin {
     playerId: number,
     method: LoginMethod,
     typedEmail: string | undefined,
-    deletionsBefore: number,
+    previousDeletionCount: number,
   ): Promise<StoredLoginSummary | LoginRefusal> {
     if (reply.get("success") !== true) {
       const captchaRequired = reply.get("isCaptchaRequired") === true;
@@ -120,7 +120,7 @@ export function createGameLogin(context: HostContext): GameLogin {
       return { refusal: "This is the login of another player than the API key's", captchaRequired: false };
     }
     const token = await createLoginToken(hash);
-    if (deletionsBefore !== deletionCount) throw new PlatformError("cancelled", "The player has changed");
+    if (previousDeletionCount !== deletionCount) throw new PlatformError("cancelled", "The player has changed");
     await secure.setAll({
       [loginSecretKeys.hash]: hash,
       [loginSecretKeys.token]: token,
@@ -138,7 +138,7 @@ export function createGameLogin(context: HostContext): GameLogin {
 
     logIn: (playerId, email, password) =>
       runLogin(async () => {
-        const deletionsBefore = deletionCount;
+        const previousDeletionCount = deletionCount;
         keepOutOfLogs(password);
         const loginFields = { email, passwordHash: encodeBase64(password) };
         return storeLogin(
@@ -146,19 +146,19 @@ export function createGameLogin(context: HostContext): GameLogin {
           playerId,
           "password",
           email,
-          deletionsBefore,
+          previousDeletionCount,
         );
       }),
 
     logInWithGoogle: (playerId) =>
       runLogin(async () => {
         if (!config.client.localGame) throw new PlatformError("notConfigured", "There is no such sign-in here");
-        const deletionsBefore = deletionCount;
+        const previousDeletionCount = deletionCount;
         const googleAccount = await postJson("googleSignIn.php", { player: playerId });
         const idtoken = googleAccount.text("idtoken");
         keepOutOfLogs(idtoken);
         const reply = await postStep("getNewDataForGoogleLogin", { idtoken }, "text/plain; charset=utf-8");
-        return storeLogin(reply, playerId, "google", undefined, deletionsBefore);
+        return storeLogin(reply, playerId, "google", undefined, previousDeletionCount);
       }),
 
     renew: (playerId) =>

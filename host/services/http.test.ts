@@ -146,7 +146,7 @@ test("refuses local addresses for untrusted requests, except configured ones", a
   platform = await createTestPlatform({
     changeConfig: (config) => ({
       ...config,
-      localNames: { "game.localhost": `127.0.0.1:${port}`, "gate.localhost": `127.0.0.1:${redirectPort}` },
+      addressesByHostName: { "game.localhost": `127.0.0.1:${port}`, "gate.localhost": `127.0.0.1:${redirectPort}` },
       client: { ...config.client, services: { ovik: `http://127.0.0.1:${redirectPort}/ovik` } },
     }),
   });

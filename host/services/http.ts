@@ -106,7 +106,7 @@ export function createHttp(context: HostContext): Http {
     const resolvedAddress = await resolveHost(
       url.hostname,
       Number(url.port) || (isHttps ? 443 : 80),
-      config.localNames,
+      config.addressesByHostName,
       isTrusted,
     );
     signal.throwIfAborted();

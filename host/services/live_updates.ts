@@ -5,7 +5,7 @@ import { formatTimeLeft } from "../../src/services/travel/flights.ts";
 import { clock, ticker } from "../../src/utils/clock.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { SmallStore } from "../files/small_store.ts";
+import { JsonFileStore } from "../files/json_file_store.ts";
 import { getNotificationTray } from "./notifications.ts";
 import { getSchedule } from "./schedule.ts";
 
@@ -37,11 +37,11 @@ const liveUpdateChannel: Channel = {
 /** Stores the live updates, changes their texts in time and ends them, with or without a client. */
 class LiveUpdateStore implements LiveUpdates {
   private readonly _context: HostContext;
-  private readonly _store: SmallStore<StoredUpdates>;
+  private readonly _store: JsonFileStore<StoredUpdates>;
 
   constructor(context: HostContext) {
     this._context = context;
-    this._store = new SmallStore(join(context.folder, "host", "live_updates.json"));
+    this._store = new JsonFileStore(join(context.folder, "host", "live_updates.json"));
     getSchedule(context).setHandler<LiveUpdateKind>(notificationPurpose, (kind) => this._showNextStage(kind));
     const removeListeners = [
       context.on("notification.gone", (one) => {

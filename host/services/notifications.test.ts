@@ -10,30 +10,30 @@ beforeEach(async () => {
 });
 afterEach(() => device.end());
 
-const channel = { id: "Alerts", name: "Alerts", description: "old", sound: "alerts/keyboard.wav" };
+const alertChannel = { id: "Alerts", name: "Alerts", description: "old", sound: "alerts/keyboard.wav" };
 const createNotification = (id: number, more: Partial<Notification> = {}): Notification => ({
   purpose: "chat",
   id,
   title: `n${id}`,
   body: "",
   payload: "sendbird",
-  channel,
+  channel: alertChannel,
   ...more,
 });
 
 test("keeps a channel's sound until the channel is deleted, and creates missing channels", async () => {
   const { notifications } = device;
   await notifications.show(createNotification(1));
-  await notifications.createChannels([{ ...channel, description: "new", sound: false }]);
-  expect(await notifications.channels()).toEqual([{ ...channel, description: "new" }]);
-  await notifications.show(createNotification(2, { channel: { ...channel, sound: true } }));
+  await notifications.createChannels([{ ...alertChannel, description: "new", sound: false }]);
+  expect(await notifications.channels()).toEqual([{ ...alertChannel, description: "new" }]);
+  await notifications.show(createNotification(2, { channel: { ...alertChannel, sound: true } }));
   expect((await notifications.shown())[1]!.channel.sound).toBe("alerts/keyboard.wav");
 
   // The deletion isn't awaited. A channel that is created afterwards stays.
   const deletion = notifications.deleteChannels();
-  await notifications.createChannels([{ ...channel, sound: false }]);
+  await notifications.createChannels([{ ...alertChannel, sound: false }]);
   await deletion;
-  expect(await notifications.channels()).toEqual([{ ...channel, sound: false }]);
+  expect(await notifications.channels()).toEqual([{ ...alertChannel, sound: false }]);
 });
 
 test("passes on a reply once, with the payload that the host has stored", async () => {

@@ -16,7 +16,7 @@ import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { createOncePerHost, type HostContext, type SignedInBrowser } from "../context.ts";
 import type { DesktopNotification } from "../desktop/desktop.ts";
-import { SmallStore } from "../files/small_store.ts";
+import { JsonFileStore } from "../files/json_file_store.ts";
 import { getBackgroundWork, isPushNotification } from "./background_work.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
 import { getWebPushes } from "./web_push.ts";
@@ -24,7 +24,7 @@ import { getWebPushes } from "./web_push.ts";
 /** Maximum time between a tap and the start of the app. A later start has another cause. */
 const maxLaunchDelayMs = 120_000;
 /** The host's own desktop, in the same form as the user's browsers. */
-const hostDesktop: SignedInBrowser = { id: "", isOnHostComputer: true };
+const hostDesktopAsBrowser: SignedInBrowser = { id: "", isOnHostComputer: true };
 
 /** Returns a function that tells whether a browser is on the same device as `other`. */
 const isOnSameDevice =
@@ -40,8 +40,8 @@ const getNotificationKey = (purpose: string, id: number) => `${purpose} ${id}`;
  */
 export class NotificationTray implements Notifications {
   private readonly _context: HostContext;
-  private readonly _shownNotifications: SmallStore<ShownNotification>;
-  private readonly _storedChannels: SmallStore<Channel>;
+  private readonly _shownNotifications: JsonFileStore<ShownNotification>;
+  private readonly _storedChannels: JsonFileStore<Channel>;
   private readonly _desktopNotifications = new Map<string, DesktopNotification>();
   /** Ids of pushes that were already shown, the newest last. */
   private readonly _shownPushIds = new Set<string>();
@@ -49,8 +49,8 @@ export class NotificationTray implements Notifications {
 
   constructor(context: HostContext) {
     this._context = context;
-    this._shownNotifications = new SmallStore(join(context.folder, "host", "notifications.json"));
-    this._storedChannels = new SmallStore(join(context.folder, "host", "channels.json"));
+    this._shownNotifications = new JsonFileStore(join(context.folder, "host", "notifications.json"));
+    this._storedChannels = new JsonFileStore(join(context.folder, "host", "channels.json"));
     getSchedule(context).setHandler<ScheduledNotification>("notification", ({ at: _, ...notification }, lateMs) =>
       this.postNotification(notification, lateMs),
     );
@@ -132,8 +132,8 @@ export class NotificationTray implements Notifications {
     await this._removeNotifications(({ ongoing, shownAt }) => !ongoing && shownAt <= until);
   }
 
-  async respond(given: NotificationResponse) {
-    const response = await this._completeResponse(given);
+  async respond(receivedResponse: NotificationResponse) {
+    const response = await this._completeResponse(receivedResponse);
     if (response) this._context.emit("notification.response", response);
   }
   async dismiss(purpose: string, id: number) {
@@ -199,8 +199,10 @@ export class NotificationTray implements Notifications {
     return { purpose, id, payload: shownNotification.payload, actionId, input };
   }
 
-  private async _removeNotifications(isMeant: (one: ShownNotification) => boolean) {
-    const removedNotifications = [...(await this._shownNotifications.readValues())].filter(([, one]) => isMeant(one));
+  private async _removeNotifications(shouldRemove: (one: ShownNotification) => boolean) {
+    const removedNotifications = [...(await this._shownNotifications.readValues())].filter(([, one]) =>
+      shouldRemove(one),
+    );
     if (removedNotifications.length === 0) return;
     await this._shownNotifications.updateValues((all) => {
       for (const [key] of removedNotifications) all.delete(key);
@@ -219,20 +221,20 @@ export class NotificationTray implements Notifications {
       : undefined;
     const isOnClientDevice = isOnSameDevice(clientBrowser);
     const isShowingPush = isOnSameDevice(browserShowingPush);
-    this._sendToBrowsers(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
+    this._sendToDevices(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
     if (!clientBrowser || (await this._context.requestFromClient("alertsShownIn", [], clientResponseTimeoutMs, null)))
       return;
     if (await this._isStillShown(one))
-      this._sendToBrowsers(one, (browser) => isOnClientDevice(browser) && !isShowingPush(browser));
+      this._sendToDevices(one, (browser) => isOnClientDevice(browser) && !isShowingPush(browser));
   }
 
-  private _sendToBrowsers(one: ShownNotification, isMeant: (browser: SignedInBrowser) => boolean) {
+  private _sendToDevices(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
     const webPushes = getWebPushes(this._context);
     unawaited(
-      webPushes.sendNotification(one, (browser) => !browser.isOnHostComputer && isMeant(browser)),
+      webPushes.sendNotification(one, (browser) => !browser.isOnHostComputer && shouldReceive(browser)),
       "push",
     );
-    if (isMeant(hostDesktop)) unawaited(this._showOnComputer(one), "desktop notification");
+    if (shouldReceive(hostDesktopAsBrowser)) unawaited(this._showOnComputer(one), "desktop notification");
   }
 
   /** Shows the notification on the computer's desktop. Without a desktop, sends it to the computer's browser. */

@@ -13,7 +13,7 @@ import { createTestPlatform, type TestPlatform } from "../testing.ts";
 let cloud: TestCloud;
 let device: TestPlatform;
 /** Starts a host with all its background work. */
-async function start() {
+async function startHost() {
   const startedPlatform = await createTestPlatform({ localGame: cloud.game, folder: join(cloud.folder, "device") });
   startBackgroundWork(startedPlatform.context, startedPlatform, () => undefined);
   return startedPlatform;
@@ -21,21 +21,21 @@ async function start() {
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await start();
+  device = await startHost();
 });
 afterEach(async () => {
   await device.end();
   await cloud.close();
 });
 
-const stocks = (body: string): PushMessage => ({
+const createStockPush = (body: string): PushMessage => ({
   data: { channelId: "Alerts stocks medium", title: "Stocks", body },
   notification: { title: "Stocks", body },
 });
 
 test("shows a stock alert without a client, stores its data for the next start and passes on a tap once", async () => {
   const token = (await device.push.token())!;
-  await cloud.state.sendPush(token, stocks("TCS rose"));
+  await cloud.state.sendPush(token, createStockPush("TCS rose"));
   await vi.waitFor(async () => expect(await device.notifications.shown()).toHaveLength(1));
   const [shownNotification] = await device.notifications.shown();
   expect(shownNotification).toMatchObject({ title: "Stocks", body: "TCS rose", icon: "notification_stock_market" });
@@ -55,18 +55,18 @@ test("offers a push to the open client, and shows the push itself if the client 
   const token = (await device.push.token())!;
   const pushes: PushMessage[] = [];
   device.setRequestHandler("push", async (push) => pushes.push(push) === 1);
-  await cloud.state.sendPush(token, stocks("now"));
-  await cloud.state.sendPush(token, stocks("asleep"));
+  await cloud.state.sendPush(token, createStockPush("now"));
+  await cloud.state.sendPush(token, createStockPush("asleep"));
   await vi.waitFor(async () => expect(await device.notifications.shown()).toMatchObject([{ body: "asleep" }]));
-  expect(pushes).toMatchObject([stocks("now"), stocks("asleep")]);
+  expect(pushes).toMatchObject([createStockPush("now"), createStockPush("asleep")]);
 });
 
 test("receives pushes that were sent while the host was stopped, and replaces a token that the sender forgot", async () => {
   const token = (await device.push.token())!;
   await device.end();
-  await cloud.state.sendPush(token, stocks("one"));
-  await cloud.state.sendPush(token, stocks("two"));
-  device = await start();
+  await cloud.state.sendPush(token, createStockPush("one"));
+  await cloud.state.sendPush(token, createStockPush("two"));
+  device = await startHost();
   await vi.waitFor(async () => {
     expect((await device.notifications.shown()).map(({ body }) => body)).toEqual(["one", "two"]);
   });
@@ -74,14 +74,14 @@ test("receives pushes that were sent while the host was stopped, and replaces a 
 
   await device.end();
   await cloud.state.unregisterPushToken(token);
-  device = await start();
+  device = await startHost();
   await vi.waitFor(async () => expect(await device.push.token()).not.toBe(token));
 });
 
 test("accepts pushes only from authenticated senders, such as the push command", async () => {
   const token = (await device.push.token())!;
   const url = `http://127.0.0.1:${cloud.game.port}/v1/projects/kuvo-local/messages:send`;
-  const body = JSON.stringify({ message: { token, ...stocks("forged") } });
+  const body = JSON.stringify({ message: { token, ...createStockPush("forged") } });
   const forgedResponse = await fetch(url, { method: "POST", body, headers: { authorization: "Bearer guess" } });
   expect(forgedResponse.status).toBe(401);
 

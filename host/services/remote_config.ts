@@ -4,10 +4,10 @@ import type { RemoteConfig } from "../../src/platform/cloud.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { type JsonObject, readJson } from "../../src/utils/exact_json.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { CloudClient, getCloudConfig, getServiceUrl } from "../cloud/cloud_client.ts";
+import { CloudClient, getCloudConfig, getCloudServiceUrl } from "../cloud/cloud_client.ts";
 import { registerHostInstallation, sdkVersion } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
-import { SmallStore } from "../files/small_store.ts";
+import { JsonFileStore } from "../files/json_file_store.ts";
 
 /** The last values of one cloud project, as stored on disk. */
 interface StoredConfig {
@@ -25,7 +25,7 @@ const emptyConfig: StoredConfig = { values: {}, etag: "*", version: "0", fetched
  */
 export function createRemoteConfig(context: HostContext): RemoteConfig {
   const client = new CloudClient(context);
-  const configStore = new SmallStore<StoredConfig>(join(context.folder, "host", "remote_config.json"));
+  const configStore = new JsonFileStore<StoredConfig>(join(context.folder, "host", "remote_config.json"));
   const shutdownController = new AbortController();
   context.onShutdown(() => shutdownController.abort());
   let installation: Awaited<ReturnType<typeof registerHostInstallation>> | undefined;
@@ -36,14 +36,14 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
     (await configStore.readValues()).get(getCloudConfig(context).projectId) ?? emptyConfig;
 
   async function getInstallation() {
-    if (!installation || Date.now() >= installation.goodUntil)
+    if (!installation || Date.now() >= installation.validUntil)
       installation = await registerHostInstallation(context, client);
     return installation;
   }
 
   const getNamespaceUrl = (host: string) => {
     const cloud = getCloudConfig(context);
-    return `${getServiceUrl(cloud, host)}/v1/projects/${cloud.projectId}/namespaces/firebase`;
+    return `${getCloudServiceUrl(cloud, host)}/v1/projects/${cloud.projectId}/namespaces/firebase`;
   };
 
   async function fetchConfig(): Promise<StoredConfig> {

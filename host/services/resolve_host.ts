@@ -9,7 +9,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 setDefaultAutoSelectFamilyAttemptTimeout(1000);
 
 const localAddresses = new BlockList();
-for (const [net, prefix] of [
+for (const [network, prefixLength] of [
   ["0.0.0.0", 8],
   ["10.0.0.0", 8],
   ["100.64.0.0", 10],
@@ -22,11 +22,11 @@ for (const [net, prefix] of [
   ["224.0.0.0", 4],
   ["240.0.0.0", 4],
 ] as const) {
-  localAddresses.addSubnet(net, prefix, "ipv4");
+  localAddresses.addSubnet(network, prefixLength, "ipv4");
   // Networks that only support IPv6 use these addresses for IPv4 servers (NAT64).
-  localAddresses.addSubnet(`64:ff9b::${net}`, 96 + prefix, "ipv6");
+  localAddresses.addSubnet(`64:ff9b::${network}`, 96 + prefixLength, "ipv6");
 }
-for (const [net, prefix] of [
+for (const [network, prefixLength] of [
   ["::", 96],
   ["64:ff9b:1::", 48],
   ["2002::", 16],
@@ -35,7 +35,7 @@ for (const [net, prefix] of [
   ["fec0::", 10],
   ["ff00::", 8],
 ] as const) {
-  localAddresses.addSubnet(net, prefix, "ipv6");
+  localAddresses.addSubnet(network, prefixLength, "ipv6");
 }
 
 /**

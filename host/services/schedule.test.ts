@@ -17,13 +17,13 @@ let folder: string;
 let device: TestPlatform;
 
 /** Starts a host whose clock shows this time. */
-async function start(at: number) {
+async function startHostAt(at: number) {
   device = await createTestPlatform({ folder });
   clock.stopAt(at);
 }
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-schedule-"));
-  await start(noon);
+  await startHostAt(noon);
 });
 afterEach(async () => {
   await device.end();
@@ -90,7 +90,7 @@ test("delivers what was missed while the host was stopped once, and marks it as 
   await device.alarms.set(createAlarm("travel", noon + minute));
   await device.end();
 
-  await start(noon + 2 * minute);
+  await startHostAt(noon + 2 * minute);
   const shownTitles: string[] = [];
   device.on("notification.shown", ({ title, lateMs }) => shownTitles.push(`${title} ${lateMs / minute}`));
   void device.alarms;
@@ -98,7 +98,7 @@ test("delivers what was missed while the host was stopped once, and marks it as 
   await vi.waitFor(async () => expect(await device.alarms.pending()).toEqual([]));
   await device.end();
 
-  await start(noon + 3 * minute);
+  await startHostAt(noon + 3 * minute);
   device.on("notification.shown", ({ title }) => shownTitles.push(title));
   void device.alarms;
   await device.notifications.schedule(createNotification(2, noon + 4 * minute));
@@ -150,7 +150,7 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
 test("shows nothing too early if the computer's clock is hours ahead at the start", async () => {
   await device.notifications.schedule(createNotification(1, noon + 180 * minute));
   await device.end();
-  await start(noon + 300 * minute);
+  await startHostAt(noon + 300 * minute);
   const requestGameTime = vi.fn(async () => clock.stopAt(noon + minute));
   getBackgroundWork(device.context).requestGameTime = requestGameTime;
   expect(await getPendingIds()).toEqual([1]);

@@ -5,7 +5,7 @@ import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import { createOncePerHost, type HostContext } from "../context.ts";
-import { SmallStore } from "../files/small_store.ts";
+import { JsonFileStore } from "../files/json_file_store.ts";
 import { getBackgroundWork } from "./background_work.ts";
 
 interface ScheduledEntry {
@@ -44,7 +44,7 @@ export function requireFutureTime(at: number) {
  * restart or sleep, as soon as possible. An entry waits until its kind has a handler.
  */
 export class Schedule {
-  private readonly _store: SmallStore<ScheduledEntry>;
+  private readonly _store: JsonFileStore<ScheduledEntry>;
   private readonly _context: HostContext;
   private readonly _handlers = new Map<string, EntryHandler<never>>();
   /** Entries that were delivered but may still be in the file. */
@@ -58,7 +58,7 @@ export class Schedule {
 
   constructor(context: HostContext) {
     this._context = context;
-    this._store = new SmallStore(join(context.folder, "host", "schedule.json"));
+    this._store = new JsonFileStore(join(context.folder, "host", "schedule.json"));
     const removeClockListener = clock.onChanged(() => this._checkDueEntries());
     context.onShutdown(() => {
       this._isStopped = true;

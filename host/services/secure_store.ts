@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import { createOncePerHost, type HostContext } from "../context.ts";
-import { SmallStore } from "../files/small_store.ts";
+import { JsonFileStore } from "../files/json_file_store.ts";
 
 /** Store for secrets. Only services of the host can use it, as it isn't part of the platform interface. */
 interface SecureStore {
@@ -14,7 +14,7 @@ interface SecureStore {
 
 /** Returns the host's only store for passwords, tokens and cookies. Backups don't include its file. */
 export const getSecureStore = createOncePerHost((context: HostContext): SecureStore => {
-  const secretsFile = new SmallStore<string>(join(context.folder, "host", "secrets.json"));
+  const secretsFile = new JsonFileStore<string>(join(context.folder, "host", "secrets.json"));
   const store: SecureStore = {
     async get(key) {
       const value = (await secretsFile.readValues()).get(key) ?? null;

@@ -21,20 +21,20 @@ import { storageState } from "../files/storage_state.ts";
 import { createSettings } from "./settings_file.ts";
 
 let folder: string;
-let path: string;
+let settingsPath: string;
 let loggedTexts: string[];
-let stopLog: () => void;
+let removeLogListener: () => void;
 const openSettings = () => createSettings({ folder } as HostContext);
 const formatLine = (key: string, value: unknown) => `${JSON.stringify({ key, store: "app_preferences", value })}\n`;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-settings-"));
-  path = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
+  settingsPath = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
   loggedTexts = [];
-  stopLog = onLog(({ text }) => loggedTexts.push(text));
+  removeLogListener = onLog(({ text }) => loggedTexts.push(text));
 });
 afterEach(() => {
-  stopLog();
+  removeLogListener();
   rmSync(folder, { recursive: true, force: true });
 });
 
@@ -48,12 +48,12 @@ test("restores every type of value after a restart, from a file that only its ow
   ];
   const first = openSettings();
   expect(await first.get("kuvo_theme")).toBeUndefined();
-  expect(readFileSync(path, "utf8").split("\n")).toHaveLength(2);
+  expect(readFileSync(settingsPath, "utf8").split("\n")).toHaveLength(2);
   for (const [key, value] of values) await first.put(key, value);
   await first.put("gone", "secret");
   await first.remove("gone");
   expect(await openSettings().all()).toEqual(values);
-  expect([statSync(path).mode & 0o777, statSync(dirname(path)).mode & 0o777]).toEqual([0o600, 0o700]);
+  expect([statSync(settingsPath).mode & 0o777, statSync(dirname(settingsPath)).mode & 0o777]).toEqual([0o600, 0o700]);
 });
 
 test("applies calls in their order, even if nothing awaits them", async () => {
@@ -128,14 +128,14 @@ test.each([
   },
   { what: "only zero bytes, as after a power cut", text: "\0".repeat(300), kept: [], dropped: 1, isDamaged: true },
 ])("opens a file with $what, and stores later changes", async ({ text, kept, dropped, isDamaged = false }) => {
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(path, text);
+  mkdirSync(dirname(settingsPath), { recursive: true });
+  writeFileSync(settingsPath, text);
   const settings = openSettings();
   expect(await settings.all()).toEqual(kept);
   expect(
     loggedTexts.filter((line) => line === `Dropped ${dropped} unreadable line(s) of the settings file`),
   ).toHaveLength(dropped);
-  expect(storageState.value.unreadable.includes(`${path}.damaged`)).toBe(isDamaged);
+  expect(storageState.value.unreadable.includes(`${settingsPath}.damaged`)).toBe(isDamaged);
   await settings.put("new", "value");
   expect(await openSettings().all()).toEqual([...kept, ["new", "value"]]);
 });
@@ -143,10 +143,10 @@ test.each([
 test("reads the settings of a running host without touching its file", async () => {
   const host = openSettings();
   for (let i = 0; i < 5; i++) await host.put("a", i);
-  appendFileSync(path, '{"key":"b","sto');
-  const { ino } = statSync(path);
+  appendFileSync(settingsPath, '{"key":"b","sto');
+  const { ino } = statSync(settingsPath);
   expect(await openSettings().get("a")).toBe(4);
-  expect(statSync(path).ino).toBe(ino);
+  expect(statSync(settingsPath).ino).toBe(ino);
 });
 
 test("stores several values together or not at all", async () => {
@@ -163,18 +163,18 @@ test("stores several values together or not at all", async () => {
 test("appends several values without rewriting the file, and ignores an incomplete batch", async () => {
   const settings = openSettings();
   await settings.put("a", 1);
-  const { ino } = statSync(path);
+  const { ino } = statSync(settingsPath);
   await settings.putAll([
     ["a", 2],
     ["b", 2],
   ]);
-  expect(statSync(path).ino).toBe(ino);
+  expect(statSync(settingsPath).ino).toBe(ino);
   expect(await openSettings().all()).toEqual([
     ["a", 2],
     ["b", 2],
   ]);
-  const lines = readFileSync(path, "utf8").split("\n");
-  writeFileSync(path, `${lines.slice(0, -2).join("\n")}\n`);
+  const lines = readFileSync(settingsPath, "utf8").split("\n");
+  writeFileSync(settingsPath, `${lines.slice(0, -2).join("\n")}\n`);
   const reopenedSettings = openSettings();
   expect(await reopenedSettings.all()).toEqual([["a", 1]]);
   await reopenedSettings.put("c", 3);
@@ -187,7 +187,7 @@ test("appends several values without rewriting the file, and ignores an incomple
 test("removes outdated values from the file", async () => {
   const settings = openSettings();
   for (let i = 0; i < 100; i++) await settings.put("sessionCookie", `secret ${i}`);
-  expect(readFileSync(path, "utf8").split("\n").length).toBeLessThan(12);
+  expect(readFileSync(settingsPath, "utf8").split("\n").length).toBeLessThan(12);
 });
 
 const storedProfile = (key: string) => ["kuvo_ownDetails", JSON.stringify({ userApiKey: key })] as const;
@@ -205,11 +205,11 @@ test("removes a replaced or deleted secret from the disk at once", async () => {
     () => settings.put("kuvo_webViewSessionCookie", ""),
     () => settings.remove("kuvo_ownDetails"),
   ];
-  for (const [place, secret] of ["SecretOne", "SecretCookie", "SecretTwo"].entries()) {
-    expect(readFileSync(path, "utf8")).toContain(secret);
-    await changes[place]!();
+  for (const [index, secret] of ["SecretOne", "SecretCookie", "SecretTwo"].entries()) {
+    expect(readFileSync(settingsPath, "utf8")).toContain(secret);
+    await changes[index]!();
     await settings.all();
-    expect(readFileSync(path, "utf8")).not.toContain(secret);
+    expect(readFileSync(settingsPath, "utf8")).not.toContain(secret);
   }
   expect(await openSettings().all()).toEqual([...otherLines, ["kuvo_webViewSessionCookie", ""]]);
 });
@@ -217,15 +217,15 @@ test("removes a replaced or deleted secret from the disk at once", async () => {
 test.skipIf(!existsSync("/dev/full"))("removes a secret from a full disk with the next successful write", async () => {
   const settings = openSettings();
   await settings.putAll([...otherLines, [...storedProfile("SecretOne")]]);
-  symlinkSync("/dev/full", `${path}.being-written`);
+  symlinkSync("/dev/full", `${settingsPath}.being-written`);
   await settings.remove("kuvo_ownDetails");
   await settings.all();
-  expect(readFileSync(path, "utf8")).toContain("SecretOne");
+  expect(readFileSync(settingsPath, "utf8")).toContain("SecretOne");
   const reopenedSettings = openSettings();
   expect(await reopenedSettings.all()).toEqual(otherLines);
   await reopenedSettings.put("a", 1);
   await reopenedSettings.all();
-  expect(readFileSync(path, "utf8")).not.toContain("SecretOne");
+  expect(readFileSync(settingsPath, "utf8")).not.toContain("SecretOne");
   expect(await openSettings().all()).toEqual([...otherLines, ["a", 1]]);
 });
 
@@ -233,16 +233,16 @@ test("limits the size of the file when a long list is stored often", async () =>
   const settings = openSettings();
   await settings.putAll(Array.from({ length: 300 }, (_, n): [string, SettingValue] => [`setting ${n}`, n]));
   for (let i = 0; i < 12; i++) await settings.put("kuvo_targetsList", [`${i}`, "x".repeat(3_000_000)]);
-  expect(statSync(path).size).toBeLessThan(24_000_000);
+  expect(statSync(settingsPath).size).toBeLessThan(24_000_000);
   expect(((await openSettings().get("kuvo_targetsList")) as string[])[0]).toBe("11");
 });
 
 test("rejects reads and writes while the file can't be used, and recovers afterwards", async () => {
-  mkdirSync(path, { recursive: true });
+  mkdirSync(settingsPath, { recursive: true });
   const settings = openSettings();
   await expect(settings.get("a")).rejects.toThrow();
   await expect(settings.put("a", 1)).rejects.toThrow();
-  rmSync(path, { recursive: true });
+  rmSync(settingsPath, { recursive: true });
   await settings.put("a", 2);
   expect(await openSettings().get("a")).toBe(2);
 });
@@ -250,13 +250,13 @@ test("rejects reads and writes while the file can't be used, and recovers afterw
 test("keeps the former value after a failed write", async () => {
   const settings = openSettings();
   await settings.put("a", 1);
-  const fileContent = readFileSync(path);
-  rmSync(path);
-  mkdirSync(path);
+  const fileContent = readFileSync(settingsPath);
+  rmSync(settingsPath);
+  mkdirSync(settingsPath);
   await expect(settings.put("a", 2)).rejects.toThrow();
   expect(await settings.get("a")).toBe(1);
-  rmSync(path, { recursive: true });
-  writeFileSync(path, fileContent);
+  rmSync(settingsPath, { recursive: true });
+  writeFileSync(settingsPath, fileContent);
   await settings.put("b", 2);
   expect(await openSettings().all()).toEqual([
     ["a", 1],

@@ -3,7 +3,13 @@ import type { SettingsStore, SettingValue } from "../../src/platform/stores.ts";
 import { secretSettingKeys } from "../../src/services/prefs_table.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { appendToFile, makePrivateFolder, readFileIfExists, replaceFile, rewriteFile } from "../files/atomic_files.ts";
+import {
+  appendToFile,
+  makePrivateFolder,
+  readFileIfExists,
+  replaceFile,
+  replaceFileOrThrow,
+} from "../files/atomic_files.ts";
 import { reportDamagedFile } from "../files/storage_state.ts";
 
 const storeName = "app_preferences";
@@ -28,8 +34,8 @@ function formatLine([key, value]: readonly [string, unknown]): string {
 
 /** All lines of a batch but the last carry `more`; an incomplete batch is ignored. */
 const formatBatch = (changes: SettingChange[]): string[] =>
-  changes.map((change, place) =>
-    place < changes.length - 1 ? `{"more":true,${formatLine(change).slice(1)}` : formatLine(change),
+  changes.map((change, index) =>
+    index < changes.length - 1 ? `{"more":true,${formatLine(change).slice(1)}` : formatLine(change),
   );
 
 const canBeStored = (value: unknown): value is SettingValue =>
@@ -117,9 +123,9 @@ class SettingsFile implements SettingsStore {
     await this._enqueueCall(entries, () => undefined);
   }
 
-  private _enqueueCall<R>(changes: SettingChange[], result: (values: SettingValues) => R): Promise<R> {
+  private _enqueueCall<R>(changes: SettingChange[], getResult: (values: SettingValues) => R): Promise<R> {
     return new Promise((resolve, reject) => {
-      this._queue.push({ changes, resolve: (values) => resolve(result(values)), reject });
+      this._queue.push({ changes, resolve: (values) => resolve(getResult(values)), reject });
       if (this._isQueueRunning) return;
       this._isQueueRunning = true;
       queueMicrotask(() => void this._runQueue());
@@ -225,7 +231,7 @@ class SettingsFile implements SettingsStore {
     const isRewriteNeeded = this._isFileDamaged || this._hasOldSecret || hasGrownTooMuch;
     if (!isRewriteNeeded && (outdatedLineCount <= 5 || outdatedLineCount * 5 <= this._lineCount)) return;
     try {
-      await this._rewriteFile(values, rewriteFile);
+      await this._rewriteFile(values, replaceFileOrThrow);
     } catch (error) {
       logMessage(`The settings file can't be rewritten: ${errorText(error)}`);
     }

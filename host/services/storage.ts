@@ -3,7 +3,7 @@ import type { StorageReporter, StorageState } from "../../src/platform/stores.ts
 import type { HostContext } from "../context.ts";
 import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
 import { reportDamagedFile, storageState } from "../files/storage_state.ts";
-import { resolveInside } from "./files.ts";
+import { resolvePathInside } from "./files.ts";
 
 export function createStorage(context: HostContext): StorageReporter {
   const emitState = (state: StorageState) => context.emit("storage", state);
@@ -11,7 +11,7 @@ export function createStorage(context: HostContext): StorageReporter {
   return {
     tell: async () => emitState(storageState.value),
     async keepUnreadable(name, text) {
-      const path = resolveInside(join(context.folder, "documents", "backup"), `${name}.txt`);
+      const path = resolvePathInside(join(context.folder, "documents", "backup"), `${name}.txt`);
       const existingText = Buffer.from((await readFileIfExists(path)) ?? []).toString("utf8");
       if (existingText.includes(text)) return;
       await replaceFile(path, existingText ? `${existingText}\n${text}` : text);

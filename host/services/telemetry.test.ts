@@ -32,7 +32,10 @@ test("ignores an unreachable cloud project", async () => {
     changeConfig: (config) => ({
       ...config,
       cloud: { ...cloud, projectId: "p", apiKey: "k", appId: "a" },
-      localNames: { "www.google-analytics.com": "127.0.0.1:9", "clouderrorreporting.googleapis.com": "127.0.0.1:9" },
+      addressesByHostName: {
+        "www.google-analytics.com": "127.0.0.1:9",
+        "clouderrorreporting.googleapis.com": "127.0.0.1:9",
+      },
     }),
   });
   await realCloudHost.telemetry.event("x", { a: 1 });

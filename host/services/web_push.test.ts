@@ -23,7 +23,7 @@ const originalCertificates = getCACertificates();
 /** Folder of the push service's certificate. All tests share it, as creating a certificate is slow. */
 const certificateFolder = mkdtempSync(join(tmpdir(), "kuvo-push-"));
 afterAll(() => rmSync(certificateFolder, { recursive: true }));
-const channel = { id: "Alerts", name: "Alerts", description: "" };
+const alertChannel = { id: "Alerts", name: "Alerts", description: "" };
 let host: TestPlatform;
 let server: PushServer;
 let browsers: Map<string, TestSubscriber>;
@@ -31,7 +31,7 @@ let browsers: Map<string, TestSubscriber>;
 let receivedPushes: {
   to: string;
   headers: ReceivedPush["headers"];
-  notice: WebNotification & { takenBack: string[] };
+  notification: WebNotification & { takenBack: string[] };
 }[];
 /** The push service's next responses. Without any, it responds with 201. */
 let pushResponses: (PushResponse | Promise<PushResponse>)[];
@@ -42,7 +42,7 @@ beforeEach(async () => {
   [browsers, receivedPushes, pushResponses, desktop] = [new Map(), [], [], undefined];
   server = await startPushServer(certificateFolder, ({ path, headers, body }) => {
     const to = path.slice(1);
-    receivedPushes.push({ to, headers, notice: browsers.get(to)!.decrypt(body) });
+    receivedPushes.push({ to, headers, notification: browsers.get(to)!.decrypt(body) });
     return pushResponses.shift() ?? [201];
   });
   setDefaultCACertificates([...originalCertificates, server.certificate]);
@@ -57,7 +57,7 @@ afterEach(async () => {
 
 /** Simulates a user who opens the app in this browser. Returns a function that closes the app. */
 function openApp(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["alertsShownIn"]>> = "page") {
-  host.signedInIds.add(id);
+  host.signedInBrowserIds.add(id);
   Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
   return host.setRequestHandler("alertsShownIn", async () => seesAlerts);
 }
@@ -72,8 +72,8 @@ async function subscribe(...ids: string[]) {
 }
 
 const showAlert = (title: string, more: Partial<Notification> = {}) =>
-  host.notifications.show({ purpose: "test", id: 1, title, body: "", channel, ...more });
-const getPushedTitles = () => receivedPushes.map(({ to, notice }) => `${to}: ${notice.title}`).sort();
+  host.notifications.show({ purpose: "test", id: 1, title, body: "", channel: alertChannel, ...more });
+const getPushedTitles = () => receivedPushes.map(({ to, notification }) => `${to}: ${notification.title}`).sort();
 
 const allBrowserIds = ["computer", "phone", "tablet"];
 test.each([
@@ -97,7 +97,9 @@ test.each([
   await subscribe(...allBrowserIds);
   const closeApp = page && openApp(page[0], page[1]);
   const getReachedDevices = (title: string) => {
-    const pushedBrowserIds = receivedPushes.filter(({ notice }) => notice.title === title).map(({ to }) => to);
+    const pushedBrowserIds = receivedPushes
+      .filter(({ notification }) => notification.title === title)
+      .map(({ to }) => to);
     return [
       ...pushedBrowserIds,
       ...(desktop?.notifications ?? []).filter((one) => one.title === title).map(() => "desktop"),
@@ -132,10 +134,10 @@ test("needs no subscription of the computer's browser if the desktop shows notif
 test("encrypts pushes for the browser, and replaces undelivered ones for the same notification", async () => {
   await subscribe("phone");
   await showAlert("Energy", { id: 7, body: "x".repeat(5000), payload: "energy" });
-  await showAlert("E", { id: 7, body: " ", channel: { ...channel, id: "silent", sound: false } });
+  await showAlert("E", { id: 7, body: " ", channel: { ...alertChannel, id: "silent", sound: false } });
   await showAlert("Nerve", { id: 8 });
   await vi.waitFor(() => expect(receivedPushes).toHaveLength(3));
-  const [long, discreet] = receivedPushes.map(({ notice }) => notice);
+  const [long, discreet] = receivedPushes.map(({ notification }) => notification);
   expect(long).toMatchObject({ title: "Energy", silent: false, tag: "test 7", data: { purpose: "test", id: 7 } });
   expect(discreet).toMatchObject({ title: "E", body: " ", silent: true, tag: "test 7" });
   const [first, second, other] = receivedPushes.map(({ headers }) => headers.topic);
@@ -153,7 +155,7 @@ test("doesn't send a cancelled notification, and removes it from the browser wit
   delayedResponse.resolve([429, { "retry-after": "1" }]);
   await showAlert("Nerve", { id: 2 });
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["phone: Energy", "phone: Nerve"]));
-  expect(receivedPushes[1]!.notice.takenBack).toEqual(["test 1"]);
+  expect(receivedPushes[1]!.notification.takenBack).toEqual(["test 1"]);
 });
 
 test("retries after an error of one push service without delaying others, and stops when a browser is gone", async () => {
@@ -183,7 +185,7 @@ test("accepts a new push address only from the browser's own service worker", as
     browsers.set(to, renewedSubscriber);
     return getWebPushes(host.context).renewSubscription(key, JSON.stringify(renewedSubscriber.subscription));
   };
-  host.signedInIds.delete("tablet");
+  host.signedInBrowserIds.delete("tablet");
   expect(await renewSubscription("tablet's key", "signed out")).toBeNull();
   expect(await renewSubscription("a guess", "stranger")).toBeNull();
   expect(await renewSubscription("phone's key", "plain", "http://127.0.0.1")).toBeNull();
@@ -208,11 +210,11 @@ test("reports a push service that refuses a push, and follows no redirects", asy
 
 test("sends nothing to a signed-out browser, even after it signs in again", async () => {
   await subscribe("phone", "tablet");
-  host.signedInIds.delete("phone");
+  host.signedInBrowserIds.delete("phone");
   await showAlert("Energy");
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["tablet: Energy"]));
   await getWebPushes(host.context).removeSignedOutSubscribers();
-  host.signedInIds.add("phone");
+  host.signedInBrowserIds.add("phone");
   await showAlert("Nerve");
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["tablet: Energy", "tablet: Nerve"]));
   await subscribe("phone");

@@ -12,7 +12,7 @@ import { readJsonObject } from "../../src/utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { createOncePerHost, type HostContext, type SignedInBrowser } from "../context.ts";
-import { SmallStore } from "../files/small_store.ts";
+import { JsonFileStore } from "../files/json_file_store.ts";
 import { getBackgroundWork } from "./background_work.ts";
 import { getSecureStore } from "./secure_store.ts";
 
@@ -53,7 +53,7 @@ function createVapidKeys(): VapidKeys {
 export class WebPushes implements WebPush {
   private readonly _context: HostContext;
   /** Subscriptions by browser id. */
-  private readonly _subscribers: SmallStore<Subscriber>;
+  private readonly _subscribers: JsonFileStore<Subscriber>;
   private readonly _queues = new Map<string, PushQueue>();
   /** Tags of removed notifications. A browser may still show them until its next push, which contains these tags. */
   private readonly _removedTags = new Set<string>();
@@ -62,7 +62,7 @@ export class WebPushes implements WebPush {
 
   constructor(context: HostContext) {
     this._context = context;
-    this._subscribers = new SmallStore(join(context.folder, "host", "push_subscriptions.json"));
+    this._subscribers = new JsonFileStore(join(context.folder, "host", "push_subscriptions.json"));
     context.on("notification.gone", (one) => this._removeNotification(getNotificationTag(one)));
     context.onShutdown(() => this._shutdownController.abort());
     unawaited(this.removeSignedOutSubscribers(), "push subscriptions");
@@ -124,11 +124,11 @@ export class WebPushes implements WebPush {
    * Pushes the notification to the selected browsers. Each browser has its own queue, so that none waits for another's
    * push service.
    */
-  async sendNotification(one: ShownNotification, isMeant: (browser: SignedInBrowser) => boolean) {
+  async sendNotification(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
     const tag = getNotificationTag(one);
     this._removedTags.delete(tag);
     for (const [id, { isHere, isGone }] of await this._subscribers.readValues()) {
-      if (isGone || !isMeant({ id, isOnHostComputer: isHere })) continue;
+      if (isGone || !shouldReceive({ id, isOnHostComputer: isHere })) continue;
       const existingQueue = this._queues.get(id);
       if (existingQueue) {
         existingQueue.delete(tag);
@@ -150,7 +150,7 @@ export class WebPushes implements WebPush {
   }
 
   private _removeNotification(tag: string) {
-    for (const waiting of this._queues.values()) waiting.delete(tag);
+    for (const queue of this._queues.values()) queue.delete(tag);
     this._removedTags.add(tag);
     for (const old of [...this._removedTags].slice(0, -maxRemovedTags)) this._removedTags.delete(old);
   }
@@ -188,10 +188,10 @@ export class WebPushes implements WebPush {
     const isRefused = outcome === "refused";
     if (outcome !== "gone" && subscriber.isRefused === isRefused) return;
     await this._subscribers.updateValues((all) => {
-      const now = all.get(id);
+      const currentSubscriber = all.get(id);
       // Ignores the outcome if the browser has another subscription by now.
-      if (now?.endpoint !== subscriber.endpoint) return;
-      all.set(id, outcome === "gone" ? { ...now, isGone: true } : { ...now, isRefused });
+      if (currentSubscriber?.endpoint !== subscriber.endpoint) return;
+      all.set(id, outcome === "gone" ? { ...currentSubscriber, isGone: true } : { ...currentSubscriber, isRefused });
     });
   }
 
@@ -257,7 +257,7 @@ export function toPushedNotification(one: ShownNotification): WebNotification {
 
 const isPushService = (endpoint: string) => /^https:/.test(endpoint);
 const hashText = (text: string) => createHash("sha256").update(text).digest("base64url");
-const getFirstEntry = (waiting: PushQueue) => waiting.entries().next().value;
+const getFirstEntry = (queue: PushQueue) => queue.entries().next().value;
 const logFailure = (error: unknown) => void log(`push: ${errorText(error)}`, "host");
 /**
  * Returns the topic by which a push service replaces an older, undelivered push. Topics aren't encrypted, so a hash is

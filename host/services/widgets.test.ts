@@ -46,15 +46,15 @@ async function signIn(userApiKey: string) {
 async function openWidget(firstMessage: WidgetMessage) {
   const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
   const page = {
-    news: null as WidgetUpdate | null,
+    lastUpdate: null as WidgetUpdate | null,
     close: () => socket.terminate(),
-    say: (said: WidgetMessage) => socket.send(JSON.stringify(said)),
+    sendMessage: (message: WidgetMessage) => socket.send(JSON.stringify(message)),
   };
   socket.on("message", (data) => {
-    page.news = JSON.parse(String(data)) ?? page.news;
+    page.lastUpdate = JSON.parse(String(data)) ?? page.lastUpdate;
   });
   await once(socket, "open");
-  page.say(firstMessage);
+  page.sendMessage(firstMessage);
   return page;
 }
 const mainWidgetMessage = { widget: "HomeWidgetZendraKuvo", opened: true } as const;
@@ -65,7 +65,7 @@ const readScheduledTasks = async () =>
 test("updates a widget until it is removed, even while none is open", async () => {
   const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
   const page = await openWidget(mainWidgetMessage);
-  await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
+  await vi.waitFor(() => expect(page.lastUpdate?.values).toMatchObject(updatedValues));
   await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   page.close();
   for (let passedMinutes = 3; passedMinutes <= 15; passedMinutes += 3) {
@@ -100,38 +100,38 @@ test("stops updating a widget that was closed for a day, and continues when it o
   clock.step(1500 * minute);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toEqual([]));
   const reopenedWidget = await openWidget({ ...mainWidgetMessage, opened: false });
-  await vi.waitFor(() => expect(reopenedWidget.news?.isPlaced).toBe(true));
+  await vi.waitFor(() => expect(reopenedWidget.lastUpdate?.isPlaced).toBe(true));
   expect(await app.widgets.placed()).toEqual(["HomeWidgetZendraKuvo"]);
 });
 
 test("refreshes once after repeated taps on the reload link, and ignores other links", async () => {
   const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
-  await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
+  await vi.waitFor(() => expect(page.lastUpdate?.values).toMatchObject(updatedValues));
   const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
-  page.say({ link: "kuvoWidget://life:box:clicked" });
-  page.say({ link: "kuvoWidget://reload_clicked" });
-  page.say({ link: "kuvoWidget://reload_clicked" });
+  page.sendMessage({ link: "kuvoWidget://life:box:clicked" });
+  page.sendMessage({ link: "kuvoWidget://reload_clicked" });
+  page.sendMessage({ link: "kuvoWidget://reload_clicked" });
   await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalled());
-  await vi.waitFor(() => expect(page.news?.values.reloading).toBe(false));
+  await vi.waitFor(() => expect(page.lastUpdate?.values.reloading).toBe(false));
   expect(getWidgetInfo).toHaveBeenCalledTimes(1);
 });
 
 test("doesn't bring back a removed widget when its page reloads", async () => {
   const page = await openWidget(mainWidgetMessage);
-  await vi.waitFor(() => expect(page.news?.isPlaced).toBe(true));
+  await vi.waitFor(() => expect(page.lastUpdate?.isPlaced).toBe(true));
   await app.widgets.remove("HomeWidgetZendraKuvo");
-  await vi.waitFor(() => expect(page.news?.isPlaced).toBe(false));
+  await vi.waitFor(() => expect(page.lastUpdate?.isPlaced).toBe(false));
   page.close();
   const reloadedWidget = await openWidget({ ...mainWidgetMessage, opened: false });
-  await vi.waitFor(() => expect(reloadedWidget.news?.isPlaced).toBe(false));
-  reloadedWidget.say(mainWidgetMessage);
-  await vi.waitFor(() => expect(reloadedWidget.news?.isPlaced).toBe(true));
+  await vi.waitFor(() => expect(reloadedWidget.lastUpdate?.isPlaced).toBe(false));
+  reloadedWidget.sendMessage(mainWidgetMessage);
+  await vi.waitFor(() => expect(reloadedWidget.lastUpdate?.isPlaced).toBe(true));
 });
 
 test("shows the current player's values, and drops late ones of the former player", async () => {
   const page = await openWidget(mainWidgetMessage);
-  const getShownValues = () => page.news?.values ?? {};
+  const getShownValues = () => page.lastUpdate?.values ?? {};
   await vi.waitFor(() => expect(getShownValues()).toMatchObject(updatedValues));
   const { player, money } = getShownValues();
   await signIn("KuvoLocalPlayer4");
@@ -147,7 +147,7 @@ test("shows the current player's values, and drops late ones of the former playe
     await replyAllowed.promise;
     return reply;
   });
-  page.say({ link: "kuvoWidget://reload_clicked" });
+  page.sendMessage({ link: "kuvoWidget://reload_clicked" });
   await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalled());
   await the("UserController").removeApiKey();
   const signedOutValues = { error_message: "No API key found!", main_layout_visibility: false, reloading: false };
@@ -163,10 +163,10 @@ test("tries another API key of the same player at once", async () => {
   await the("SettingsProvider").whenLoaded;
   await homeWidgetsFeature.onStarted!();
   const page = await openWidget(mainWidgetMessage);
-  await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
+  await vi.waitFor(() => expect(page.lastUpdate?.values).toMatchObject(updatedValues));
   const user = the("UserController");
   user.setUserDetails({ ...user.basic!, userApiKey: "TheirOtherKey" });
-  await vi.waitFor(() => expect(page.news?.values.error_message).toBe("API error: incorrect Key"));
+  await vi.waitFor(() => expect(page.lastUpdate?.values.error_message).toBe("API error: incorrect Key"));
 });
 
 test("explains the first installed widget once, at the next start", async () => {

@@ -13,7 +13,7 @@ import {
 import { clock } from "../../src/utils/clock.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { createOncePerHost, type HostContext } from "../context.ts";
-import { SmallStore } from "../files/small_store.ts";
+import { JsonFileStore } from "../files/json_file_store.ts";
 import {
   onWidgetInteractivityCallback,
   syncBackgroundRefreshWithWidgetInstallation,
@@ -34,16 +34,16 @@ const widgetSettingKeys = [
 /** Stores which home-screen widgets are placed, and the values that they show. */
 export class HomeScreen implements HomeWidgets {
   private readonly _clientConfig: HostContext["config"]["client"];
-  private readonly _widgetValues: SmallStore<WidgetValue>;
+  private readonly _widgetValues: JsonFileStore<WidgetValue>;
   /** When each widget was last open. */
-  private readonly _lastOpenAt: SmallStore<number>;
+  private readonly _lastOpenTimes: JsonFileStore<number>;
   private readonly _openWidgets = new Map<WebSocket, WidgetName>();
   private _isOnHomeScreen = false;
 
   constructor({ folder, config }: HostContext) {
     this._clientConfig = config.client;
-    this._widgetValues = new SmallStore(join(folder, "host", "widgets.json"));
-    this._lastOpenAt = new SmallStore(join(folder, "host", "placed_widgets.json"));
+    this._widgetValues = new JsonFileStore(join(folder, "host", "widgets.json"));
+    this._lastOpenTimes = new JsonFileStore(join(folder, "host", "placed_widgets.json"));
   }
 
   async save(values: WidgetValues) {
@@ -65,7 +65,7 @@ export class HomeScreen implements HomeWidgets {
   }
 
   async placed() {
-    const lastOpenTimes = await this._lastOpenAt.readValues();
+    const lastOpenTimes = await this._lastOpenTimes.readValues();
     const openWidgetNames = [...this._openWidgets.values()];
     return widgetNames.filter((name) => {
       const lastOpenAt = lastOpenTimes.get(name);
@@ -78,7 +78,7 @@ export class HomeScreen implements HomeWidgets {
   }
 
   async remove(name: WidgetName) {
-    await this._lastOpenAt.updateValues((all) => void all.delete(name));
+    await this._lastOpenTimes.updateValues((all) => void all.delete(name));
     await this._sendUpdates();
     await syncBackgroundRefreshWithWidgetInstallation();
   }
@@ -123,14 +123,14 @@ export class HomeScreen implements HomeWidgets {
    * Records that the widget was open. A widget that the user has removed only comes back when the user opens it again.
    */
   private _recordWidgetOpen(name: WidgetName, isNew: boolean) {
-    return this._lastOpenAt.updateValues((all) => void ((isNew || all.has(name)) && all.set(name, clock.now())));
+    return this._lastOpenTimes.updateValues((all) => void ((isNew || all.has(name)) && all.set(name, clock.now())));
   }
 
   private async _sendUpdates() {
     if (this._openWidgets.size === 0) return;
     const { gameSite, buildNumber } = this._clientConfig;
     const [lastOpenTimes, values] = [
-      await this._lastOpenAt.readValues(),
+      await this._lastOpenTimes.readValues(),
       Object.fromEntries(await this._widgetValues.readValues()),
     ];
     for (const [socket, name] of this._openWidgets) {

@@ -56,7 +56,7 @@ export class Engine {
 
   constructor(context: HostContext) {
     this.context = context;
-    this._proxy = new FilteringProxy(context.config.localNames);
+    this._proxy = new FilteringProxy(context.config.addressesByHostName);
     const secret = randomBytes(8).toString("hex");
     this._bridgeNames = {
       binding: `call_${secret}`,

@@ -28,12 +28,15 @@ export interface RequestCallbacks {
 /**
  * Returns a function that checks whether a URL stays http, as the configuration says so. All others change to https.
  */
-export function createHttpExceptionCheck({ client, localNames }: HostContext["config"]): (url: URL) => boolean {
+export function createHttpExceptionCheck({
+  client,
+  addressesByHostName,
+}: HostContext["config"]): (url: URL) => boolean {
   const configuredUrls = [client.gameSite, client.gameApi, ...Object.values(client.services)].filter((url) =>
     URL.canParse(url),
   );
   const httpOrigins = new Set(configuredUrls.map((url) => new URL(url).origin));
-  return (url) => httpOrigins.has(url.origin) || localNames[url.hostname] !== undefined;
+  return (url) => httpOrigins.has(url.origin) || addressesByHostName[url.hostname] !== undefined;
 }
 
 export function toHttps(url: string, staysHttp: (url: URL) => boolean): string {

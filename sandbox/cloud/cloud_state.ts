@@ -3,7 +3,7 @@ import { readFile, stat } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import { join } from "node:path";
 import { replaceFile } from "../../host/files/atomic_files.ts";
-import { SmallStore } from "../../host/files/small_store.ts";
+import { JsonFileStore } from "../../host/files/json_file_store.ts";
 import type { CloudFields } from "../../src/platform/cloud.ts";
 import { CloudError } from "./cloud_error.ts";
 import type { CloudDocument } from "./documents.ts";
@@ -46,19 +46,19 @@ const maxWaitingPushes = 100;
 export class CloudState {
   readonly options: CloudOptions;
   /** The cloud's users by user id. */
-  readonly users: SmallStore<{ refreshToken: string }>;
+  readonly users: JsonFileStore<{ refreshToken: string }>;
   /** By path, such as "players/UID". */
-  readonly documents: SmallStore<CloudDocument>;
+  readonly documents: JsonFileStore<CloudDocument>;
   /** Online backups by player id. */
-  readonly backups: SmallStore<Backup>;
+  readonly backups: JsonFileStore<Backup>;
   /** Undelivered pushes by the receiver's token. */
-  private readonly _pushes: SmallStore<CloudPush[]>;
-  private readonly _secrets: SmallStore<string>;
+  private readonly _pushes: JsonFileStore<CloudPush[]>;
+  private readonly _secrets: JsonFileStore<string>;
   private readonly _openStreams = new Map<string, ServerResponse>();
 
   constructor(options: CloudOptions) {
     this.options = options;
-    const createStore = <T>(name: string) => new SmallStore<T>(join(options.folder, `cloud_${name}.json`));
+    const createStore = <T>(name: string) => new JsonFileStore<T>(join(options.folder, `cloud_${name}.json`));
     this.users = createStore("users");
     this.documents = createStore("documents");
     this.backups = createStore("backups");

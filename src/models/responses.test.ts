@@ -25,14 +25,14 @@ import { TravelModel } from "./travel/travel_model.ts";
 type Reader = Pick<RecordType<unknown>, "fromJson">;
 const readReply = (reader: Reader, text: string) => reader.fromJson(readJsonObject(text));
 
-const basicProfileJson = (rest = "") =>
+const basicProfileJson = (extraFields = "") =>
   `{"signup":"2019-01-14 19:38:48","life":{},"status":{},"job":{},"faction":{},"married":{},"basicicons":{},
-  "states":{},"last_action":{}${rest}}`;
-const widgetJson = (rest = "") =>
+  "states":{},"last_action":{}${extraFields}}`;
+const widgetJson = (extraFields = "") =>
   `{"signup":"2019-01-14 19:38:48","life":{},"status":{},"job":{},"faction":{},"married":{},"states":{},"last_action":{},
-  "happy":{},"energy":{},"nerve":{},"chain":{"modifier":1},"cooldowns":{},"travel":{},"city_bank":{}${rest}}`;
-const employeeJson = (rest = "") =>
-  `{"company_employees":{"7":{"effectiveness":{},"last_action":{},"status":{}${rest}}}}`;
+  "happy":{},"energy":{},"nerve":{},"chain":{"modifier":1},"cooldowns":{},"travel":{},"city_bank":{}${extraFields}}`;
+const employeeJson = (extraFields = "") =>
+  `{"company_employees":{"7":{"effectiveness":{},"last_action":{},"status":{}${extraFields}}}}`;
 
 test.each<[string, Reader, string, object]>([
   [
@@ -185,8 +185,8 @@ test.each<[string, Reader, string]>([
   ["job_perks: ", UserPerksModel, '{"job_perks":["a",5]}'],
   ["education: ", ZendraEducationModel, "{}"],
   ["travel.timestamp: ", TravelModel, '{"travel":{"destination":"Japan"}}'],
-])("refuses a response with an invalid value at %s", (place, reader, text) => {
-  expect(() => readReply(reader, text)).toThrow(place);
+])("refuses a response with an invalid value at %s", (errorPath, reader, text) => {
+  expect(() => readReply(reader, text)).toThrow(errorPath);
 });
 
 test("writes responses in their original order", () => {

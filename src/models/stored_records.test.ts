@@ -182,6 +182,6 @@ test.each([
   ['"members":{"7":{"status":{},"last_action":{"timestamp":"5"}}}', "members.7.last_action.timestamp"],
   ['"members":{"7":{"status":{},"last_action":{},"fairFight":3}}', "members.7.fairFight"],
   ['"members":{},"ID":"20"', "ID"],
-])("refuses a faction with %s", (fault, place) => {
-  expect(() => FactionModel.fromJson(readJsonObject(`{${fault}}`))).toThrow(`${place}: `);
+])("refuses a faction with %s", (fault, errorPath) => {
+  expect(() => FactionModel.fromJson(readJsonObject(`{${fault}}`))).toThrow(`${errorPath}: `);
 });

@@ -36,7 +36,7 @@ const recordCalls = <T extends object>(provider: T, ...calls: string[]) =>
   ) as never;
 
 beforeEach(async () => {
-  device = await createTestPlatform({ brightness: "dark" });
+  device = await createTestPlatform({ colorScheme: "dark" });
   calledMethods = [];
   Object.assign(player, { isApiKeyValid: true });
   Object.assign(browser, { browserShowInForeground: false, webViewSplitActive: false });

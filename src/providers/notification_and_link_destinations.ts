@@ -14,12 +14,12 @@ export type TapDestination =
   /** A complete URL. */
   | { url: string }
   | { section: DrawerSection; props?: object; fallback?: TapDestination }
-  | { page: keyof Pages; props: object; otherwise: TapDestination }
+  | { page: keyof Pages; props: object; fallback: TapDestination }
   | { chain: { ids: string[]; names: string[]; note: string } }
   /** The list of attackers that the player's faction can hit back. `fallback` opens if the list can't be loaded. */
-  | { retals: "all"; otherwise: TapDestination }
+  | { retals: "all"; fallback: TapDestination }
   /** The items sold in the country where the player is or is flying to. `fallback` opens if the player is at home. */
-  | { stocks: "there"; otherwise: TapDestination };
+  | { stocks: "there"; fallback: TapDestination };
 
 type TapDestinationSettings = Pick<
   SettingsProvider,

@@ -90,13 +90,12 @@ export class NotificationAndLinkRouter {
     if ("game" in destination) openLink(getGameUrl(destination.game), tap);
     else if ("url" in destination) openLink(destination.url, tap);
     else if ("chain" in destination) unawaited(startJointAttack(destination.chain), "chain");
-    else if ("retals" in destination)
-      unawaited(this._openRetaliationTargets(destination.otherwise, tap), "retaliation");
-    else if ("stocks" in destination) unawaited(this._openForeignStocks(destination.otherwise, tap), "foreign stocks");
+    else if ("retals" in destination) unawaited(this._openRetaliationTargets(destination.fallback, tap), "retaliation");
+    else if ("stocks" in destination) unawaited(this._openForeignStocks(destination.fallback, tap), "foreign stocks");
     else if ("page" in destination) {
-      const { page, props, otherwise } = destination;
+      const { page, props, fallback } = destination;
       if (!hasPage(page)) {
-        this._openDestination(otherwise, tap);
+        this._openDestination(fallback, tap);
         return;
       }
       if (page === "SettingsBrowserPage") this._shell.callSectionFromOutside("settings");
@@ -116,12 +115,12 @@ export class NotificationAndLinkRouter {
    * Opens the list of retaliation targets, or a single attack if the game responds too slowly: the time for a
    * retaliation is short.
    */
-  private async _openRetaliationTargets(otherwise: destinations.TapDestination, tap: BrowserTapType) {
+  private async _openRetaliationTargets(fallback: destinations.TapDestination, tap: BrowserTapType) {
     const loading =
       the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").updateRetals();
     await this._openDestinationOnceFetched(loading, (canReadAttacks) => {
       if (canReadAttacks) this._shell.callSectionFromOutside("chaining", { requestedTab: { tab: "retals" } });
-      else this._openDestination(otherwise, tap);
+      else this._openDestination(fallback, tap);
     });
   }
 

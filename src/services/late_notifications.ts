@@ -1,11 +1,11 @@
 import type { ShownNotification } from "../platform/notifications.ts";
-import { formatCount } from "../utils/numbers.ts";
+import { formatCountWithUnit } from "../utils/numbers.ts";
 
 /** Formats the delay of a notification: "2 hours late". */
 export function formatLateness({ lateMs }: Pick<ShownNotification, "lateMs">): string {
   const minutes = Math.floor(lateMs / 60_000);
   if (minutes < 1) return "Late";
-  return `${minutes < 60 ? formatCount(minutes, "minute") : formatCount(Math.floor(minutes / 60), "hour")} late`;
+  return `${minutes < 60 ? formatCountWithUnit(minutes, "minute") : formatCountWithUnit(Math.floor(minutes / 60), "hour")} late`;
 }
 
 /**

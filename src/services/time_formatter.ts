@@ -1,6 +1,6 @@
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
 import { clock } from "../utils/clock.ts";
-import { formatCount, padToTwoDigits } from "../utils/numbers.ts";
+import { formatCountWithUnit, padToTwoDigits } from "../utils/numbers.ts";
 
 const dayMs = 86_400_000;
 const weekdays = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
@@ -93,7 +93,7 @@ export class TimeFormatter {
     ];
     return ageParts
       .filter(([number]) => number > 0)
-      .map(([number, unit]) => formatCount(number, unit))
+      .map(([number, unit]) => formatCountWithUnit(number, unit))
       .join(", ");
   }
 }
@@ -102,8 +102,8 @@ export class TimeFormatter {
 export function readTimestamp(seconds: number): string {
   const days = Math.floor((clock.now() - seconds * 1000) / dayMs);
   if (days < 1) return `${formatClockTime(getTimeParts(new Date(seconds * 1000), "zendraTime"), "h24")} ZCT`;
-  if (days < 7) return `${formatCount(days, "day")} ago`;
-  if (days < 30) return `${formatCount(Math.floor(days / 7), "week")} ago`;
-  if (days < 365) return `${formatCount(Math.floor(days / 30), "month")} ago`;
-  return `${formatCount(Math.floor(days / 365), "year")} ago`;
+  if (days < 7) return `${formatCountWithUnit(days, "day")} ago`;
+  if (days < 30) return `${formatCountWithUnit(Math.floor(days / 7), "week")} ago`;
+  if (days < 365) return `${formatCountWithUnit(Math.floor(days / 30), "month")} ago`;
+  return `${formatCountWithUnit(Math.floor(days / 365), "year")} ago`;
 }

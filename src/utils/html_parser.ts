@@ -6,6 +6,7 @@ import { extractText } from "#html_text";
  */
 export const limitCombiningMarks = (text: string): string => text.replace(/(\p{M}{8})\p{M}+/gu, "$1");
 
+/** Converts HTML fragments from the game to plain text. */
 export const HtmlParser = {
   /** Returns the plain text of an HTML fragment, without tags and with character references decoded. */
   fix(html: string): string {

@@ -4,7 +4,7 @@ import { toBase64 } from "./base64.ts";
 
 export interface LogLine {
   at: number;
-  name: string;
+  sourceName: string;
   text: string;
 }
 
@@ -50,9 +50,10 @@ export function redactSecrets(text: string): string {
 export const errorText = (error: unknown): string =>
   error instanceof Error ? error.message || error.name : typeof error === "string" ? error : String(error);
 
-export function log(text: string, name = "") {
-  const logLine = { at: Date.now(), name, text: redactSecrets(text) };
-  if (logListeners.size === 0) console.log(name ? `[${name}] ${logLine.text}` : logLine.text);
+/** Writes a line to the developer log. `sourceName` is the part of the app that it comes from. */
+export function log(text: string, sourceName = "") {
+  const logLine = { at: Date.now(), sourceName, text: redactSecrets(text) };
+  if (logListeners.size === 0) console.log(sourceName ? `[${sourceName}] ${logLine.text}` : logLine.text);
   for (const listener of logListeners) listener(logLine);
 }
 

@@ -8,7 +8,7 @@ export const formatInteger = (value: number): string => integerFormat.format(val
 export const padToTwoDigits = (value: number): string => String(Math.floor(value)).padStart(2, "0");
 
 /** Formats a count with its unit: "1 day", "1,234 days". */
-export const formatCount = (count: number, unit: string): string =>
+export const formatCountWithUnit = (count: number, unit: string): string =>
   `${formatInteger(count)} ${unit}${count === 1 ? "" : "s"}`;
 
 /** Formats an amount of money: "-$1,234". */

@@ -15,11 +15,11 @@ const readAndWrite = <T>(kind: RecordType<T>, text: string) =>
   writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
 
 const metadataJson = '"_metadata":{"links":{"next":null,"prev":null}}';
-const createListingJson = (more = "") =>
+const createListingJson = (extraFields = "") =>
   `{"id":1,"price":1000,"average_price":1234,"amount":2,"is_anonymous":false,"available":2,
   "item":{"id":5,"name":"Teacup","type":"Other","rarity":null,"uid":9007199254740993,"stats":{"20":1.0,"3":2},
-  "bonuses":[{"id":1,"title":"A","description":"B","value":3}]}${more}}`.replace(/\s*\n\s*/g, "");
-const createActivityJson = (more = "") => `{"title":"A","description":"","start":10,"end":20${more}}`;
+  "bonuses":[{"id":1,"title":"A","description":"B","value":3}]}${extraFields}}`.replace(/\s*\n\s*/g, "");
+const createActivityJson = (extraFields = "") => `{"title":"A","description":"","start":10,"end":20${extraFields}}`;
 const createListEntryJson = (faction: string) =>
   `{"id":7,"name":"Ann","level":3,"faction_id":${faction},"last_action":{"status":"Idle","timestamp":1,"relative":"now"},` +
   '"status":{"description":"Okay","details":null,"state":"Okay","until":null}}';
@@ -69,6 +69,6 @@ test.each<[string, RecordType<unknown>, string]>([
   ],
   ["list[0].last_action: ", UserListResponse, `{"list":[{"id":7,"name":"Ann","level":3}],${metadataJson}}`],
   ["item: ", UserVirus, '{"until":5}'],
-])("refuses a response with an invalid value at %s", (place, kind, reply) => {
-  expect(() => kind.fromJson(readJsonObject(reply))).toThrow(place);
+])("refuses a response with an invalid value at %s", (errorPath, kind, reply) => {
+  expect(() => kind.fromJson(readJsonObject(reply))).toThrow(errorPath);
 });

@@ -6,9 +6,9 @@ import { ItemsSort, itemsSortTypes } from "./items_sort.ts";
 import { QuickItem } from "./quick_item.ts";
 
 test("keeps the order of the item catalogue and writes what it read", () => {
-  const createItemJson = (more: string) =>
+  const createItemJson = (extraFields: string) =>
     '{"name":"Can","description":null,"effect":"","requirement":"","type":"Energy Drink","weapon_type":null,' +
-    `"buy_price":5,"sell_price":4,"market_value":3,"circulation":2,"image":null,${more},"tradeable":true}`;
+    `"buy_price":5,"sell_price":4,"market_value":3,"circulation":2,"image":null,${extraFields},"tradeable":true}`;
   const itemJsonStart =
     '"coverage":{"Full Body Coverage":0.0,"Heart Coverage":0.0,"Stomach Coverage":0.0,"Chest Coverage":0.0,' +
     '"Arm Coverage":0.0,"Leg Coverage":0.0,"Groin Coverage":0.0,"Hand Coverage":0.0,"Foot Coverage":0.0,' +

@@ -14,8 +14,8 @@ import { withTimeout } from "../../utils/with_timeout.ts";
 
 const maxNotificationArrivalMs = 20_000;
 
-const showResultToast = (text: string, color: number, about: string) =>
-  showToast({ text, color, seconds: 5, subject: about });
+const showResultToast = (text: string, color: number, subject: string) =>
+  showToast({ text, color, seconds: 5, subject });
 
 /** State of the troubleshooting page: sends a test notification and resets the player's data on the alert server. */
 export class AlertsTroubleshootingState {

@@ -11,8 +11,8 @@ import { FlightTapActionRow } from "./tap_action_row.tsx";
 /** Switches for live updates: persistent notifications with the countdown of a flight or race. */
 export const LiveUpdatesSection = observer(() => {
   const settings = the("SettingsProvider");
-  const createToggleHandler = (set: (on: boolean) => void) => (on: boolean) => {
-    set(on);
+  const createToggleHandler = (saveSetting: (on: boolean) => void) => (on: boolean) => {
+    saveSetting(on);
     if (!on) return;
     requestNotificationPermission();
     unawaited(the("OwnStatusController").fetchStatus(), "live update");

@@ -19,7 +19,7 @@ import { AlertBandRows, formatMinutesAndSeconds } from "./alert_band_rows.tsx";
 /** Settings of the chain watcher: alarms, panic mode and alert levels. */
 const ChainWidgetOptions = observer(() => {
   const { watcherSettings } = the("ChainStatusController");
-  const { sound, vibration, notifications, changeSettings: change } = watcherSettings;
+  const { sound, vibration, notifications, changeSettings } = watcherSettings;
   const [isResetDialogOpen, setIsResetDialogOpen] = useState(false);
   const closeResetDialog = () => setIsResetDialogOpen(false);
   return (
@@ -29,9 +29,13 @@ const ChainWidgetOptions = observer(() => {
     >
       <div className="k-form">
         <FormSection title="GENERAL SETTINGS">
-          <SwitchRow label="Sound alerts" value={sound} onChange={(on) => change({ sound: on })} />
-          <SwitchRow label="Vibration" value={vibration} onChange={(on) => change({ vibration: on })} />
-          <SwitchRow label="Notification" value={notifications} onChange={(on) => change({ notifications: on })} />
+          <SwitchRow label="Sound alerts" value={sound} onChange={(on) => changeSettings({ sound: on })} />
+          <SwitchRow label="Vibration" value={vibration} onChange={(on) => changeSettings({ vibration: on })} />
+          <SwitchRow
+            label="Notification"
+            value={notifications}
+            onChange={(on) => changeSettings({ notifications: on })}
+          />
         </FormSection>
         <hr />
         {hasPage("WebViewPanic") && (
@@ -75,7 +79,7 @@ const ChainWidgetOptions = observer(() => {
 
 const PanicModeSection = observer(() => {
   const { watcherSettings, enablePanicMode } = the("ChainStatusController");
-  const { panicModeEnabled, panicValue, changeSettings: change } = watcherSettings;
+  const { panicModeEnabled, panicValue, changeSettings } = watcherSettings;
   const [isInfoOpen, setIsInfoOpen] = useState(false);
   const closeInfoDialog = () => setIsInfoOpen(false);
   return (
@@ -98,7 +102,7 @@ const PanicModeSection = observer(() => {
               value={panicValue}
               max={maxBandEndSeconds}
               step={10}
-              onChange={(_, value) => change({ panicValue: value as number })}
+              onChange={(_, value) => changeSettings({ panicValue: value as number })}
             />
             <b>{formatMinutesAndSeconds(panicValue)}</b>
           </div>
@@ -153,12 +157,7 @@ const PanicModeSection = observer(() => {
 });
 
 const ApiFailureSection = observer(() => {
-  const {
-    sound,
-    apiFailureAlert,
-    apiFailurePanic,
-    changeSettings: change,
-  } = the("ChainStatusController").watcherSettings;
+  const { sound, apiFailureAlert, apiFailurePanic, changeSettings } = the("ChainStatusController").watcherSettings;
   return (
     <FormSection title="API FAILURE">
       <SwitchRow
@@ -174,14 +173,14 @@ const ApiFailureSection = observer(() => {
           />
         }
         value={apiFailureAlert}
-        onChange={(on) => change({ apiFailureAlert: on })}
+        onChange={(on) => changeSettings({ apiFailureAlert: on })}
         help="In case that Zendra API fails and the watcher is active, an alert will trigger"
       />
       {apiFailureAlert && hasPage("WebViewPanic") && (
         <SwitchRow
           label="Trigger panic attack"
           value={apiFailurePanic}
-          onChange={(on) => change({ apiFailurePanic: on })}
+          onChange={(on) => changeSettings({ apiFailurePanic: on })}
           help="If panic mode is active, dictates if an API failure should trigger an immediate attack"
         />
       )}

@@ -21,7 +21,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, ErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useCanCancel } from "../../widgets/common/use_can_cancel.ts";
 import "./ffscouter.css";
-import { layoutPart } from "../../utils/layout_parts.ts";
+import { layoutPartAttribute } from "../../utils/layout_parts.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
 import { FoundTargetCard } from "./found_target_card.tsx";
 import { TargetSearchFilters } from "./target_search_filters.tsx";
@@ -123,7 +123,7 @@ const SearchResults = observer(({ state }: Props) => {
   const { isSearching, error, targets } = state;
   if (isSearching) return <LoadingMessage text="Searching..." />;
   const targetCards = targets.length > 0 && (
-    <div className="pc-roster" {...layoutPart("movingItems")}>
+    <div className="pc-roster" {...layoutPartAttribute("movingItems")}>
       {targets.map((target, index) => (
         <FoundTargetCard key={target.playerId ?? `nobody ${index}`} state={state} target={target} />
       ))}

@@ -55,9 +55,9 @@ const formatFilterTexts = ({
 const noTargetsText = "No targets found matching your criteria. Try adjusting the filters.";
 
 /** Parses saved JSON. Returns undefined for empty or unreadable text: the player can repeat the search. */
-function parseSavedJson<T>(saved: string, parse: (text: string) => T): T | undefined {
+function parseSavedJson<T>(savedText: string, parse: (text: string) => T): T | undefined {
   try {
-    return saved === "" ? undefined : parse(saved);
+    return savedText === "" ? undefined : parse(savedText);
   } catch {
     return undefined;
   }

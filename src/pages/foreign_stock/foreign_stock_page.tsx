@@ -17,7 +17,7 @@ import { stockSorts } from "../../models/travel/foreign_stock_sort.ts";
 import { hasConfiguredStockWebsites, stockWebsiteNames } from "../../providers/foreign_stocks/stock_sources.ts";
 import { analytics } from "../../services/analytics.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
-import { formatCount } from "../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
@@ -273,8 +273,8 @@ const FilterSummary = observer(({ state: { countryFilter } }: Props) => {
     showAllKinds,
   } = the("ForeignStockChoices");
   const hiddenCountTexts = [
-    hiddenStocks.length > 0 && formatCount(hiddenStocks.length, "hidden stock"),
-    hiddenItemIds.length > 0 && formatCount(hiddenItemIds.length, "blacklisted item"),
+    hiddenStocks.length > 0 && formatCountWithUnit(hiddenStocks.length, "hidden stock"),
+    hiddenItemIds.length > 0 && formatCountWithUnit(hiddenItemIds.length, "blacklisted item"),
   ].filter(Boolean);
   const filterSummary = (
     <>

@@ -109,9 +109,9 @@ test.each([
   ["Mexico", flyingToJapanStatus, "mex-5 mex-8", "from your travel tap"],
   // Shows all countries during a flight home.
   ["Zendra", flyingToJapanStatus, "mex-5 mex-8 jap-5", undefined],
-])("opened for %o by a player with %j, shows %s", async (destination, more, shown, reason = "") => {
-  const page = await openPage({ destination, userStatus: createUserStatus(more) });
-  expect(getVisibleKeys(page)).toBe(shown);
+])("opened for %o by a player with %j, shows %s", async (destination, statusFields, visibleKeys, reason = "") => {
+  const page = await openPage({ destination, userStatus: createUserStatus(statusFields) });
+  expect(getVisibleKeys(page)).toBe(visibleKeys);
   expect(page.countryFilter?.filterReason ?? "").toContain(reason);
   page.dismissCountryFilter();
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8 jap-5");
@@ -183,10 +183,10 @@ test("loads the stock history once the cloud knows a new user", async () => {
 });
 
 const stockInJapan = { country: "JAPAN", countryFullName: "Japan" } as PricedStock;
-const getMsAfterStart = (minutes: number) => startMs + minutes * minuteMs;
+const getTimeAfterStart = (minutes: number) => startMs + minutes * minuteMs;
 const createFlight = (destination: string, minutes: number) => ({
   destination,
-  timestamp: getMsAfterStart(minutes) / 1000,
+  timestamp: getTimeAfterStart(minutes) / 1000,
   departed: 0,
 });
 test.each([
@@ -197,10 +197,13 @@ test.each([
   ["Japan", 10, 10, 235, "You are flying to Japan"],
 ])(
   "from %s, landing in %i minutes, the player can be in Japan in %i and home in %i",
-  (place, landsInMinutes, there, back, why) => {
-    const journey = getJourney("JAPAN", createFlight(place, landsInMinutes), startMs);
-    expect([journey.arrivalAt, journey.returnAt]).toEqual([getMsAfterStart(there), getMsAfterStart(back)]);
-    expect(explainTravelTimes(journey, stockInJapan, place).split("\n")[0]).toBe(why);
+  (flightDestination, landsInMinutes, arrivalMinutes, returnMinutes, explanation) => {
+    const journey = getJourney("JAPAN", createFlight(flightDestination, landsInMinutes), startMs);
+    expect([journey.arrivalAt, journey.returnAt]).toEqual([
+      getTimeAfterStart(arrivalMinutes),
+      getTimeAfterStart(returnMinutes),
+    ]);
+    expect(explainTravelTimes(journey, stockInJapan, flightDestination).split("\n")[0]).toBe(explanation);
   },
 );
 
@@ -213,20 +216,26 @@ test.each<[number, Partial<StockHistory>, string, string]>([
   [20, { samples: createSalesSamples(20, 3600) }, "Caution, depletes at ", ""],
   [20, { samples: createSalesSamples(20, 5 * 3600) }, "Travel NOW", "Depletes at "],
   [20, { samples: createSalesSamples(20, 30 * 3600) }, "Travel NOW", "Depletes in more than a day"],
-])("with %i items left and the history %j, the advice is: %s", (quantity, known, text, more) => {
-  const stockHistory = { samples: [], averageSoldOutSeconds: 0, restockReliability: 0, lastSoldOutAt: 0, ...known };
+])("with %i items left and the history %j, the advice is: %s", (quantity, historyFields, adviceStart, soldOutStart) => {
+  const stockHistory = {
+    samples: [],
+    averageSoldOutSeconds: 0,
+    restockReliability: 0,
+    lastSoldOutAt: 0,
+    ...historyFields,
+  };
   const advice = getTravelAdvice(
     quantity,
     getJourney("JAPAN", createFlight("Zendra", -5), startMs),
     stockHistory,
     startMs,
   );
-  expect([advice.text.startsWith(text), advice.text === "", advice.soldOutText.startsWith(more)]).toEqual([
-    true,
-    text === "",
-    true,
-  ]);
-  expect(advice.takeOffAt).toBe(text === "Travel at " ? getMsAfterStart(75) : null);
+  expect([
+    advice.text.startsWith(adviceStart),
+    advice.text === "",
+    advice.soldOutText.startsWith(soldOutStart),
+  ]).toEqual([true, adviceStart === "", true]);
+  expect(advice.takeOffAt).toBe(adviceStart === "Travel at " ? getTimeAfterStart(75) : null);
 });
 
 /** Returns stock samples in which `count` items are sold within `seconds`. */

@@ -39,14 +39,18 @@ const getReturnTime = ({ playerPosition, returnAt: back, oneWayFlightMs }: Journ
   playerPosition === "here" ? back + oneWayFlightMs : back;
 
 /** Explains the travel times of a stock if the player isn't at home; otherwise returns "". */
-export function explainTravelTimes(journey: Journey, { countryFullName }: PricedStock, place: string | null): string {
+export function explainTravelTimes(
+  journey: Journey,
+  { countryFullName }: PricedStock,
+  flightDestination: string | null,
+): string {
   const { playerPosition, isFlying, arrivalAt: arrival } = journey;
   if (playerPosition === "home") {
     if (!isFlying) return "";
     const arrivalText = `${formatClockTime(arrival)} is your earliest possible arrival time to ${countryFullName}`;
     return `You are flying back to Zendra\n\n${arrivalText} after you land`;
   }
-  const positionText = `You are ${isFlying ? "flying to" : "visiting"} ${place}`;
+  const positionText = `You are ${isFlying ? "flying to" : "visiting"} ${flightDestination}`;
   if (playerPosition === "here") {
     const [placeWord, leaveWord] = isFlying ? ["there", "quickly"] : ["here", "now"];
     const returnText = `${formatClockTime(getReturnTime(journey))} is your earliest possible return time if you leave ${leaveWord}`;

@@ -129,7 +129,8 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
 function formatTravelTimes({ country }: PricedStock, flight: Flight | null, now: number): string[] {
   if (!flight) return ["", "", "", ""];
   const { playerPosition, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
-  const tone = playerPosition === "here" ? "k-green" : playerPosition === "elsewhere" || isFlying ? "k-orange" : "";
+  const arrivalClass =
+    playerPosition === "here" ? "k-green" : playerPosition === "elsewhere" || isFlying ? "k-orange" : "";
   // Labels the return time "home" if the player is in this country already. The other texts on the card then use
   // "return" for coming back to the country.
   const returnLabel = playerPosition === "here" ? "home" : "back";
@@ -137,7 +138,7 @@ function formatTravelTimes({ country }: PricedStock, flight: Flight | null, now:
     playerPosition === "here" && !isFlying ? "LANDED" : formatClockTime(arrival),
     returnLabel,
     formatClockTime(back),
-    tone,
+    arrivalClass,
   ];
 }
 const showTravelTimesToast = (stock: PricedStock, flight: Flight) =>

@@ -1,6 +1,6 @@
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
-import { formatCount } from "../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 
 const hourMs = 3_600_000;
 
@@ -26,7 +26,7 @@ const ageUnits = [
 /** Formats a duration in its largest unit, e.g. "3 hours". Returns "" below a minute. */
 export function formatAge(ms: number): string {
   const [size, name] = ageUnits.find(([size]) => ms >= size) ?? [];
-  return size ? formatCount(Math.floor(ms / size), name) : "";
+  return size ? formatCountWithUnit(Math.floor(ms / size), name) : "";
 }
 /** Turns a formatted age into "3 hours ago", or "seconds ago" for "". */
 export const formatTimeAgo = (age: string): string => (age === "" ? "seconds ago" : `${age} ago`);

@@ -52,7 +52,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
       }
     >
       {runningImport ? (
-        <ImportProgress of={runningImport} />
+        <ImportProgress factionImport={runningImport} />
       ) : (
         <div className="fr-add">
           <AddFriendForm />
@@ -99,7 +99,7 @@ function AddFriendForm() {
 }
 
 const ImportProgress = observer(
-  ({ of: { message, processedCount: current, memberCount: total } }: { of: FactionImport }) => (
+  ({ factionImport: { message, processedCount: current, memberCount: total } }: { factionImport: FactionImport }) => (
     <div className="fr-progress" role="status">
       <FillBar fraction={current / total} color="#4CAF50" size="l" label="Import" className={total > 0 ? "" : "k-run"}>
         {total > 0 && `${current} / ${total}`}

@@ -38,7 +38,7 @@ export const ItemDetails = observer(
     }
     return (
       <>
-        {offers ? <OfferList offers={offers} /> : <p className="it-quiet">non-tradeable</p>}
+        {offers ? <OfferList itemOffers={offers} /> : <p className="it-quiet">non-tradeable</p>}
         {description}
         <ItemProperties item={item} />
         {item.requirement && <p>Requirement: {HtmlParser.fix(item.requirement)}</p>}
@@ -47,7 +47,7 @@ export const ItemDetails = observer(
   },
 );
 
-const OfferList = observer(({ offers: { offers, loadedAt, error } }: { offers: ItemOffers }) => {
+const OfferList = observer(({ itemOffers: { offers, loadedAt, error } }: { itemOffers: ItemOffers }) => {
   const { formatHour } = createTimeFormatter(loadedAt);
   const hasOffers = offers !== null && offers.length > 0;
   return (

@@ -30,8 +30,8 @@ const maxReleaseDifferenceSeconds = 60;
  * Returns whether the Loot Rangers' attack has started. Its planned time counts, even if the service hasn't reported
  * the start yet.
  */
-export const hasRangersAttackStarted = ({ nextAttackAt: next, isOngoing }: LootSchedule, now: number) =>
-  isOngoing || (next > 0 && next <= now);
+export const hasRangersAttackStarted = ({ nextAttackAt, isOngoing }: LootSchedule, now: number) =>
+  isOngoing || (nextAttackAt > 0 && nextAttackAt <= now);
 
 function parseSchedule(responseText: string): LootSchedule {
   const { time, npcs, order } = LootRangers.fromJson(readJsonObject(responseText));

@@ -32,8 +32,8 @@ const commonReminderContent = {
   shortName: "L",
 } satisfies Partial<ReminderContent>;
 
-function getAttackReminderContent({ nextAttackAt: next, npcs }: LootSchedule): ReminderContent {
-  const attackTimeText = createTimeFormatter(next).formatHour;
+function getAttackReminderContent({ nextAttackAt, npcs }: LootSchedule): ReminderContent {
+  const attackTimeText = createTimeFormatter(nextAttackAt).formatHour;
   const bossNames = npcs.map(({ name }) => name);
   return {
     ...commonReminderContent,

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
-import { layoutPart } from "../../utils/layout_parts.ts";
+import { layoutPartAttribute } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Card } from "../../widgets/common/card.tsx";
 import { ErrorBoundary } from "../../widgets/common/error_boundary.tsx";
@@ -244,7 +244,7 @@ const CardOrPlaceholder = observer(
         {(page.hasValidData || !estimateHeight) && (
           <div
             className="p-slot"
-            {...layoutPart("movingItem")}
+            {...layoutPartAttribute("movingItem")}
             data-card={name}
             hidden={!isCardReady}
             style={{ minHeight: hasLateContent && !page.isAllDataLoaded ? reservedHeight : undefined }}

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
-import { formatCount } from "../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { useIsConnectionLost } from "../../widgets/common/connection_notice.tsx";
 import { StaleNotice } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
@@ -41,7 +41,7 @@ export function useStaleDataReason(
 export function formatDataAge(ms: number): string {
   const minutes = Math.floor(ms / 60_000);
   if (minutes < 1) return "seconds ago";
-  return `${minutes < 60 ? formatCount(minutes, "minute") : formatCount(Math.floor(minutes / 60), "hour")} ago`;
+  return `${minutes < 60 ? formatCountWithUnit(minutes, "minute") : formatCountWithUnit(Math.floor(minutes / 60), "hour")} ago`;
 }
 
 /** Message above the cards: the age of the data, and why there is no newer data. */

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { formatCount } from "../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow } from "../../widgets/settings/searchable_rows.tsx";
@@ -99,7 +99,7 @@ const FFScouterPreferenceRows = observer(() => {
           label={
             displayedMonths === 0
               ? "Override old spies: Off"
-              : `Override spies older than ${formatCount(displayedMonths, "month")}`
+              : `Override spies older than ${formatCountWithUnit(displayedMonths, "month")}`
           }
           help="When set, FFS will replace spied stats on cards if the spy is older than the selected number of months. Sorting, filters, and Smart Score will also use FFS in that case."
         >

@@ -23,7 +23,7 @@ import {
   toNoteColor,
 } from "../../providers/targets/ovik_targets.ts";
 import { errorText } from "../../utils/log.ts";
-import { formatCount } from "../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
@@ -200,7 +200,7 @@ async function importFromOvik(rows: readonly TargetSyncRow[]): Promise<ToastRequ
       return [{ playerId: id, note: ovikNote.note, color: toNoteColor(ovikNote.color), playerName: name }];
     }),
   );
-  const text = `Imported ${formatCount(importRun.updatedCount, "target")} and the notes of ${formatCount(existingTargets.length, "other")} from Ovik${importRun.failedCount > 0 ? `, ${importRun.failedCount} failed` : ""}`;
+  const text = `Imported ${formatCountWithUnit(importRun.updatedCount, "target")} and the notes of ${formatCountWithUnit(existingTargets.length, "other")} from Ovik${importRun.failedCount > 0 ? `, ${importRun.failedCount} failed` : ""}`;
   return { text, color: importRun.failedCount > 0 ? toastColors.orange : toastColors.green, seconds: 5 };
 }
 

@@ -4,7 +4,7 @@ import { pickScriptFile, shareScripts } from "../../providers/userscripts/script
 import { isSafeScriptUrl, type UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { parseScripts } from "../../providers/userscripts/user_scripts_provider.ts";
 import { errorText } from "../../utils/log.ts";
-import { formatCount } from "../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ScriptSelection } from "./script_selection.ts";
@@ -19,7 +19,7 @@ const showInfoToast = (text: string, seconds = 2) => void showToast({ text, seco
 const showErrorToast = (text: string, error: unknown) =>
   void showToast({ text: `${text}: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
 
-const formatScriptCount = (count: number, stateText: string) => `${formatCount(count, "script")} ${stateText}`;
+const formatScriptCount = (count: number, stateText: string) => `${formatCountWithUnit(count, "script")} ${stateText}`;
 const maskApiKey = (key: string) => key.slice(-4).padStart(key.length, "*");
 
 /** State and actions of the userscripts page. */

@@ -10,7 +10,7 @@ import {
   countMembersHiddenAsUnknown,
   getHighestBattleStat,
 } from "../../providers/war/war_filters.ts";
-import { formatCount } from "../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CollapsibleSection } from "../../widgets/list_sheet/collapsible_section.tsx";
@@ -92,7 +92,7 @@ const RangeFilterRow = observer(({ name, label, scale }: { name: WarRangeKey; la
   return (
     <RangeRow
       label={label}
-      help={unknownCount > 0 ? `Hides ${formatCount(unknownCount, "target")} without a known value` : undefined}
+      help={unknownCount > 0 ? `Hides ${formatCountWithUnit(unknownCount, "target")} without a known value` : undefined}
       scale={scale}
       range={warSettings[name]}
       onChange={(range) => changeSettings({ [name]: range })}

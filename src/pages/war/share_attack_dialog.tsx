@@ -9,7 +9,7 @@ import { getSpiedTotal } from "../../providers/strength/strength.ts";
 import { copyText } from "../../services/copy_text.ts";
 import { getAttackUrl } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
-import { formatBigNumbers, formatCount } from "../../utils/numbers.ts";
+import { formatBigNumbers, formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
@@ -26,7 +26,7 @@ type ShareOption = "estimates" | "spies" | "ffscouter";
 function formatDataAge(seconds: number | null): string {
   if (!seconds) return "";
   const days = Math.max(0, Math.floor((clock.seconds() - seconds) / 86_400));
-  return ` (${days > 30 ? formatCount(Math.floor(days / 30), "month") : formatCount(days, "day")} ago)`;
+  return ` (${days > 30 ? formatCountWithUnit(Math.floor(days / 30), "month") : formatCountWithUnit(days, "day")} ago)`;
 }
 
 function formatSpiedStats(playerId: number, name: string): string {

@@ -159,7 +159,7 @@ const WeightSlider = observer(
 /** Shows the lowest and highest value among the members in the war roster. */
 const AttributeRange = observer(({ attribute, help }: { attribute: LogScaleAttribute; help?: string }) => {
   const { attributeRanges, members } = the("WarController");
-  const { lowestValue: lowest, highestValue: highest, count } = attributeRanges[attribute];
+  const { lowestValue: lowest, highestValue: highest, knownMemberCount: count } = attributeRanges[attribute];
   const isHospitalTime = attribute === "Hospital";
   const text = isHospitalTime
     ? members.some(({ status }) => status.state === "Hospital")

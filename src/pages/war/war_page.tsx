@@ -14,7 +14,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { hasActiveFiltersOrWeights } from "../../providers/war/war_filters.ts";
-import { formatCount } from "../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { useIsTabVisible, useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
@@ -184,12 +184,12 @@ const HiddenMembersNotice = observer(() => {
     <>
       {hiddenFactionCount > 0 && (
         <p className="pc-note k-orange">
-          {formatCount(hiddenFactionCount, "faction")} {hiddenFactionCount === 1 ? "is" : "are"} filtered out
+          {formatCountWithUnit(hiddenFactionCount, "faction")} {hiddenFactionCount === 1 ? "is" : "are"} filtered out
         </p>
       )}
       {hiddenMemberCount > 0 && (
         <p className="pc-note">
-          {formatCount(hiddenMemberCount, "target")} {hiddenMemberCount === 1 ? "is" : "are"} hidden
+          {formatCountWithUnit(hiddenMemberCount, "target")} {hiddenMemberCount === 1 ? "is" : "are"} hidden
         </p>
       )}
     </>

@@ -150,7 +150,7 @@ export class WarPageState {
   /** Runs a quick update, even during a long full update, unless that is blocked by the game's request limit. */
   private async _updateInBackground() {
     const { currentRefreshRun, updateInBackground } = the("WarController").updates;
-    if (!currentRefreshRun?.isBlocked) await this._runUpdate(updateInBackground);
+    if (!currentRefreshRun?.isRateLimited) await this._runUpdate(updateInBackground);
   }
 
   private _runUpdate(runUpdate: WarUpdates["updateQuickly"]) {

@@ -5,7 +5,7 @@ import { useDeferredValue, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { RankedWarsState } from "../../providers/war/ranked_wars_state.ts";
 import { clock } from "../../utils/clock.ts";
-import { formatCount } from "../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
@@ -89,7 +89,7 @@ export const WarRoster = observer(({ scroller, onAddFaction, onTurnOffFilters }:
     return (
       <EmptyMessage
         icon={mdiFilterVariant}
-        text={`None of ${formatCount(members.length, "member")} passes your filters.`}
+        text={`None of ${formatCountWithUnit(members.length, "member")} passes your filters.`}
       >
         <Button onClick={onTurnOffFilters}>Show all</Button>
       </EmptyMessage>

@@ -68,7 +68,7 @@ export const ApiCallsV2 = {
   getUserTargetsList_v2: (offset: number) =>
     sendRequest((client) => client.userListGet({ cat: "Targets", limit: 50, offset, sort: "ASC" })),
 
-  /** The next three requests return null after any failure. */
+  /** Returns null after any failure, as the two requests for calendars do. */
   getUserOC2Crime_v2: async () =>
     getDataOrNull(await sendRequest((client) => client.userOrganizedcrimeGet()), "No OC2 crime found"),
   getUserCalendar_v2: async () =>

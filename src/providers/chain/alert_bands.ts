@@ -11,6 +11,7 @@ export interface AlertBand {
   max: number;
 }
 
+/** Maximum upper end of the highest band, as seconds left. */
 export const maxBandEndSeconds = 270;
 const minBandWidthSeconds = 20;
 

@@ -32,7 +32,7 @@ export interface PickedItem {
 }
 
 /** Name of a former quick item, which separate refills for energy and nerve have replaced. */
-const removedQuickItemName = "Faction points refill";
+const discontinuedQuickItemName = "Faction points refill";
 
 function parseQuickItem(text: string): QuickItem | undefined {
   const item = QuickItem.fromJson(readJsonObject(text));
@@ -128,7 +128,7 @@ export class QuickItemsProvider {
     const storedTexts = await getPlainAccessors(quickItemListConfigs[this.owner].key).read();
     const items = await readEntries(`quick_items_${this.owner}_unreadable`, storedTexts, parseQuickItem);
     const itemsByKey = new Map(
-      items.filter(({ name }) => name !== removedQuickItemName).map((item) => [getQuickItemKey(item), item]),
+      items.filter(({ name }) => name !== discontinuedQuickItemName).map((item) => [getQuickItemKey(item), item]),
     );
     runInAction(() => {
       this.quickItems = [...itemsByKey.values()];

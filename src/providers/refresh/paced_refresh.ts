@@ -41,7 +41,7 @@ export const slowIntervalMs = 1_200;
 /** How long a player's card shows the result of a refresh. */
 const statusDisplayMs = { done: 5_000, failed: 15_000 };
 /** How long a player's card shows that the player was updated by a request for a whole group. */
-const groupStatusDisplayMs = 2_000;
+const groupUpdateDisplayMs = 2_000;
 
 /** Progress of a refresh of many players, which the user can stop. */
 export class RefreshRun {
@@ -84,7 +84,7 @@ export class RefreshRun {
     return this.updatedCount + this.failedCount;
   }
   /** Whether the run pauses because the game has refused a request as too many. */
-  get isBlocked() {
+  get isRateLimited() {
     return this._requestGate.isBlocked && !this.isStopped;
   }
   /** Whether the run pauses, either for the game's request limit or to leave requests to the page in front. */
@@ -160,7 +160,7 @@ export class PacedRefresh {
   /** Marks players as updated for a moment, after a single request has fetched them together. */
   markPlayersUpdated(playerIds: readonly number[]) {
     const idlePlayerIds = playerIds.filter((playerId) => this.getStatus(playerId) !== "running");
-    this._setStatus(idlePlayerIds, "done", groupStatusDisplayMs);
+    this._setStatus(idlePlayerIds, "done", groupUpdateDisplayMs);
   }
 
   private async _refreshPlayers(

@@ -5,7 +5,7 @@ import { platform } from "../../platform/platform.ts";
 import { isServiceConfigured, requestService } from "../../services/outside_service.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { formatCount } from "../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { spiesSites } from "./spies_sites.ts";
 import type { Spy } from "./spy.ts";
@@ -18,9 +18,9 @@ const spiesSources = ["ovik", "zendraStats"] as const;
 export function statsOld(seconds: number | null | undefined): string {
   if (!seconds || seconds < 0) return "unknown age";
   const days = Math.trunc((clock.now() / 1000 - seconds) / 86_400);
-  if (days >= 365) return `${formatCount(Math.trunc(days / 365), "year")} old`;
-  if (days >= 30) return `${formatCount(Math.trunc(days / 30), "month")} old`;
-  return days >= 1 ? `${formatCount(days, "day")} old` : "Updated today";
+  if (days >= 365) return `${formatCountWithUnit(Math.trunc(days / 365), "year")} old`;
+  if (days >= 30) return `${formatCountWithUnit(Math.trunc(days / 30), "month")} old`;
+  return days >= 1 ? `${formatCountWithUnit(days, "day")} old` : "Updated today";
 }
 
 /** Returns whether data from this time (epoch seconds) is more than a month old. */

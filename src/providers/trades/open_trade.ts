@@ -66,7 +66,7 @@ export interface CurrentSitePrices extends MatchedPrices {
 }
 
 type PrivateFields =
-  | "_getTexts"
+  | "_getTradeTexts"
   | "_getTradeId"
   | "_marketValues"
   | "_lastSiteRequest"
@@ -90,7 +90,7 @@ const emptyMarketValues: MarketValues = new Map();
  * chosen trading site gives.
  */
 export class OpenTrade {
-  private readonly _getTexts: () => TradeTexts | null;
+  private readonly _getTradeTexts: () => TradeTexts | null;
   private readonly _getTradeId: () => number | null;
   private _marketValues: MarketValues | null = null;
   /** Why market values are missing, as a message for the user; empty if they aren't. */
@@ -115,12 +115,12 @@ export class OpenTrade {
   private _requestTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(texts: () => TradeTexts | null, tradeId: () => number | null) {
-    this._getTexts = texts;
+    this._getTradeTexts = texts;
     this._getTradeId = tradeId;
     makeAutoObservable<OpenTrade, PrivateFields>(
       this,
       {
-        _getTexts: false,
+        _getTradeTexts: false,
         _getTradeId: false,
         _marketValues: observableRef,
         _lastSiteRequest: observableRef,
@@ -153,7 +153,7 @@ export class OpenTrade {
   }
 
   get isTradeOpen(): boolean {
-    return this._getTexts() !== null;
+    return this._getTradeTexts() !== null;
   }
 
   /** Fetches the market values of all items. The last error message stays until the response arrives. */
@@ -185,7 +185,7 @@ export class OpenTrade {
   }
   /** Why there are no totals, as a message for the user; empty if there are. */
   get totalsError(): string {
-    if (this._getTexts() === null) return "";
+    if (this._getTradeTexts() === null) return "";
     return this._valuedSidesOrError instanceof Error
       ? this._valuedSidesOrError.message
       : this._knownMarketValues
@@ -196,7 +196,7 @@ export class OpenTrade {
   /** The site that prices the other side's items, or null if the user has chosen none or there are no items. */
   get tradeSite(): TradeSite | null {
     const name = this._siteName;
-    const texts = this._getTexts();
+    const texts = this._getTradeTexts();
     return name && texts && hasTradeItems(texts.right) ? tradeSites[name] : null;
   }
   /** The site's prices for the trade as it is now, or null if the response hasn't arrived yet. */
@@ -215,7 +215,7 @@ export class OpenTrade {
   requestSitePrices() {
     clearTimeout(this._requestTimer);
     const request = this._nextSiteRequest;
-    const requestWithSeller = request && { ...request, seller: this._getTexts()?.seller ?? "" };
+    const requestWithSeller = request && { ...request, sellerHeadingHtml: this._getTradeTexts()?.seller ?? "" };
     Object.assign(this, {
       _lastSiteRequest: requestWithSeller,
       _matchedPrices: null,
@@ -284,14 +284,14 @@ export class OpenTrade {
 
   /** Market values by item name. Empty if neither side has items, because money and shares need no market values. */
   private get _knownMarketValues(): MarketValues | null {
-    const texts = this._getTexts();
+    const texts = this._getTradeTexts();
     const needsNoMarketValues = texts && !hasTradeItems(texts.left) && !hasTradeItems(texts.right);
     return this._marketValues ?? (needsNoMarketValues ? emptyMarketValues : null);
   }
 
   private get _parsedSidesOrError(): TradeSides | AmountTooLargeError | null {
     const { _knownMarketValues: values } = this;
-    const texts = this._getTexts();
+    const texts = this._getTradeTexts();
     if (!texts || !values) return null;
     return catchAmountTooLarge(() => ({
       left: parseTradeSide(texts.left, values),
@@ -317,7 +317,7 @@ export class OpenTrade {
   }
 
   /** The next request to the site. Observers compare it with the last one, so an unchanged trade isn't priced twice. */
-  private get _nextSiteRequest(): Omit<SitePriceRequest, "seller"> | null {
+  private get _nextSiteRequest(): Omit<SitePriceRequest, "sellerHeadingHtml"> | null {
     const { _siteName: site, _parsedTradeSides: sides } = this;
     if (!site || !sides || sides.right.items.length === 0) return null;
     const { playerId, playerName } = the("UserController");
@@ -385,12 +385,12 @@ export class OpenTrade {
   }
 
   private async _getUserPrices(request: SitePriceRequest): Promise<ReadonlyMap<number, number>> {
-    const { tradeId, playerId, seller } = request;
+    const { tradeId, playerId, sellerHeadingHtml } = request;
     const { pricedRequest, prices } = this._userPrices ?? {};
     if (!pricedRequest || !prices || pricedRequest.tradeId !== tradeId || pricedRequest.playerId !== playerId)
       return loadUserPrices(request);
     // Distinguishes trades without an id by the other player.
-    return tradeId === 0 && pricedRequest.seller !== seller ? new Map() : prices;
+    return tradeId === 0 && pricedRequest.sellerHeadingHtml !== sellerHeadingHtml ? new Map() : prices;
   }
 
   private _replacePrices(oldPrices: MatchedPrices, prices: SitePrices) {

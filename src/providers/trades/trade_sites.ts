@@ -35,7 +35,7 @@ export interface PriceRequest {
   playerId: number;
   playerName: string;
   /** HTML of the heading above the other player's side. The sites extract the player's name from it. */
-  seller: string;
+  sellerHeadingHtml: string;
   /** 0 if the address of the trade's page contains no id. */
   tradeId: number;
   items: readonly TradeItem[];
@@ -141,12 +141,12 @@ const exchangeSite: TradeSite = {
   shortName: "ZE",
   color: "#d186cf",
   hasProfits: true,
-  async fetchPrices({ playerName, seller, tradeId, items }) {
+  async fetchPrices({ playerName, sellerHeadingHtml, tradeId, items }) {
     const body = {
       items: items.map(({ name }) => name),
       quantities: items.map(({ quantity }) => quantity),
       user_name: playerName,
-      seller_name: seller,
+      seller_name: sellerHeadingHtml,
       trade_id: String(tradeId),
     };
     const path = "/new_extension_get_prices";
@@ -180,11 +180,11 @@ const exchangeSite: TradeSite = {
       receipt: null,
     };
   },
-  async createReceipt({ playerId, playerName, seller }, { items }) {
+  async createReceipt({ playerId, playerName, sellerHeadingHtml }, { items }) {
     const body = {
       owner_username: playerName,
       owner_user_id: playerId,
-      seller_username: seller,
+      seller_username: sellerHeadingHtml,
       prices: items.map(({ price }) => price),
       item_quantities: items.map(({ quantity }) => quantity),
       item_names: items.map(({ name }) => name),

@@ -594,7 +594,7 @@ export class UserScriptsProvider {
     const text: AdaptedSource = { source: this.adaptSource(key, source) };
     // Also passes the script with its typographic quotes. Replacing such a quote inside a text could end that text and
     // break the script.
-    if (/[“”‘’]/.test(source)) text.asWritten = wrapScriptInFunction(key, source);
+    if (/[“”‘’]/.test(source)) text.asWritten = wrapScriptWithApiKey(key, source);
     this._adaptedSources.set(script, { source, key, text });
     return text;
   }
@@ -604,7 +604,7 @@ export class UserScriptsProvider {
    * quotes that phones type.
    */
   adaptSource(apiKey: string, source: string): string {
-    return wrapScriptInFunction(apiKey, source).replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
+    return wrapScriptWithApiKey(apiKey, source).replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
   }
 
   getActiveScriptsForUrl(url: string): UserScriptModel[] {
@@ -612,8 +612,10 @@ export class UserScriptsProvider {
   }
 }
 
-/** Encloses a script in a function. The line break ends a comment in the script's last line. */
-const wrapScriptInFunction = (apiKey: string, source: string) =>
+/**
+ * Encloses a script in a function and fills in the API key. The line break ends a comment in the script's last line.
+ */
+const wrapScriptWithApiKey = (apiKey: string, source: string) =>
   `(function() {${source.replaceAll(apiKeyPlaceholder, () => apiKey)}\n}());`;
 
 function parseEnabledStates(text: string): ReadonlyMap<string, boolean> {

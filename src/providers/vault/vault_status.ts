@@ -11,7 +11,7 @@ export const VaultStatusModel = record({
 });
 export type VaultStatusModel = RecordOf<typeof VaultStatusModel>;
 
-/** Shares without missing values. */
+/** The user's (`player`) and the spouse's shares of the vault's money, without missing values. */
 export interface VaultShares {
   player: number;
   spouse: number;

@@ -12,7 +12,7 @@ export interface AttributeRange {
   lowestValue: number;
   highestValue: number;
   /** Number of members whose value is known. */
-  count: number;
+  knownMemberCount: number;
 }
 export type AttributeRanges = Readonly<Record<LogScaleAttribute, AttributeRange>>;
 
@@ -23,7 +23,7 @@ const minRangeWidth = 2;
 
 function calculateRange(values: readonly number[]): AttributeRange {
   const knownValues = values.filter((value) => value > 0);
-  if (knownValues.length === 0) return { minLog: 0, maxLog: 10, lowestValue: 0, highestValue: 0, count: 0 };
+  if (knownValues.length === 0) return { minLog: 0, maxLog: 10, lowestValue: 0, highestValue: 0, knownMemberCount: 0 };
   const [lowest, highest] = [Math.min(...knownValues), Math.max(...knownValues)];
   const min = toLogScale(lowest);
   return {
@@ -31,7 +31,7 @@ function calculateRange(values: readonly number[]): AttributeRange {
     maxLog: Math.max(min + minRangeWidth, toLogScale(highest)),
     lowestValue: lowest,
     highestValue: highest,
-    count: knownValues.length,
+    knownMemberCount: knownValues.length,
   };
 }
 
@@ -59,7 +59,7 @@ export function calculateAttributeRanges(members: readonly MemberData[]): Attrib
       maxLog: toLogScale(maxHospitalSeconds),
       lowestValue: 0,
       highestValue: maxHospitalSeconds,
-      count: members.length,
+      knownMemberCount: members.length,
     },
   };
 }

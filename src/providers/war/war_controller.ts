@@ -113,7 +113,7 @@ export class WarController {
   get hiddenMembers(): readonly Member[] {
     return this.members.filter(({ hidden }) => hidden);
   }
-  isInRoster(factionId: number): boolean {
+  hasFaction(factionId: number): boolean {
     return this.factions.some(({ ID }) => ID === factionId);
   }
 
@@ -217,7 +217,7 @@ export class WarController {
 
   async addFaction(factionId: string): Promise<AddFactionResult> {
     await this.whenLoaded;
-    const isAlreadyAdded = () => this.isInRoster(Number(factionId));
+    const isAlreadyAdded = () => this.hasFaction(Number(factionId));
     if (isAlreadyAdded()) return { success: false };
     if (!isPlayerId(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
     this.updates.stopUpdates();
@@ -251,7 +251,7 @@ export class WarController {
     unawaited(this._rosterSaver.saveNow(), "war roster");
     unawaited(this.updates.checkMembership(true), "war roster");
     return async () => {
-      if (this.isInRoster(factionId)) return;
+      if (this.hasFaction(factionId)) return;
       this._setFactions([...this.factions, ...removedFactions]);
       await Promise.all([this._rosterSaver.saveNow(), this.releaseReminders.restoreReminders(removedReminders)]);
     };

@@ -91,9 +91,9 @@ test("moves, cancels and restores a release reminder together with the member's 
 test("restores a removed faction at once, even during a slow save", async () => {
   vi.spyOn(prefs, "setWarFactions").mockReturnValue(new Promise(() => undefined));
   const restoreFaction = await war.removeFaction(Number(enemyFactionId));
-  expect(war.isInRoster(Number(enemyFactionId))).toBe(false);
+  expect(war.hasFaction(Number(enemyFactionId))).toBe(false);
   void restoreFaction();
-  expect(war.isInRoster(Number(enemyFactionId))).toBe(true);
+  expect(war.hasFaction(Number(enemyFactionId))).toBe(true);
 });
 
 test("shows a new hospital time, and adds and removes members who joined or left", async () => {

@@ -41,7 +41,7 @@ interface WarRoster {
   readonly pacedRefresh: PacedRefresh;
   readonly whenLoaded: Promise<void>;
   getMember(playerId: number): Member | undefined;
-  isInRoster(factionId: number): boolean;
+  hasFaction(factionId: number): boolean;
   changeMember(playerId: number, change: (member: Member) => Member): void;
   setFaction(newFaction: FactionModel, members: readonly Member[]): void;
   setPlayerLocation(location: string): void;
@@ -213,7 +213,7 @@ export class WarUpdates {
         );
       factions.forEach(({ ID, name }, index) => {
         // Skips a faction that the user has removed meanwhile, whose members would all count as new.
-        if (!this._roster.isInRoster(ID!)) return;
+        if (!this._roster.hasFaction(ID!)) return;
         const response = factionResponses[index]!;
         if (response instanceof ApiError || response.ID !== ID || response.members.size === 0) {
           error ??=
@@ -333,9 +333,9 @@ export class WarUpdates {
 const createUnknownFactionError = (name: string) =>
   new ApiError({ zendraErrorDetails: `the game doesn't know the faction ${name} any more` });
 
-function showThrottlingToast({ totalCount, doneCount, isSlowedDown, isBlocked }: RefreshRun) {
+function showThrottlingToast({ totalCount, doneCount, isSlowedDown, isRateLimited }: RefreshRun) {
   const remainingCount = totalCount - doneCount;
-  const secondsInTurn = isSlowedDown || isBlocked ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
+  const secondsInTurn = isSlowedDown || isRateLimited ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
   const seconds = Math.max(secondsInTurn, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));
   showToast({
     text: `Many targets to update. Throttling to avoid API limits. Remaining: ${remainingCount} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,

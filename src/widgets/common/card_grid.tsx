@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { layoutPart } from "../../utils/layout_parts.ts";
+import { layoutPartAttribute } from "../../utils/layout_parts.ts";
 import { getRemPixels } from "../../utils/rem.ts";
 import { CardLayout, dividerId, findMostCommonNumber, getScrollShift } from "./card_layout.ts";
 import { useStableWhileTouched } from "./use_stable_while_touched.ts";
@@ -144,7 +144,12 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
     renderedCards.splice(cardIndexes.filter((index) => index < stableOrder.topGroupSize!).length, 0, divider);
   }
   return (
-    <div ref={listRef} className="k-lanes" {...layoutPart("movingItems")} style={{ height: layout.totalHeight }}>
+    <div
+      ref={listRef}
+      className="k-lanes"
+      {...layoutPartAttribute("movingItems")}
+      style={{ height: layout.totalHeight }}
+    >
       {renderedCards}
     </div>
   );

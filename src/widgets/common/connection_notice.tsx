@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } fro
 import { find } from "../../config/registry.ts";
 import type { HostConnection } from "../../platform/host_connection.ts";
 import { reloadClient } from "../../services/reload_client.ts";
-import { layoutPart } from "../../utils/layout_parts.ts";
+import { layoutPartAttribute } from "../../utils/layout_parts.ts";
 import { isTextField } from "../../utils/text_field.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { noAutoCorrectProps } from "./no_auto_correct.ts";
@@ -134,7 +134,13 @@ function FullScreenCover({ children }: { children: ReactNode }) {
     current?.querySelector<HTMLElement>("textarea, button")?.focus();
   }, []);
   return (
-    <div ref={coverRef} className="k-cover" {...layoutPart("movingItem")} role="alertdialog" aria-label="Zendra Kuvo">
+    <div
+      ref={coverRef}
+      className="k-cover"
+      {...layoutPartAttribute("movingItem")}
+      role="alertdialog"
+      aria-label="Zendra Kuvo"
+    >
       <div>{children}</div>
     </div>
   );

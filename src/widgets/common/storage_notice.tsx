@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { useEffect, useState } from "react";
 import { platform } from "../../platform/platform.ts";
 import type { StorageState } from "../../platform/stores.ts";
-import { layoutPart } from "../../utils/layout_parts.ts";
+import { layoutPartAttribute } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const storageTroubleMessages = {
@@ -24,14 +24,14 @@ export function StorageNotice() {
   const { trouble, unreadable } = state;
   if (trouble) {
     return (
-      <p className="k-storage" {...layoutPart("storageNotice")} role="status">
+      <p className="k-storage" {...layoutPartAttribute("storageNotice")} role="status">
         {storageTroubleMessages[trouble]}
       </p>
     );
   }
   if (unreadable.length === 0) return null;
   return (
-    <div className="k-storage" {...layoutPart("storageNotice")} role="status">
+    <div className="k-storage" {...layoutPartAttribute("storageNotice")} role="status">
       <p>
         Some of your stored data was damaged. What can be read is there; a copy for repair lies on your computer:
         {unreadable.map((path) => (

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, isValidElement, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { find } from "../../config/registry.ts";
-import { layoutPart, layoutPartSelector } from "../../utils/layout_parts.ts";
+import { layoutPartAttribute, layoutPartSelector } from "../../utils/layout_parts.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { isReplacedBy, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { getBottomBarsHeight } from "../webviews/screen/bar_heights.ts";
@@ -121,7 +121,7 @@ const ToastStacks = observer(() => {
 export default Toasts;
 
 const TopToastStack = observer(() => (
-  <div className="k-toasts k-at-top" {...layoutPart("movingItems")}>
+  <div className="k-toasts k-at-top" {...layoutPartAttribute("movingItems")}>
     {toastList.toasts.filter(({ atTop }) => atTop).map(renderToast)}
   </div>
 ));
@@ -200,7 +200,13 @@ const ToastStack = observer(({ toasts, insetInline }: { toasts: readonly Toast[]
   }, [toasts, isBrowserMenuOpen]);
   return (
     // Makes the container the live region: many screen readers skip a live region that is added together with its text.
-    <div ref={stackRef} className="k-toasts" {...layoutPart("movingItems")} aria-live="polite" style={{ insetInline }}>
+    <div
+      ref={stackRef}
+      className="k-toasts"
+      {...layoutPartAttribute("movingItems")}
+      aria-live="polite"
+      style={{ insetInline }}
+    >
       {toasts.map(renderToast)}
     </div>
   );

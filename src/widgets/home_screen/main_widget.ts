@@ -151,7 +151,7 @@ export function createMainWidget(
   const createShortcuts = (maxCount: number) => {
     const shortcutNumbers = Array.from(
       { length: Math.min(maxCount, getNumber("shortcuts_number")) },
-      (_, place) => place + 1,
+      (_, index) => index + 1,
     );
     return shortcutNumbers.map((shortcutNumber) => {
       const linkAttributes = getLinkAttributes(getText(`shortcut${shortcutNumber}_url`), gameSite);

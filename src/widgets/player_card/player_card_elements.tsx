@@ -19,7 +19,7 @@ import type { Job, LastAction, SavedFaction, Status } from "../../models/profile
 import { getNoteColor } from "../../providers/notes/player_note.ts";
 import { getUnattackableReason } from "../../services/player_location.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { formatCount } from "../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
@@ -233,9 +233,9 @@ const minStaleMinutes = 120;
 /** Returns e.g. "now", "5 minutes ago" or "2 hours ago". */
 function formatAge(minutes: number): string {
   if (minutes < 1) return "now";
-  if (minutes < 60) return `${formatCount(minutes, "minute")} ago`;
+  if (minutes < 60) return `${formatCountWithUnit(minutes, "minute")} ago`;
   const hours = Math.floor(minutes / 60);
-  return `${hours < 24 ? formatCount(hours, "hour") : formatCount(Math.floor(hours / 24), "day")} ago`;
+  return `${hours < 24 ? formatCountWithUnit(hours, "hour") : formatCountWithUnit(Math.floor(hours / 24), "day")} ago`;
 }
 
 const useMinutesSince = (at: Date) => useClockValue((now) => Math.floor((now - at.getTime()) / 60_000));

@@ -120,7 +120,7 @@ function createWarFactionList({ playerName, factionId }: PlayerReference): Playe
   if (!war || !factionId) return undefined;
   return {
     singularListName: "war faction",
-    isListed: war.isInRoster(factionId),
+    isListed: war.hasFaction(factionId),
     async addPlayer() {
       const id = String(factionId);
       const addResult = await getPendingIdStore("war").keepUntilDone([id], () => war.addFaction(id));

@@ -70,9 +70,9 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
       }
     >
       <p style={{ whiteSpace: "pre-line" }}>
-        {description.split(/\{(\w+)\}/).map((part, place) => (
+        {description.split(/\{(\w+)\}/).map((part, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text never change their order
-          <span key={place}>{place % 2 === 0 ? part : contentByPlaceholder[part]}</span>
+          <span key={index}>{index % 2 === 0 ? part : contentByPlaceholder[part]}</span>
         ))}
       </p>
       {isRequestPending && (

@@ -88,8 +88,8 @@ const SectionView = memo(({ section: { title, rows }, isFirst, rowVisibility }: 
   <div className="k-part" aria-hidden={!rowVisibility.includes("1")}>
     {!isFirst && <hr />}
     <FormSection title={title}>
-      {rows.map((row, place) => (
-        <div key={row.label} aria-hidden={rowVisibility[place] === "0"}>
+      {rows.map((row, index) => (
+        <div key={row.label} aria-hidden={rowVisibility[index] === "0"}>
           {row.view}
         </div>
       ))}

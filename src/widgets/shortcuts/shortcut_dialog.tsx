@@ -34,32 +34,32 @@ interface Props {
   maxNameLength: number;
   /** Help text below the URL field. */
   urlHelp?: string;
-  onDone(look: EditableShortcutFields): void;
+  onDone(fields: EditableShortcutFields): void;
   onClose(): void;
 }
 
 /** Dialog for a shortcut's name, URL, icon and colours. */
 export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlHelp, onDone, onClose }: Props) {
-  const [look, setLook] = useState(initialValues);
+  const [fields, setFields] = useState(initialValues);
   const [errors, setErrors] = useState({ name: "", url: "" });
   const formId = useId();
-  const updateLook = (part: Partial<EditableShortcutFields>) => {
-    setLook((now) => ({ ...now, ...part }));
+  const updateFields = (part: Partial<EditableShortcutFields>) => {
+    setFields((now) => ({ ...now, ...part }));
     setErrors({ name: "", url: "" });
   };
 
   const submitShortcut = (event: FormEvent) => {
     event.preventDefault();
-    const name = getNameError(look.name);
-    const url = name ? "" : getUrlError(look.url);
+    const name = getNameError(fields.name);
+    const url = name ? "" : getUrlError(fields.url);
     setErrors({ name, url });
     if (name || url) return;
-    onDone({ ...look, url: completeTypedAddress(look.url) ?? "" });
+    onDone({ ...fields, url: completeTypedAddress(fields.url) ?? "" });
     onClose();
   };
   const pasteUrl = async () => {
     const text = await readClipboard();
-    if (text) updateLook({ url: text.slice(0, 300) });
+    if (text) updateFields({ url: text.slice(0, 300) });
   };
 
   return (
@@ -67,7 +67,7 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
       name="Custom shortcut"
       onClose={onClose}
       dismissible={false}
-      badge={<ShortcutIcon iconUrl={look.iconUrl} color={look.iconColor} size="l" />}
+      badge={<ShortcutIcon iconUrl={fields.iconUrl} color={fields.iconColor} size="l" />}
       actions={
         <>
           <Button type="submit" form={formId}>
@@ -83,26 +83,26 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
           label="Name"
           fullWidth
           margin="dense"
-          value={look.name}
+          value={fields.name}
           error={errors.name !== ""}
           helperText={errors.name}
           autoComplete="off"
           slotProps={{ htmlInput: { maxLength: maxNameLength, autoCapitalize: "sentences" } }}
-          onChange={(event) => updateLook({ name: event.target.value })}
+          onChange={(event) => updateFields({ name: event.target.value })}
         />
         <div className="k-line" style={{ gap: 0, marginRight: -12 }}>
           <TextField
             label="URL"
             fullWidth
             margin="dense"
-            value={look.url}
+            value={fields.url}
             error={errors.url !== ""}
             helperText={errors.url}
             autoComplete="off"
             slotProps={{
               htmlInput: { maxLength: 300, inputMode: "url", ...noAutoCorrectProps },
             }}
-            onChange={(event) => updateLook({ url: event.target.value })}
+            onChange={(event) => updateFields({ url: event.target.value })}
           />
           <IconButton icon={mdiContentPaste} label="Paste" onTap={() => unawaited(pasteUrl, "paste")} />
         </div>
@@ -112,12 +112,12 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
           </p>
         )}
         <ShortcutIconPicker
-          selectedIcon={look.iconUrl}
-          iconColor={look.iconColor}
-          borderColor={look.color}
-          onIconChange={({ path }) => updateLook({ iconUrl: path })}
-          onIconColorChange={(iconColor) => updateLook({ iconColor })}
-          onBorderColorChange={(color) => updateLook({ color })}
+          selectedIcon={fields.iconUrl}
+          iconColor={fields.iconColor}
+          borderColor={fields.color}
+          onIconChange={({ path }) => updateFields({ iconUrl: path })}
+          onIconColorChange={(iconColor) => updateFields({ iconColor })}
+          onBorderColorChange={(color) => updateFields({ color })}
         />
       </form>
     </KuvoDialog>

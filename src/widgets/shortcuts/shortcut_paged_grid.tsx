@@ -34,10 +34,10 @@ export function ShortcutPagedGrid({ tiles, tileWidth, tileHeight }: Props) {
         style={{ height: `${rowCount * tileHeight}rem` }}
         onScroll={updateVisiblePage}
       >
-        {pages.map((page, place) => (
+        {pages.map((page, index) => (
           <div
             // biome-ignore lint/suspicious/noArrayIndexKey: a page is identified only by its position
-            key={place}
+            key={index}
             className="s-leaf"
             style={{
               gridTemplateColumns: `repeat(${Math.min(page.length, columnCount)}, minmax(0, ${tileWidth}rem))`,
@@ -50,15 +50,15 @@ export function ShortcutPagedGrid({ tiles, tileWidth, tileHeight }: Props) {
       </div>
       {pages.length > 1 && (
         <div className="s-dots">
-          {pages.map((_, place) => (
+          {pages.map((_, index) => (
             <button
               // biome-ignore lint/suspicious/noArrayIndexKey: a page is identified only by its position
-              key={place}
+              key={index}
               type="button"
               className="k-tap"
-              aria-label={`Page ${place + 1} of ${pages.length}`}
-              aria-current={place === currentPage}
-              onClick={() => scrollToPage(place)}
+              aria-label={`Page ${index + 1} of ${pages.length}`}
+              aria-current={index === currentPage}
+              onClick={() => scrollToPage(index)}
             >
               <i />
             </button>

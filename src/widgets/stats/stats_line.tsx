@@ -5,7 +5,7 @@ import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { getStrength, type PlayerWithEstimate, type Strength } from "../../providers/strength/strength.ts";
 import type { ProfileSummary } from "../../providers/strength/training.ts";
-import { formatCount } from "../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
@@ -58,7 +58,7 @@ export function StrengthText({ strength }: { strength: Strength }) {
 }
 
 function OldSpyReportMark({ months, color }: { months: number; color: string }) {
-  const label = `Spy is ${formatCount(months, "month")} old`;
+  const label = `Spy is ${formatCountWithUnit(months, "month")} old`;
   const showOldSpyToast = () => showToast({ text: `${label}, the battle score counts in its place`, seconds: 5 });
   return <IconButton isSmall size="s" icon={mdiHistory} label={label} className={color} onTap={showOldSpyToast} />;
 }

@@ -7,7 +7,7 @@ import { useEffect, useState } from "react";
 export function useRequest<T>(request: () => Promise<T>): [response: T | undefined, retry: () => void] {
   const [requestNumber, setRequestNumber] = useState(0);
   const [response, setResponse] = useState<T>();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: repeats the request only when the round changes, not on every render
+  // biome-ignore lint/correctness/useExhaustiveDependencies: repeats the request only when `requestNumber` changes, not on every render
   useEffect(() => {
     let isCurrentRequest = true;
     setResponse(undefined);

@@ -2,7 +2,7 @@ import { mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { HtmlParser } from "../../../utils/html_parser.ts";
-import { formatCount, formatInteger } from "../../../utils/numbers.ts";
+import { formatCountWithUnit, formatInteger } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
@@ -18,7 +18,7 @@ const BracketedDetails = ({ details }: { details: (string | null)[] }) => {
 };
 
 const formatNameOrId = (name: string | null, id: number) => (name ? HtmlParser.fix(name) : `[${id}]`);
-const formatDays = (count: number | null) => formatCount(count ?? 0, "day");
+const formatDays = (count: number | null) => formatCountWithUnit(count ?? 0, "day");
 
 /** Shows the player's name, level, faction, job, spouse and battle stats. */
 export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => {

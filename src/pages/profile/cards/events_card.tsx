@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type MouseEvent, memo } from "react";
 import { the } from "../../../config/registry.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
-import { formatCount } from "../../../utils/numbers.ts";
+import { formatCountWithUnit } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { CardErrorMessage } from "../../../widgets/common/status_messages.tsx";
@@ -61,7 +61,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
       ) : (
         <CollapsedSummary
           count={unreadCount}
-          text={unreadCount === 0 ? "No unread events" : formatCount(unreadCount, "unread event")}
+          text={unreadCount === 0 ? "No unread events" : formatCountWithUnit(unreadCount, "unread event")}
         />
       )}
     </Card>

@@ -7,7 +7,7 @@ import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
 import { formatProfit } from "../../../services/travel/profit_formatter.ts";
-import { formatCount, formatInteger } from "../../../utils/numbers.ts";
+import { formatCountWithUnit, formatInteger } from "../../../utils/numbers.ts";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
 import type { CardQuery, ProfilePageState } from "../profile_page_state.ts";
@@ -126,7 +126,7 @@ function OffersDialog({ channel, offers, page, onClose }: Props & { onClose(): v
       actions={<Button onClick={onClose}>Close</Button>}
     >
       <p style={{ textAlign: "center", marginBottom: 8 }}>
-        {formatCount(amount, "item")}
+        {formatCountWithUnit(amount, "item")}
         {offers.length > 1 && ` (${offers.length} stacks)`}
         <br />
         Total value ${formatProfit(value)}

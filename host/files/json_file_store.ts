@@ -5,7 +5,7 @@ import { reportDamagedFile } from "./storage_state.ts";
  * A small map that is stored in one JSON file. Changes apply at once in memory and in call order. Those made while the
  * file is being written are stored together by the next write. A change resolves when it is stored.
  */
-export class SmallStore<T> {
+export class JsonFileStore<T> {
   private readonly _path: string;
   private _values: Promise<Map<string, T>> | undefined;
   private _lastWrite: Promise<unknown> = Promise.resolve();

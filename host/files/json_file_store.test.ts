@@ -64,14 +64,14 @@ test("keeps the two key/value stores separate, and distinguishes missing from em
 
 test("sets a damaged file of secrets aside, without quoting it in the log", async () => {
   const loggedTexts: string[] = [];
-  const stopLog = onLog(({ text }) => loggedTexts.push(text));
+  const removeLogListener = onLog(({ text }) => loggedTexts.push(text));
   const path = join(folder, "host", "secrets.json");
   mkdirSync(join(folder, "host"));
   writeFileSync(path, '{"password":hunter22}');
   const secure = getSecureStore(openStore());
   expect(await secure.get("password")).toBeNull();
   await secure.set("password", "new one");
-  stopLog();
+  removeLogListener();
   expect(loggedTexts.join()).toContain("put aside");
   expect(loggedTexts.join()).not.toContain("hunter");
   expect(readFileSync(`${path}.damaged`, "utf8")).toContain("hunter22");
