@@ -91,6 +91,7 @@ export class Access {
     return this._tokenHashes.has(browserId);
   }
 
+  /** Returns whether the token is valid. If so, its one-time code expires, as the browser has received the token. */
   checkToken(token: string): boolean {
     if (!this.isSignedIn(getBrowserId(token))) return false;
     for (const [codeHash, code] of this._oneTimeCodes) if (code.token === token) this._cancelCode(codeHash);

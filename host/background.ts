@@ -20,6 +20,7 @@ function createBackgroundPlatform({ config, on }: HostContext, services: HostSer
   return Object.create(services, Object.getOwnPropertyDescriptors(clientMembers));
 }
 
+/** Requests data from the game, as the host's clock is corrected by the time in each response. */
 async function requestGameTime() {
   const { userApiKey } = await readStoredPlayer();
   if (userApiKey !== "") await ApiCallsV1.getAppWidgetInfo(userApiKey);

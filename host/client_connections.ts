@@ -84,6 +84,7 @@ const pageClosedSocketCode = 1001;
  * arrives once, even if they are sent again after a reconnect.
  */
 export class ClientConnections {
+  /** Identifies this run of the host. Clients recognise a restart by it. */
   readonly runId = randomUUID();
   private readonly _options: ClientConnectionsOptions;
   private _activeSession: ClientSession | undefined;

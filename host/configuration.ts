@@ -22,8 +22,10 @@ interface ConfigFile {
   author?: { name: string; id: number };
 }
 
+/** Describes which values a field of the configuration file may have. */
 type ConfigShape = "text" | "number" | "numbers" | "address" | "off" | ConfigShape[] | { [name: string]: ConfigShape };
 
+/** Marks required fields in `configShape`. */
 const requiredFieldSuffix = "!";
 const configShape: ConfigShape = {
   game: { "api!": "address", "site!": "address" },

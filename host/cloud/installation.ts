@@ -7,6 +7,7 @@ import type { HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 import { type CloudClient, getCloudConfig, getCloudServiceUrl } from "./cloud_client.ts";
 
+/** Version of the cloud's client library, which requests about installations must name. */
 export const sdkVersion = "w:0.6.24";
 
 /**

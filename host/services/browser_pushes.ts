@@ -20,7 +20,9 @@ interface PushRegistration {
   token: string;
   /** Hash of the key that the browser's service worker sends. */
   key: string;
+  /** Whether the browser runs on the host's computer. */
   isHere: boolean;
+  /** When the browser registered, in epoch milliseconds. */
   at: number;
 }
 

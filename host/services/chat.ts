@@ -16,6 +16,7 @@ const sessionSecretName = "kuvo_sendbirdSessionToken";
 /** Stored data of the connected player, which are never used for another player. */
 interface ConnectedPlayer {
   player: number;
+  /** Session token of the chat service. */
   session: string;
   /** When the session began. */
   at: number;

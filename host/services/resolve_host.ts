@@ -63,14 +63,14 @@ export interface ResolvedAddress {
 export async function resolveHost(
   host: string,
   port: number,
-  localNames: Record<string, string>,
+  addressesByHostName: Record<string, string>,
   isTrusted: boolean,
 ): Promise<ResolvedAddress> {
   const normalizedHost = host
     .replace(/^\[|\]$/g, "")
     .replace(/\.$/, "")
     .toLowerCase();
-  const localAddress = localNames[normalizedHost];
+  const localAddress = addressesByHostName[normalizedHost];
   if (localAddress) {
     const [address = "127.0.0.1", localPort] = localAddress.split(":");
     return { address, addresses: [{ address, family: 4 }], port: Number(localPort ?? port) };

@@ -12,6 +12,7 @@ interface ScheduledEntry {
   kind: string;
   name: string;
   at: number;
+  /** Data that the handler gets when the entry is due. */
   what: unknown;
 }
 

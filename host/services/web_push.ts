@@ -32,6 +32,7 @@ interface VapidKeys {
   privateKey: string;
 }
 interface Subscriber extends BrowserSubscription {
+  /** Whether the browser runs on the host's computer. */
   isHere: boolean;
   /** Whether the browser's push service refused the last push. */
   isRefused: boolean;

@@ -38,6 +38,7 @@ export class HomeScreen implements HomeWidgets {
   /** When each widget was last open. */
   private readonly _lastOpenTimes: JsonFileStore<number>;
   private readonly _openWidgets = new Map<WebSocket, WidgetName>();
+  /** Whether a widget has reported since the host's start that it is on a home screen. */
   private _isOnHomeScreen = false;
 
   constructor({ folder, config }: HostContext) {

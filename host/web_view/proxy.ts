@@ -26,13 +26,13 @@ const keepAliveOptions = { keepAlive: true, keepAliveInitialDelay: 45_000 };
  * it resolves each host name itself, and connects only to the addresses that it has checked.
  */
 export class FilteringProxy {
-  private readonly _localNames: Record<string, string>;
+  private readonly _addressesByHostName: Record<string, string>;
   private readonly _server: Server;
   private readonly _sockets = new Set<Socket>();
   private _port: Promise<number> | undefined;
 
-  constructor(localNames: Record<string, string>) {
-    this._localNames = localNames;
+  constructor(addressesByHostName: Record<string, string>) {
+    this._addressesByHostName = addressesByHostName;
     this._server = createServer({ noDelay: true }, (socket) => {
       this._sockets.add(socket);
       socket.on("close", () => this._sockets.delete(socket));
@@ -59,8 +59,8 @@ export class FilteringProxy {
 
   private async _resolveAllowedAddress(host: string, port: number): Promise<ResolvedAddress> {
     if (blockedHosts.has(host)) throw new PlatformError("refused", "Not asked for by any page");
-    const resolvedAddress = await resolveHost(host, port, this._localNames, false);
-    if (this._localNames[host]) return resolvedAddress;
+    const resolvedAddress = await resolveHost(host, port, this._addressesByHostName, false);
+    if (this._addressesByHostName[host]) return resolvedAddress;
     // Blocks the public addresses of this machine, too, as the host may be reachable there.
     const ownAddresses = Object.values(networkInterfaces()).flat();
     if (resolvedAddress.addresses.some(({ address }) => ownAddresses.some((one) => one?.address === address)))

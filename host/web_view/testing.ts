@@ -39,7 +39,7 @@ export class TestSite {
       response.end(siteResponse.body);
     });
   }
-  /** Starts the server. Resolves to its address for `localNames` in the configuration. */
+  /** Starts the server. Resolves to its address for `addressesByHostName` in the configuration. */
   async listen(): Promise<string> {
     await new Promise<void>((done) => this._server.listen(0, "127.0.0.1", done));
     return `127.0.0.1:${(this._server.address() as AddressInfo).port}`;

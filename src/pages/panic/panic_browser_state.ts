@@ -9,7 +9,7 @@ import { type GamePage, getGamePage } from "../../services/game_page.ts";
 import { getAttackUrl } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { ProfileCheck } from "../../widgets/profile_check/profile_check.ts";
+import { ProfileCheckState } from "../../widgets/profile_check/profile_check_state.ts";
 import { AttackNavigator, type NavigablePage } from "../../widgets/webviews/chaining/attack_navigator.ts";
 import { WebPageState } from "../../widgets/webviews/dialogs/web_page_state.ts";
 import { chatHighlightModule } from "../../widgets/webviews/page/chat_highlight.ts";
@@ -27,7 +27,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
   });
   /** Whether the back button closes the browser. Otherwise it returns to the attack page. */
   backButtonClosesBrowser = true;
-  readonly profileCheck: ProfileCheck;
+  readonly profileCheck: ProfileCheckState;
   private _documentTitle = "";
   private readonly _chatHighlight = chatHighlightModule(this);
 
@@ -40,7 +40,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
       { webPageState: false, attackNavigator: false, profileCheck: false, _chatHighlight: false },
       { autoBind: true },
     );
-    this.profileCheck = new ProfileCheck(this);
+    this.profileCheck = new ProfileCheckState(this);
     this.attackNavigator.startSeries({ ...series, skipUpdateAfterAttacks: true });
     this.attackNavigator.checkFirstTarget();
   }

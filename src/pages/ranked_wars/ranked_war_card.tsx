@@ -17,7 +17,7 @@ import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
-import { removeFactionFromWar } from "../../widgets/war/remove_faction.ts";
+import { removeFactionWithUndo } from "../../widgets/war/remove_faction.ts";
 
 interface Props {
   war: WarWithId;
@@ -138,7 +138,7 @@ const WarRosterButton = observer(({ id, name }: { id: string; name: string }) =>
       label={rosterFaction ? `Remove ${name} from War page` : `Add ${name} to War page`}
       className={`${rosterFaction ? "k-red" : "k-green"} ${isAddingFaction ? "pc-busy" : ""}`}
       disabled={isAddingFaction}
-      onTap={() => (rosterFaction ? removeFactionFromWar(rosterFaction) : unawaited(addToRoster, "enemy faction"))}
+      onTap={() => (rosterFaction ? removeFactionWithUndo(rosterFaction) : unawaited(addToRoster, "enemy faction"))}
     />
   );
 });

@@ -67,7 +67,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         />
       </CardRow>
       <CardRow>
-        <StatsLine knownPlayer={{ playerId, playerName: name }} profileSummary={details?.profileSummary} />
+        <StatsLine player={{ playerId, playerName: name }} profileSummary={details?.profileSummary} />
         <span className="pc-end">
           <LocationMark status={playerStatus} />
           <LastActionMark isBrief lastAction={profile ? OtherProfileKuvo.lastActionOf(profile) : null} />

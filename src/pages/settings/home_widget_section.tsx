@@ -9,7 +9,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow } from "../../widgets/common/form.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 const placementCheckIntervalSeconds = 3;
 
@@ -54,23 +54,23 @@ export function homeWidgetSection(): SearchableSection {
   const rows: SearchableRow[] = [
     { label: "Status widget", view: <WidgetRow widget="HomeWidgetZendraKuvo" label="Status widget" /> },
     { label: "Ranked war widget", view: <WidgetRow widget="HomeWidgetRankedWar" label="Ranked war widget" /> },
-    createAppSwitchRow("appwidgetDarkMode", "Dark mode"),
-    createAppSwitchRow(
+    createSettingSwitchRow("appwidgetDarkMode", "Dark mode"),
+    createSettingSwitchRow(
       "appwidgetRemoveShortcutsOneRowLayout",
       "Remove shortcuts from short layout",
       "By default, the short, one-row layout accommodates a couple of shortcuts by sacrificing chaining information and moving the reload icon to the top. Enabling this option removes shortcuts to free up space for the chaining bar",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "appwidgetMoneyEnabled",
       "Show wallet money",
       "This is only applicable for the tall widget layout",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "appwidgetCooldownTapOpenBrowser",
       "Cooldown tap launches browser",
       "If enabled, a tap on any cooldown icon will launch the app and browser to your personal or faction items. Otherwise, the remaining cooldown time is displayed.",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "appwidgetRacingTapOpenBrowser",
       "Racing tap opens browser",
       "If enabled, tapping the racing icon will open the racing page in the browser. Otherwise, the racing status text is displayed.",

@@ -6,7 +6,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { sectionLabels } from "../../widgets/drawer/section_labels.ts";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for app bar, start page, drawer and back button. */
 export function miscSection(): SearchableSection {
@@ -97,7 +97,7 @@ export function miscSection(): SearchableSection {
         />
       ),
     },
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "disableUpdateDialog",
       "Disable update notification",
       "Disable the dialog that notifies you about new Kuvo versions and features when the app starts",

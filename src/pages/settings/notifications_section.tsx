@@ -8,7 +8,7 @@ import {
   deviceNotificationsLabel,
 } from "../../widgets/notifications/device_notifications_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 import { BrowserSignInRow, browserSignInLabel } from "./browser_sign_in_row.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
@@ -32,7 +32,7 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
         />
       ),
     },
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "removeNotificationsOnLaunch",
       "Remove notifications on launch",
       "This will remove all Zendra Kuvo notifications from your notifications bar when you launch the app. Deactivate it if you prefer to clear them manually.",
@@ -61,8 +61,8 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
         />
       ),
     },
-    createAppSwitchRow("manualAlarmSound", "Manual alarm sound"),
-    createAppSwitchRow(
+    createSettingSwitchRow("manualAlarmSound", "Manual alarm sound"),
+    createSettingSwitchRow(
       "manualAlarmVibration",
       "Manual alarm vibration",
       "Applies to manually activated alarms in all sections (Travel, Loot, Profile, etc.).",

@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import { isNerveSourceConfigured } from "../../providers/natural_nerve/natural_nerve.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 import { spiesSourceNames } from "../../widgets/spies/spies_source.tsx";
 
 const nerveBarSourceHelp =
@@ -36,7 +36,7 @@ export function organizedCrimesSection(): SearchableSection {
         />
       ),
     },
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "playerInOCv2",
       "Organized Crimes v2 in use",
       "Zendra Kuvo will try to identify if your faction has changed to OC v2. If you would like to remain in OC v1 (e.g.: if you join an OC1 faction), revert back by using this toggle",

@@ -2,7 +2,7 @@ import { mdiHeartOutline } from "@mdi/js";
 import { the } from "../../config/registry.ts";
 import { NavigationRow, SelectRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for the dashboard's shortcuts and their layout. */
 export function shortcutsSection(): SearchableSection {
@@ -19,7 +19,7 @@ export function shortcutsSection(): SearchableSection {
         />
       ),
     },
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "shortcutsEnabledProfile",
       "Use Profile section shortcuts",
       "Enable configurable shortcuts in the Profile section to quickly access your favorite sections in Zendra",
@@ -59,7 +59,7 @@ export function shortcutsSection(): SearchableSection {
           />
         ),
       },
-      createAppSwitchRow(
+      createSettingSwitchRow(
         "showShortcutEditIcon",
         "Show shortcuts edit icon",
         "Adds a dedicated icon at the end of the Profile shortcuts list to open the editor quickly.",

@@ -6,7 +6,7 @@ import { FormRow, NavigationRow, SelectRow } from "../../widgets/common/form.tsx
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 import { SpyReportsAge, spiesSourceNames } from "../../widgets/spies/spies_source.tsx";
 
 /** Settings for the source of spied battle stats, and the number and age of stored spies. */
@@ -41,7 +41,7 @@ export function spiesSection(): SearchableSection {
         />
       ),
     },
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "allowMixedSpiesSources",
       "Allow mixed sources",
       "Whilst enabled, if a target's spy info cannot be found in the preferred source, it will also be taken from the other source if available. Switching sources preserves info unless the new source also contains a spy for the target.",

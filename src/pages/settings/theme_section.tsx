@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for the theme. The light and dark switch itself is in the drawer. */
 export function themeSection(): SearchableSection {
@@ -48,7 +48,7 @@ export function themeSection(): SearchableSection {
         />
       ),
     },
-    createAppSwitchRow("syncZendraWebTheme", "Sync app and web themes"),
+    createSettingSwitchRow("syncZendraWebTheme", "Sync app and web themes"),
   ];
   if (settings.syncZendraWebTheme) {
     rows.push({

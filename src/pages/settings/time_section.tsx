@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for time formats and the game's clock. */
 export function timeSection(): SearchableSection {
@@ -65,7 +65,7 @@ export function timeSection(): SearchableSection {
         />
       ),
     },
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "zctClockHighlightsEvents",
       "Highlight events",
       "If enabled, the ZCT Clock will be highlighted whenever there is an event or competition active in Zendra",

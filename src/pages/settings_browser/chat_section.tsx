@@ -5,7 +5,7 @@ import { hasTool } from "../../config/tools.ts";
 import { ColorRow } from "../../widgets/common/color_row.tsx";
 import { NavigationRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 const HighlightColorRow = observer(() => {
   const settings = the("SettingsProvider");
@@ -20,9 +20,9 @@ const HighlightColorRow = observer(() => {
 
 /** Settings for hiding the game's chat and highlighting messages. */
 export function chatSection(): SearchableSection {
-  const rows = [createAppSwitchRow("chatRemoveEnabled", "Show chat remove icon")];
+  const rows = [createSettingSwitchRow("chatRemoveEnabled", "Show chat remove icon")];
   if (hasTool("chatHighlight")) {
-    rows.push(createAppSwitchRow("highlightChat", "Highlight messages in chat"));
+    rows.push(createSettingSwitchRow("highlightChat", "Highlight messages in chat"));
     if (the("SettingsProvider").highlightChat) {
       rows.push(
         {

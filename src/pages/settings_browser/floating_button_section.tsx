@@ -4,7 +4,7 @@ import type { WebviewFabAction } from "../../models/browser/webview_fab_action.t
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createBrowserSwitchRow, type SettingRowTexts } from "../../widgets/settings/setting_rows.tsx";
+import { createBrowserSettingSwitchRow, type SettingRowTexts } from "../../widgets/settings/setting_rows.tsx";
 
 const actionOptions: [WebviewFabAction, string][] = [
   ["home", "Home"],
@@ -93,7 +93,11 @@ export function floatingButtonSection(): SearchableSection {
           />
         ),
       },
-      createBrowserSwitchRow("fabOnlyFullScreen", "Only in fullscreen", "Only show the FAB when in full screen mode"),
+      createBrowserSettingSwitchRow(
+        "fabOnlyFullScreen",
+        "Only in fullscreen",
+        "Only show the FAB when in full screen mode",
+      ),
       {
         label: "Number of buttons",
         view: (

@@ -4,8 +4,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import {
-  createAppSwitchRow,
   createHeadingRow,
+  createSettingSwitchRow,
   createUnsearchableRow,
   type SettingRowTexts,
 } from "../../widgets/settings/setting_rows.tsx";
@@ -37,22 +37,22 @@ export function fullScreenSection(): SearchableSection {
       "Full screen note",
       <p className="k-help">NOTE: full screen mode is only accessible if using tabs and through the quick menu tab!</p>,
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenRemovesWidgets",
       "Full screen removes widgets",
       "Dictates whether full screen mode should also remove all Zendra Kuvo widgets",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenRemovesChat",
       "Full screen removes chat",
       "Dictates whether full screen mode should also remove all Zendra chat bubbles",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenExtraReloadButton",
       "Add reload button to tab bar",
       "When in full screen mode, adds an additional tab with a reload button for quicker access",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenExtraCloseButton",
       "Add close button to tab bar",
       "When in full screen mode, replaces the 'X' close button with an additional tab for quicker access",
@@ -67,53 +67,53 @@ export function fullScreenSection(): SearchableSection {
       ),
     },
     createHeadingRow("FULL SCREEN POSITIONING"),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenOverNotch",
       "Full screen extends to top",
       "Determines if full screen mode should extend to the top (including sensor area)",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenOverBottom",
       "Full screen extends to bottom",
       "Determines if full screen mode should extend to the bottom (might affect accessibility of corner tabs)",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenOverSides",
       "Full screen extends to sides",
       "Determines if full screen mode should extend to the sides, useful for landscape mode",
     ),
     createHeadingRow("FULL SCREEN INTERACTION"),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenByShortTap",
       "Short tap opens full screen",
       "Opens full screen mode when an item is short-tapped. Defaults to OFF.",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenByLongTap",
       "Long tap opens full screen",
       "Opens full screen mode when an item is long-tapped. Defaults to ON.",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenIncludesKUVOButtonTap",
       "Short/long tap affect KUVO icon",
       "When activated, the KUVO icon will toggle the browser mode instead of restoring its previous state. Defaults to OFF.",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenByNotificationTap",
       "Notifications open full screen",
       "Opens full screen mode when a notification is tapped",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenByQuickItemTap",
       "Quick items open full screen",
       "Opens full screen mode when a quick item is tapped: one of those that a long press on the app's icon offers",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenByShortChainingTap",
       "Short tap opens full screen (Chaining)",
       "Opens full screen mode when a target is short-tapped in the Chaining section. Defaults to OFF. You can still access the chaining controls by double tapping the main tab.",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenByLongChainingTap",
       "Long tap opens full screen (Chaining)",
       "Opens full screen mode when a target is long-pressed in the Chaining section. Defaults to OFF. You can still access the chaining controls by double tapping the main tab.",

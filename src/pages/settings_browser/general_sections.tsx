@@ -4,7 +4,7 @@ import { analytics } from "../../services/analytics.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow, createBrowserSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createBrowserSettingSwitchRow, createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 type BrowserStyle = "default" | "bottom_bar" | "dialog";
 
@@ -61,13 +61,13 @@ export function generalSection(): SearchableSection {
       ),
     },
     browserStyle !== "default" &&
-      createBrowserSwitchRow(
+      createBrowserSettingSwitchRow(
         "browserBottomBarStylePlaceTabsAtBottom",
         "Tabs below navigation bar",
         'If enabled, browser tabs will be placed at the very bottom of the browser window (below the "close" button and navigation controls)',
       ),
-    createAppSwitchRow("loadBarBrowser", "Show load bar"),
-    createAppSwitchRow(
+    createSettingSwitchRow("loadBarBrowser", "Show load bar"),
+    createSettingSwitchRow(
       "restoreScrollAfterReload",
       "Restore scroll on reload",
       "When reloading a page, the browser will return to the same scroll position it was at before the reload",
@@ -104,7 +104,7 @@ export function generalSection(): SearchableSection {
         />
       ),
     },
-    createBrowserSwitchRow(
+    createBrowserSettingSwitchRow(
       "dismissKeyboardOnBrowserClose",
       "Dismiss keyboard on close",
       "Automatically dismiss the keyboard when the browser is sent to the background",

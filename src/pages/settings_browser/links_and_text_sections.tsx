@@ -3,17 +3,17 @@ import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for links that other apps open in this one. */
 export function deepLinksSection(): SearchableSection {
   const rows = [
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullScreenByDeepLinkTap",
       "Deep links open full screen",
       "Opens full screen mode when triggered by a deep link.",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "newTabByDeepLinkTap",
       "Deep links open in new tab",
       "Opens deep links in a new tab instead of the main tab",

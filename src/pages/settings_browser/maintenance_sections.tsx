@@ -7,7 +7,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow, type SettingRowTexts } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow, type SettingRowTexts } from "../../widgets/settings/setting_rows.tsx";
 import { HighlightedRow } from "./highlighted_row.tsx";
 
 const remotelyDisabledText = "This option is temporarily disabled from Zendra Kuvo and can't be changed right now";
@@ -41,7 +41,7 @@ const createRemoteConfigSwitchRow = (row: RemoteConfigSwitchProps) => ({
 /** Settings for swipes, scrolling and the keyboard on web pages. */
 export function gesturesSection(): SearchableSection {
   const rows = [
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "browserReverseNavigationSwipe",
       "Reverse navigation swipe",
       "Swiping left-to-right navigates backwards and right-to-left forwards; enable to reverse these actions.",
@@ -118,7 +118,7 @@ export function maintenanceSection(highlightedRowId?: string): SearchableSection
         </HighlightedRow>
       ),
     },
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "restoreSessionCookie",
       "Restore session cookie",
       "Enable this option if you are getting logged out from Zendra consistently; Zendra Kuvo will try to reestablish your session ID when the browser opens",
@@ -133,7 +133,7 @@ export function maintenanceSection(highlightedRowId?: string): SearchableSection
         />
       ),
     },
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "androidFastKeyboard",
       "Fast keyboard",
       "Prevents the browser from resizing when the keyboard appears, which can improve keyboard speed on some devices. The keyboard will overlay the bottom of the page instead",

@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import { hasTool } from "../../config/tools.ts";
 import { NavigationRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 const friendlyFactionsRow: SearchableRow = {
   label: "Friendly factions",
@@ -19,12 +19,12 @@ const friendlyFactionsRow: SearchableRow = {
 function profileInfoRows(): SearchableRow[] {
   const settings = the("SettingsProvider");
   const rows = [
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "extraPlayerInformation",
       "Extra player information",
       "Add additional player information when visiting a profile or attacking someone (e.g. same faction, friendly faction, friends) and estimated stats",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "profileCheckAttackEnabled",
       "Show also in attacks",
       "Shows the extra profile information widget (stats, notes, etc.) in the attack screen (you might want to disable this if it's causing performance issues)",
@@ -33,7 +33,7 @@ function profileInfoRows(): SearchableRow[] {
   if (!settings.extraPlayerInformation) return rows;
   rows.push(
     friendlyFactionsRow,
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "notesWidgetEnabledProfile",
       "Show player notes",
       "If enabled, this will show a notes widget in the profile page for those players that you have added notes to (as friends, stakeouts or targets). The notes icon is actionable (tap to change notes)",
@@ -42,16 +42,16 @@ function profileInfoRows(): SearchableRow[] {
   if (settings.notesWidgetEnabledProfile) {
     const help =
       "If enabled, this will show the notebook icon even if there are no notes present, so that you quickly add new ones.";
-    const row = createAppSwitchRow("notesWidgetEnabledProfileWhenEmpty", "Also if notes are empty", help, true);
+    const row = createSettingSwitchRow("notesWidgetEnabledProfileWhenEmpty", "Also if notes are empty", help, true);
     rows.push({ ...row, label: "Show player notes also if they are empty" });
   }
   rows.push(
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "extraPlayerNetworth",
       "Show networth",
       "If enabled, this will show an additional line with the networth of the player you are visiting",
     ),
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "bountyAlertEnabled",
       "Show bounty alert",
       "If enabled, a bounty indicator will be shown when visiting the profile of a player who has an active bounty",
@@ -64,7 +64,7 @@ function profileInfoRows(): SearchableRow[] {
 export function profilesSection(): SearchableSection {
   const rows = hasTool("profileInfo") ? profileInfoRows() : [];
   rows.push(
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "hitInMiniProfileOpensNewTab",
       "Mini-profile name tap opens new tab",
       "If enabled, tapping a player name in a mini-profile window will open a new tab, instead of loading the profile in the same window",
@@ -72,7 +72,7 @@ export function profilesSection(): SearchableSection {
   );
   if (the("SettingsProvider").hitInMiniProfileOpensNewTab) {
     rows.push(
-      createAppSwitchRow(
+      createSettingSwitchRow(
         "hitInMiniProfileOpensNewTabAndChangeTab",
         "Automatically change to new tab",
         "By using this switch you can select if the browser should automatically change to the newly generated tab after tapping a player's name in a mini-profile. By setting it to off, you can open several tabs in a row from different mini-profiles.",

@@ -8,8 +8,8 @@ import { LongText } from "../../widgets/common/long_text.tsx";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import {
-  createAppSwitchRow,
-  createBrowserSwitchRow,
+  createBrowserSettingSwitchRow,
+  createSettingSwitchRow,
   createUnsearchableRow,
   type SettingRowTexts,
 } from "../../widgets/settings/setting_rows.tsx";
@@ -98,7 +98,7 @@ export function tabsSection(): SearchableSection {
   ];
   if (!useTabsFullBrowser) return { title: "TABS", rows };
   rows.push(
-    createBrowserSwitchRow(
+    createBrowserSettingSwitchRow(
       "automaticChangeToNewTabFromURL",
       "Automatically change to new tab from link",
       "By default, when you open a new tab via the 'open in new tab' option, when long-pressing a link, the browser will change to the newly created tab. If you disable this, the new tab will be created but you will remain in the current page",
@@ -112,7 +112,7 @@ export function tabsSection(): SearchableSection {
         />
       ),
     },
-    createBrowserSwitchRow(
+    createBrowserSettingSwitchRow(
       "onlyLoadTabsWhenUsed",
       "Only load tabs when used",
       "If active (recommended) not all tabs will load in memory upon browser initialization. Instead, they will retrieve the web content when first used (tapped). This could add a small delay when the tab is pressed the first time, but should improve overall browser performance. Also, tabs that have not been used for 24 hours will be deactivated to reduce memory consumption, and will be reactivated when you switch back to them.",
@@ -148,7 +148,7 @@ export function tabsSection(): SearchableSection {
         </>
       ),
     },
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "fullLockNavigationAttemptOpensNewTab",
       "Full lock navigation opens a new tab",
       "If enabled, a navigation attempt from a tab with a full lock will open a new tab in the background (the tab will be added but the browser will not switch to it automatically)",

@@ -1,6 +1,6 @@
 import { hasTool } from "../../config/tools.ts";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Creates a section, or returns null if it has no rows. */
 const createSectionIfNotEmpty = (title: string, rows: (SearchableRow | false)[]): SearchableSection | null => {
@@ -12,21 +12,25 @@ const createSectionIfNotEmpty = (title: string, rows: (SearchableRow | false)[])
 export function travelSection() {
   return createSectionIfNotEmpty("TRAVEL", [
     hasTool("travelAnimation") &&
-      createAppSwitchRow("removeAirplane", "Remove airplane", "Removes airplane and cloud animation when traveling"),
+      createSettingSwitchRow(
+        "removeAirplane",
+        "Remove airplane",
+        "Removes airplane and cloud animation when traveling",
+      ),
     hasTool("travelHome") &&
-      createAppSwitchRow(
+      createSettingSwitchRow(
         "removeTravelQuickReturnButton",
         "Remove quick return button",
         "By default, when abroad, you'll see a home icon button that you can double-tap to initiate your travel back to Zendra. You can optionally disable it by using this option",
       ),
     hasTool("foreignShops") &&
-      createAppSwitchRow(
+      createSettingSwitchRow(
         "removeForeignItemsDetails",
         "Hide foreign items details",
         "This will hide foreign items information (details such as description, value, circulation and its picture) when abroad, even if the item is inadvertently tapped, so that buying is quicker",
       ),
     hasTool("foreignShops") &&
-      createAppSwitchRow(
+      createSettingSwitchRow(
         "preventBasketKeyboard",
         "Prevent keyboard on basket click",
         "When enabled, clicking the basket icon in vertical mode will not automatically open the keyboard, preventing layout shifts.",
@@ -38,13 +42,13 @@ export function travelSection() {
 export function shopsSection() {
   return createSectionIfNotEmpty("SHOPS", [
     hasTool("cityShopsMax") &&
-      createAppSwitchRow(
+      createSettingSwitchRow(
         "cityShopsBuyMaxEnabled",
         "Enable BUY MAX in city shops",
         "When enabled, a BUY MAX button injected next to each item in Zendra city shops, to fill the quantity field with the max you can buy",
       ),
     hasTool("foreignShops") &&
-      createAppSwitchRow(
+      createSettingSwitchRow(
         "foreignStocksBuyMaxEnabled",
         "Enable BUY MAX in foreign stocks",
         "When enabled, a BUY MAX button is injected on foreign stock pages while abroad, filling the purchase quantity with the maximum affordable",

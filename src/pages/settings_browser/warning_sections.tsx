@@ -6,7 +6,7 @@ import { hasTool } from "../../config/tools.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 import { formatBarThreshold, validateMinimumCash } from "./warning_texts.ts";
 
 const EnergyThresholdSlider = observer(() => {
@@ -31,7 +31,7 @@ const EnergyThresholdSlider = observer(() => {
 export function energyExpenditureSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows = [
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "warnAboutChains",
       "Warn about chains",
       hasTool("gymWarnings")
@@ -41,7 +41,7 @@ export function energyExpenditureSection(): SearchableSection {
   ];
   if (hasTool("gymWarnings")) {
     rows.push(
-      createAppSwitchRow(
+      createSettingSwitchRow(
         "warnAboutExcessEnergy",
         "Warn about stacking",
         "If active, you'll be alerted when energy reaches or exceeds your selected threshold.",
@@ -166,7 +166,7 @@ export function travelExpenditureSection(): SearchableSection | null {
   if (!hasTool("travelWarnings")) return null;
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "travelEnergyExcessWarning",
       "Energy excess warning",
       "Warns when your Energy Bar is between a set range to avoid waste before boarding.",
@@ -174,7 +174,7 @@ export function travelExpenditureSection(): SearchableSection | null {
   ];
   if (settings.travelEnergyExcessWarning) rows.push({ label: "Range", view: <EnergyRangeSlider /> });
   rows.push(
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "travelNerveExcessWarning",
       "Nerve excess warning",
       "Warns when your Nerve Bar exceeds a certain threshold to avoid waste.",
@@ -183,7 +183,7 @@ export function travelExpenditureSection(): SearchableSection | null {
   if (settings.travelNerveExcessWarning)
     rows.push({ label: "Threshold: nerve", view: <BarThresholdSlider bar="nerve" /> });
   rows.push(
-    createAppSwitchRow(
+    createSettingSwitchRow(
       "travelLifeExcessWarning",
       "Life excess warning",
       "Warns when your Life Bar exceeds a certain threshold to avoid waste.",
@@ -191,14 +191,14 @@ export function travelExpenditureSection(): SearchableSection | null {
   );
   if (settings.travelLifeExcessWarning)
     rows.push({ label: "Threshold: life", view: <BarThresholdSlider bar="life" /> });
-  rows.push(createAppSwitchRow("travelWalletMoneyWarning", "Low wallet money"));
+  rows.push(createSettingSwitchRow("travelWalletMoneyWarning", "Low wallet money"));
   if (settings.travelWalletMoneyWarning) rows.push({ label: "Minimum cash", view: <MinimumCashField /> });
-  rows.push(createAppSwitchRow("travelDrugCooldownWarning", "Drug cooldown warning", formatCooldownHelp("drug")));
+  rows.push(createSettingSwitchRow("travelDrugCooldownWarning", "Drug cooldown warning", formatCooldownHelp("drug")));
   if (settings.travelDrugCooldownWarning) {
     rows.push({ label: "Threshold: drug cooldown", view: <CooldownThresholdSlider cooldown="drug" /> });
   }
   rows.push(
-    createAppSwitchRow("travelBoosterCooldownWarning", "Booster cooldown warning", formatCooldownHelp("booster")),
+    createSettingSwitchRow("travelBoosterCooldownWarning", "Booster cooldown warning", formatCooldownHelp("booster")),
   );
   if (settings.travelBoosterCooldownWarning) {
     rows.push({ label: "Threshold: booster cooldown", view: <CooldownThresholdSlider cooldown="booster" /> });

@@ -7,7 +7,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { type SwipeSide, useCardSwipe } from "../../widgets/common/use_card_swipe.ts";
 import { ShortcutIcon } from "../../widgets/shortcuts/shortcut_icon.tsx";
-import { getShortcutId } from "../../widgets/shortcuts/shortcut_id.ts";
+import { getShortcutReactKey } from "../../widgets/shortcuts/shortcut_react_key.ts";
 import type { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
 interface ShortcutRowProps extends Pick<Shortcut, "iconUrl" | "color" | "name"> {
@@ -37,7 +37,7 @@ interface ActiveShortcutRowProps {
 
 /** Row of an active shortcut. Swiping uncovers its Remove or Edit button; a long press moves it. */
 export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveShortcutRowProps) => {
-  const { row, handle, isDragging } = useSortableRow(getShortcutId(shortcut), shortcut.name);
+  const { row, handle, isDragging } = useSortableRow(getShortcutReactKey(shortcut), shortcut.name);
   const openSide = state.swipedShortcut?.shortcut === shortcut ? state.swipedShortcut.side : null;
   const setOpenSide = (side: SwipeSide | null) => state.setSwipedShortcut(shortcut, side);
   const { shift, handlers } = useCardSwipe({

@@ -14,7 +14,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList } from "../../widgets/common/sortable_list.tsx";
 import { ShortcutDialog } from "../../widgets/shortcuts/shortcut_dialog.tsx";
-import { getShortcutId } from "../../widgets/shortcuts/shortcut_id.ts";
+import { getShortcutReactKey } from "../../widgets/shortcuts/shortcut_react_key.ts";
 import { ActiveShortcutRow, ShortcutRow } from "./shortcut_rows.tsx";
 import { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
@@ -71,11 +71,11 @@ const ActiveShortcuts = observer(({ state }: Props) => {
         </span>
       </p>
       <SortableList
-        ids={activeShortcuts.map(getShortcutId)}
+        ids={activeShortcuts.map(getShortcutReactKey)}
         onMove={(from, to) => reorderShortcut(activeShortcuts[from]!, from, to)}
       >
         {activeShortcuts.map((shortcut) => (
-          <ActiveShortcutRow key={getShortcutId(shortcut)} state={state} shortcut={shortcut} />
+          <ActiveShortcutRow key={getShortcutReactKey(shortcut)} state={state} shortcut={shortcut} />
         ))}
       </SortableList>
     </>
@@ -103,7 +103,7 @@ const OpenedDialog = observer(({ state }: Props) => {
         initialValues={initialDialogValues}
         {...dialogProps}
         urlHelp={copyUrlTip}
-        onDone={saveShortcut}
+        onSubmit={saveShortcut}
         onClose={closeDialog}
       />
     );

@@ -19,7 +19,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
-import { removeFactionFromWar } from "../../widgets/war/remove_faction.ts";
+import { removeFactionWithUndo } from "../../widgets/war/remove_faction.ts";
 
 interface AddFactionProps {
   /** Whether the typed id is a player's instead of a faction's. Kept by the page, so that it outlives the dialog. */
@@ -94,7 +94,7 @@ function FactionRow({ faction }: { faction: FactionModel }) {
         icon={mdiDeleteForeverOutline}
         label={`Remove ${name}`}
         className="k-red"
-        onTap={() => removeFactionFromWar(faction)}
+        onTap={() => removeFactionWithUndo(faction)}
       />
     </div>
   );

@@ -112,7 +112,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
           />
         </CardRow>
         <CardRow>
-          <StatsLine knownPlayer={knownPlayer} profileSummary={createMemberSummary(member)} />
+          <StatsLine player={knownPlayer} profileSummary={createMemberSummary(member)} />
           <span className="pc-end">
             <FFScouterFlightInfo playerId={playerId} status={status} />
             <LocationMark status={status} />

@@ -32,7 +32,7 @@ async function fetchBackup(key: string, id: number) {
 
 /**
  * Resolves once all uploads and deletions are done. A dialog that is opened earlier has to wait, as it would show the
- * old copy.
+ * old backup.
  */
 let whenBackupChangesDone: Promise<unknown> = Promise.resolve();
 function trackBackupChange(backupChange: Promise<void>) {

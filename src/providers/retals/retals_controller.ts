@@ -103,7 +103,8 @@ export class RetalsController {
   }
 
   /**
-   * Fetches the list. Simultaneous calls share one request. Resolves to false if that fails, and the old list stays.
+   * Fetches the players who can be hit back. Simultaneous calls share one request. Resolves to false if that fails, and
+   * the old list stays.
    */
   updateRetals(): Promise<boolean> {
     this._runningUpdate ??= this._fetchRetals().finally(() =>

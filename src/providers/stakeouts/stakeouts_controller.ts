@@ -50,7 +50,7 @@ export class StakeoutsController {
     maxPlayersWithoutPacing: 90,
   });
   private readonly _showAlert: ShowStakeoutAlertFunction;
-  /** When each player last had a turn or was fetched for another reason, in epoch milliseconds, by player id. */
+  /** When each player was last checked, in epoch milliseconds, by player id. */
   private readonly _lastCheckTimes = new Map<string, number>();
   private _requestCount = 0;
   private readonly _runningRequestIds = new Set<string>();

@@ -10,7 +10,7 @@ import { clock } from "../../utils/clock.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { battleStats, type Spy } from "../spies/spy.ts";
 
-/** What a list knows about a player, beyond spies and battle scores. */
+/** A player whose strength is wanted, with the estimate if the caller has one. */
 export interface PlayerWithEstimate {
   playerId: number;
   playerName?: string | null;

@@ -17,7 +17,7 @@ interface ColoredNote {
   color: number;
 }
 
-/** A player who is in the site's list, in the app's list, or in both. */
+/** A player who is in Ovik's list, in the app's list, or in both. */
 export interface TargetSyncRow {
   id: string;
   name: string;
@@ -25,16 +25,17 @@ export interface TargetSyncRow {
   localNote: ColoredNote | null;
 }
 
-/** The app's colour names, indexed by the site's colour numbers. */
+/** The app's colour names, indexed by Ovik's colour numbers. */
 const colorsByOvikNumber = ["z", "green", "orange", "red"];
 export const toNoteColor = (code: number): string => colorsByOvikNumber[code] ?? "";
 const toOvikColor = (color: string | undefined): number => Math.max(0, colorsByOvikNumber.indexOf(color ?? "z"));
 
-/** Shortens a note to the length that the site accepts. */
+/** Shortens a note to the length that Ovik accepts. */
 const shortenNote = (note: string) => (note.length > 128 ? note.slice(0, 127) : note);
 
 /**
- * Returns whether the site's entry is still as the app sent it. The app's own note may be longer than the site's copy.
+ * Returns whether Ovik still has a target's note and colour as the app sent them. The app's note may be longer than
+ * Ovik's copy.
  */
 export const isOvikNoteUpToDate = ({ ovikNote, localNote }: TargetSyncRow): boolean =>
   ovikNote !== null &&
@@ -50,7 +51,7 @@ const sendOvikRequest = (path: string, request: { body?: string; timeoutMs: numb
 const ovikContactError = "There was a problem contacting Ovik. Try again in a moment.";
 const unknownUserError = "We could not find your user in Ovik. Do you have an account there?";
 
-/** Compares the site's target list with the app's. Resolves to an error text for the user if that fails. */
+/** Compares Ovik's target list with the app's. Resolves to an error text for the user if that fails. */
 export async function compareTargetsWithOvik(
   targets: readonly TargetModel[],
 ): Promise<TargetSyncRow[] | { problem: string }> {
@@ -90,7 +91,7 @@ function createSyncRows(ovikTargets: Map<string, OvikTarget>, targets: readonly 
   return [...ovikRows, ...localRows];
 }
 
-/** Sends all targets of the app to the site, where they overwrite notes and colours. */
+/** Sends all targets of the app to Ovik, where they overwrite notes and colours. */
 export async function sendTargetsToOvik(rows: readonly TargetSyncRow[]): Promise<{ success: boolean; text: string }> {
   const createFailure = (reason: string) => ({ success: false, text: `There was an error exporting!\n\n${reason}` });
   const targets = new Map(

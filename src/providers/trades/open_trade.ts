@@ -50,7 +50,7 @@ interface TradeSides {
 
 type SitePriceRequest = PriceRequest & { site: TradeSiteName };
 
-/** The site's prices, matched with the items for which they were requested. */
+/** The trading site's prices, matched with the items for which they were requested. */
 interface MatchedPrices {
   sitePrices: SitePrices;
   requestedItems: readonly TradeItem[];
@@ -58,7 +58,7 @@ interface MatchedPrices {
   itemsAtMarketPrices: readonly TradeItem[];
   /** Priced items. Complete sets are combined into one entry. */
   matchedItems: readonly MatchedItem[];
-  /** Items for which the site gives no price. */
+  /** Items for which the trading site gives no price. */
   unpricedItems: readonly TradeItem[];
 }
 export interface CurrentSitePrices extends MatchedPrices {
@@ -78,7 +78,8 @@ type PrivateFields =
   | "_requestTimer";
 
 /**
- * Wait after a change of the trade before the site is asked for prices, because the other player may add more items.
+ * Wait after a change of the trade before the trading site is asked for prices, because the other player may add more
+ * items.
  */
 const requestDelayMs = 700;
 const marketCacheMs = 600_000;
@@ -95,12 +96,12 @@ export class OpenTrade {
   private _marketValues: MarketValues | null = null;
   /** Why market values are missing, as a message for the user; empty if they aren't. */
   private _marketValuesError = "";
-  /** The last request to the site. Responses to earlier requests are ignored. */
+  /** The last request to the trading site. Responses to earlier requests are ignored. */
   private _lastSiteRequest: SitePriceRequest | null = null;
   private _matchedPrices: MatchedPrices | null = null;
-  /** Why the site gave no prices, as a message for the user; empty if it did. */
+  /** Why the trading site gave no prices, as a message for the user; empty if it did. */
   sitePriceError = "";
-  /** Whether the site didn't respond, so that a retry may help. */
+  /** Whether the trading site didn't respond, so that a retry may help. */
   isSiteUnavailable = false;
   isChangingReceipt = false;
   /**
@@ -193,13 +194,13 @@ export class OpenTrade {
         : this._marketValuesError;
   }
 
-  /** The site that prices the other side's items, or null if the user has chosen none or there are no items. */
+  /** The trading site that prices the other side's items, or null if the user has chosen none or there are no items. */
   get tradeSite(): TradeSite | null {
     const name = this._siteName;
     const texts = this._getTradeTexts();
     return name && texts && hasTradeItems(texts.right) ? tradeSites[name] : null;
   }
-  /** The site's prices for the trade as it is now, or null if the response hasn't arrived yet. */
+  /** The trading site's prices for the trade as it is now, or null if the response hasn't arrived yet. */
   get currentSitePrices(): CurrentSitePrices | null {
     const { _currentPrices: currentPrices, tradeSides } = this;
     return (
@@ -234,7 +235,7 @@ export class OpenTrade {
     if (this._lastSiteRequest) await this._fetchSitePrices(this._lastSiteRequest);
   }
 
-  /** Returns the site's receipt for the trade. Creates the receipt if there is none yet. */
+  /** Returns the trading site's receipt for the trade. Creates the receipt if there is none yet. */
   async getReceipt(): Promise<Receipt> {
     const { tradeSite, _lastSiteRequest: lastSiteRequest, _matchedPrices: matchedPrices } = this;
     if (!tradeSite || !lastSiteRequest || !matchedPrices)
@@ -252,8 +253,8 @@ export class OpenTrade {
     const { tradeSite, _matchedPrices: matchedPrices, _lastSiteRequest: lastSiteRequest } = this;
     if (!tradeSite?.editPrices || !matchedPrices || !lastSiteRequest)
       throw new Error("There is no receipt for this trade yet.");
-    // Saves the new prices without waiting for the site's response. If the client closes first, they are applied after
-    // its restart.
+    // Saves the new prices without waiting for the trading site's response. If the client closes first, they are
+    // applied after its restart.
     const saveChangedPrices = async () => {
       const userPrices = await this._getUserPrices(lastSiteRequest);
       this._userPrices = { pricedRequest: lastSiteRequest, prices: userPrices };
@@ -316,7 +317,10 @@ export class OpenTrade {
     }));
   }
 
-  /** The next request to the site. Observers compare it with the last one, so an unchanged trade isn't priced twice. */
+  /**
+   * The next request to the trading site. Observers compare it with the last one, so an unchanged trade isn't priced
+   * twice.
+   */
   private get _nextSiteRequest(): Omit<SitePriceRequest, "sellerHeadingHtml"> | null {
     const { _siteName: site, _parsedTradeSides: sides } = this;
     if (!site || !sides || sides.right.items.length === 0) return null;
@@ -367,7 +371,7 @@ export class OpenTrade {
   }
 
   /**
-   * Returns the site's market prices, cached for ten minutes. Returns an empty map on failure, because only the
+   * Returns the trading site's market prices, cached for ten minutes. Returns an empty map on failure, because only the
    * comparison with the market needs them.
    */
   private async _fetchMarketPrices(site: TradeSite): Promise<SitePrices["marketPrices"]> {
@@ -421,7 +425,7 @@ function catchAmountTooLarge<T>(calculate: () => T): T | AmountTooLargeError {
   }
 }
 
-/** Matches the site's prices with the items. Throws if they don't fit together. */
+/** Matches the trading site's prices with the items. Throws if they don't fit together. */
 function matchSitePrices({ site, items: requestedItems }: SitePriceRequest, sitePrices: SitePrices): MatchedPrices {
   const items = applyMarketPrices(requestedItems, sitePrices.marketPrices);
   const pricedItems = tradeSites[site].editPrices ? combineItemSets(sitePrices.items) : sitePrices.items;

@@ -42,13 +42,13 @@ const userPriceType: ValueType<[id: number, price: number]> = {
   writeValue: (value) => value,
 };
 const SavedTrade = record({
-  /** Identifies the trade: the site, the user's id and the trade's id. */
+  /** Identifies the trade: the trading site, the user's id and the trade's id. */
   of: required(text),
   /** The items for which the prices were requested, one per line. */
   lines: required(text),
   /** The trading site's response: prices for the trade's items. */
   told: required(SavedPrices),
-  /** When the site sent the prices, in epoch milliseconds. */
+  /** When the trading site sent the prices, in epoch milliseconds. */
   toldMs: required(truncatedInt),
   /** What the user pays for items, by item id. */
   own: required(listOf(userPriceType)),

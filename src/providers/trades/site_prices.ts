@@ -2,14 +2,14 @@
 import { requireExactAmount, sumAmounts, type TradeItem, type TradeSide } from "./trade_sides.ts";
 
 export interface PricedItem {
-  /** Id of the item, or 0 if the site gave only the name. */
+  /** Id of the item, or 0 if the trading site gave only the name. */
   itemId: number;
   name: string;
   quantity: number;
   /** Price of one item. */
   price: number;
   total: number;
-  /** Profit calculated by the site, or null if it gives none. */
+  /** Profit calculated by the trading site, or null if it gives none. */
   profit: number | null;
 }
 
@@ -24,9 +24,9 @@ export interface SitePrices {
   total: number;
   profit: number | null;
   items: readonly PricedItem[];
-  /** Names of items that the site doesn't know or buy. */
+  /** Names of items that the trading site doesn't know or buy. */
   missing: readonly string[];
-  /** The site's market prices by item id. Sets of items have negative ids. */
+  /** The trading site's market prices by item id. Sets of items have negative ids. */
   marketPrices: ReadonlyMap<number, number>;
   receipt: Receipt | null;
 }
@@ -96,13 +96,13 @@ const isSameItem = (pricedItem: PricedItem, { id, name }: TradeItem) =>
 
 export interface MatchedItem {
   pricedItem: PricedItem;
-  /** Market value minus the site's price, or null if the market value is unknown. */
+  /** Market value minus the trading site's price, or null if the market value is unknown. */
   marketProfit: number | null;
 }
 
 /**
- * Matches priced items with the items of the trade. `unpricedItems` holds the items without a price. Throws if the site
- * has priced items that aren't in the trade.
+ * Matches priced items with the items of the trade. `unpricedItems` holds the items without a price. Throws if the
+ * trading site has priced items that aren't in the trade.
  */
 export function matchPrices(tradeItems: readonly TradeItem[], prices: Pick<SitePrices, "items" | "marketPrices">) {
   const remainingItems = tradeItems.map((line) => ({ ...line }));
@@ -141,8 +141,8 @@ export function matchPrices(tradeItems: readonly TradeItem[], prices: Pick<SiteP
       };
     });
   const unpricedItems = remainingItems.filter(({ quantity }) => quantity > 0);
-  // Throws if the site has priced items that aren't in the trade. If unpriced items remain, they may form a set that
-  // only the site knows.
+  // Throws if the trading site has priced items that aren't in the trade. If unpriced items remain, they may form a set
+  // that only the trading site knows.
   if (unpricedItems.length === 0 && valuedItems.some(({ marketValue }) => marketValue === undefined)) {
     throw new Error("It has priced what isn't in the trade");
   }
@@ -161,7 +161,7 @@ function sumUnlessMissing(amounts: readonly (number | null | undefined)[]): numb
   return missing < 0 ? sumAmounts(amounts as number[]) : amounts[missing];
 }
 
-/** Returns the items, valued at the site's market prices where it has one. */
+/** Returns the items, valued at the trading site's market prices where it has one. */
 export const applyMarketPrices = (
   tradeItems: readonly TradeItem[],
   marketPrices: ReadonlyMap<number, number>,
@@ -171,7 +171,7 @@ export const applyMarketPrices = (
     return { ...line, unitValue, total: requireExactAmount(unitValue * line.quantity) };
   });
 
-/** Returns whether the other side gives something that isn't part of the site's total. */
+/** Returns whether the other side gives something that isn't part of the trading site's total. */
 export const isPriceListIncomplete = (
   side: TradeSide,
   unpricedItems: readonly TradeItem[],

@@ -46,13 +46,13 @@ export interface TradeSite {
   /** Short name, shown beside profits. */
   shortName: string;
   color: string;
-  /** Whether the site reports the profit for each item. */
+  /** Whether the trading site reports the profit for each item. */
   hasProfits: boolean;
   /** Fetches prices for the items. Rejects with a message for the user. */
   fetchPrices(request: PriceRequest): Promise<Omit<SitePrices, "marketPrices">>;
-  /** Fetches the site's market prices of all items, by item id. */
+  /** Fetches the trading site's market prices of all items, by item id. */
   fetchMarketPrices?(): Promise<SitePrices["marketPrices"]>;
-  /** Creates a receipt. Missing if the site sends the receipt with the prices. */
+  /** Creates a receipt. Missing if the trading site sends the receipt with the prices. */
   createReceipt?(request: PriceRequest, prices: SitePrices): Promise<Receipt>;
   /** Changes prices on a receipt. `changes` holds the new prices by item id. */
   editPrices?<P extends Omit<SitePrices, "marketPrices">>(prices: P, changes: ReadonlyMap<number, number>): Promise<P>;
@@ -84,7 +84,7 @@ async function sendRequest<T>(request: SiteRequest, parseJson: (json: JsonObject
   }
 }
 
-/** Thrown when the site is unavailable, so that a retry may help. */
+/** Thrown when the trading site is unavailable, so that a retry may help. */
 export class SiteUnavailableError extends Error {}
 
 /** Sends a request and parses the response. Rejects with a message for the user. */
@@ -127,7 +127,7 @@ const ExchangePricesResponse = record({
 });
 const ExchangeReceiptResponse = record({ receipt_id: required(text), trade_message: required(text) });
 
-/** HTML escapes, in the order in which the site applies them. */
+/** HTML escapes, in the order in which the trading site applies them. */
 const htmlEscapes = [
   ["&amp;", "&"],
   ["&#x27;", "'"],
@@ -208,7 +208,7 @@ const exchangeSite: TradeSite = {
 
 // Requests to the ZendraW3B site
 
-/** Parses numbers that the site sends either as numbers or as texts like "$1,234". Other values become 0. */
+/** Parses numbers that the trading site sends either as numbers or as texts like "$1,234". Other values become 0. */
 const lenientNumberType: ValueType<number> = {
   typeName: "a number",
   readValue(value) {
@@ -310,7 +310,7 @@ const w3bSite: TradeSite = {
     if (!receipt) throw new Error("Its answer has no prices");
     const findRequestedItem = (line: RecordOf<typeof ReceiptLine>, index: number) =>
       items.find(({ id, name }) => (line.itemId >= 1 ? id === line.itemId : name === line.name)) ??
-      // Falls back to the position in the list, unless lines are missing for items that the site doesn't buy.
+      // Falls back to the position in the list, unless lines are missing for items that the trading site doesn't buy.
       (receipt.items.length === items.length ? items[index] : undefined);
     const pricedItems = receipt.items.map((line, index) => toPricedItem(line, findRequestedItem(line, index)));
     return {

@@ -84,7 +84,7 @@ export class BrowserTabs {
    * Whether all saved tabs are restored. Until then nothing is saved, so that an incomplete list can't overwrite them.
    */
   tabsRestored = false;
-  /** Incremented when the browser is removed, which ends a restore that is still running. */
+  /** How often the browser's view was removed. A change ends a restore that is still running. */
   private _disposeCount = 0;
   /** Whether the user opened a link in the main tab before the other tabs were restored. */
   private _isMainTabRequested = false;

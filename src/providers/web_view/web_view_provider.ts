@@ -109,7 +109,7 @@ export class WebViewProvider {
   }
 
   /**
-   * Takes the app's theme at the start and after each change. A change is passed on to the game's website if the user
+   * Sets the app's theme, at the start and after each change. A change is passed on to the game's website if the user
    * wants that.
    */
   setAppTheme(theme: "light" | "dark") {

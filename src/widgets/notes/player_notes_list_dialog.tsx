@@ -119,7 +119,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
             <span className="k-clamp n-text">{text || <i className="k-quiet">blank</i>}</span>
           </button>
           <p className="k-line">
-            <StatsLine knownPlayer={{ playerId: Number(playerId), playerName }} />
+            <StatsLine player={{ playerId: Number(playerId), playerName }} />
             <span className="k-line k-end" style={{ gap: 0 }}>
               <CardMenu name={getPlayerDisplayName(note)} actions={cardActions} />
               <IconButton icon={mdiAccountArrowRight} label="Open profile" onTap={openProfile} />

@@ -1,4 +1,4 @@
-import "./profile_check.css";
+import "./profile_check_card.css";
 import { mdiCashMultiple, mdiStore } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
@@ -10,8 +10,8 @@ import type { ProfileWithSummary } from "../../providers/strength/profile_cache.
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { Icon } from "../common/icon.tsx";
 import { KeepHeight } from "../common/keep_height.tsx";
-import type { ProfileCheck } from "./profile_check.ts";
 import { ProfileCheckNotes } from "./profile_check_notes.tsx";
+import type { ProfileCheckState } from "./profile_check_state.ts";
 import { getRelationsToUser, type Relation } from "./relations.ts";
 import { StrengthRow } from "./strength_row.tsx";
 
@@ -20,7 +20,7 @@ import { StrengthRow } from "./strength_row.tsx";
  * data is loaded. When the user goes on to another player's page, the card keeps its height while loading, so that the
  * web page below doesn't move.
  */
-export const ProfileCheckCard = observer(({ check }: { check: ProfileCheck }) => {
+export const ProfileCheckCard = observer(({ check }: { check: ProfileCheckState }) => {
   const { isCardEnabled, profileOrError, isAttackPage } = check;
   if (!isCardEnabled) return null;
   return (

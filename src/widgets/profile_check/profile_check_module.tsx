@@ -2,8 +2,8 @@ import { observer } from "mobx-react-lite";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { useRetries } from "../common/use_retries.ts";
 import type { PageModule, TabPage } from "../webviews/page/page_module.ts";
-import { ProfileCheck } from "./profile_check.ts";
 import { ProfileCheckCard } from "./profile_check_card.tsx";
+import { ProfileCheckState } from "./profile_check_state.ts";
 
 const gamePages = ["profile", "attack"] as const;
 
@@ -19,7 +19,7 @@ export function profileCheckModule(page: TabPage): PageModule {
     readValue: readPlayerId,
     isEnabled: () => page.gamePage?.id === null,
   });
-  const profileCheck = new ProfileCheck(page, () => playerIdQuery.value);
+  const profileCheck = new ProfileCheckState(page, () => playerIdQuery.value);
   return {
     gamePages,
     panel: {

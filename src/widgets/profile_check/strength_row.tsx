@@ -11,7 +11,7 @@ import { LastActionMark } from "../player_card/player_card_elements.tsx";
 import { ProfileCheckAddButton } from "../player_lists/profile_check_add_button.tsx";
 import { SpiesSourceIcon } from "../spies/spies_source.tsx";
 import { StatsButton, StrengthText } from "../stats/stats_line.tsx";
-import { TrainingMarks } from "../stats/training_marks.tsx";
+import { TrainingComparisonLine } from "../stats/training_comparison_line.tsx";
 
 /** Player ids of the game's non-player characters. */
 const npcIds = [4, 10, 15, 17, 19, 20];
@@ -26,7 +26,7 @@ export const StrengthRow = observer(({ playerData: { profile, summary } }: { pla
     <div className="ck-first">
       <span className="ck-strength">
         {isNpc ? "NPC!" : spy ? <SpiedStatsText spy={spy} /> : <StrengthText strength={strength} />}
-        {!isNpc && !spy && summary.training && <TrainingMarks training={summary.training} />}
+        {!isNpc && !spy && summary.training && <TrainingComparisonLine training={summary.training} />}
       </span>
       {!isNpc && (
         <>

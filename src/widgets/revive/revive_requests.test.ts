@@ -34,20 +34,20 @@ afterEach(async () => {
 });
 
 const reviveRequest = {
-  name: "nuke",
+  serviceName: "nuke",
   profile: hospitalizedPlayer,
   price: "2 Xanax",
   isDialogOpen: () => true,
 } as const;
-const createdResponse = { status: 201, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
+const successResponse = { status: 201, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
 
 test("sends only one request until the service has answered, however often the user taps", async () => {
-  const pendingResponse = Promise.withResolvers<typeof createdResponse>();
+  const pendingResponse = Promise.withResolvers<typeof successResponse>();
   sendHttpRequest.mockReturnValue(pendingResponse.promise);
   await Promise.all([requestRevive(reviveRequest), requestRevive(reviveRequest)]);
   await requestRevive(reviveRequest);
   expect(sendHttpRequest).toHaveBeenCalledTimes(1);
-  pendingResponse.resolve(createdResponse);
+  pendingResponse.resolve(successResponse);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
   await requestRevive(reviveRequest);
   expect(sendHttpRequest).toHaveBeenCalledTimes(2);
@@ -56,29 +56,29 @@ test("sends only one request until the service has answered, however often the u
 
 test("lets the next user send a request while the former user's request is unanswered, and shows each only their own answer", async () => {
   const pendingResponses = [
-    Promise.withResolvers<typeof createdResponse>(),
-    Promise.withResolvers<typeof createdResponse>(),
+    Promise.withResolvers<typeof successResponse>(),
+    Promise.withResolvers<typeof successResponse>(),
   ];
   for (const { promise } of pendingResponses) sendHttpRequest.mockReturnValueOnce(promise);
   await requestRevive(reviveRequest);
   the("UserController").playerId = 13;
   expect(isReviveRequestPending("nuke")).toBe(false);
   await requestRevive(reviveRequest);
-  pendingResponses[0]!.resolve({ ...createdResponse, status: 400 });
+  pendingResponses[0]!.resolve({ ...successResponse, status: 400 });
   await new Promise((done) => setTimeout(done, 10));
   expect([isReviveRequestPending("nuke"), toasts]).toEqual([true, []]);
-  pendingResponses[1]!.resolve(createdResponse);
+  pendingResponses[1]!.resolve(successResponse);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
 });
 
 test("tells the user after a reload that a service may have received their request", async () => {
   stubSessionStorage();
-  const pendingResponse = Promise.withResolvers<typeof createdResponse>();
+  const pendingResponse = Promise.withResolvers<typeof successResponse>();
   sendHttpRequest.mockReturnValue(pendingResponse.promise);
   await requestRevive(reviveRequest);
   const unansweredToast = { text: expect.stringContaining("Nuke hasn't answered, but may have received your request") };
   expect(takeSavedToasts()).toMatchObject([unansweredToast]);
-  pendingResponse.resolve(createdResponse);
+  pendingResponse.resolve(successResponse);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
   await requestRevive(reviveRequest);
   await vi.waitFor(() => expect(toasts).toHaveLength(2));

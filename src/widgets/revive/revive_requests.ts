@@ -23,13 +23,13 @@ const showReviveOutcome = (text: string, isSuccess: boolean) => showToast(create
  * Unanswered requests, each with the user's id and the service's name. A second request is blocked meanwhile, because
  * each revive may cost the user money.
  */
-const unansweredRequests = observable.set<string>();
+const pendingRequestIds = observable.set<string>();
 const getRequestId = (name: ReviveServiceName) => `${the("UserController").playerId} ${name}`;
 
-export const isReviveRequestPending = (name: ReviveServiceName): boolean => unansweredRequests.has(getRequestId(name));
+export const isReviveRequestPending = (name: ReviveServiceName): boolean => pendingRequestIds.has(getRequestId(name));
 
 interface ReviveRequest {
-  name: ReviveServiceName;
+  serviceName: ReviveServiceName;
   /** Null: the user's status is loaded from the game first. */
   profile: Patient | null;
   /** The price as shown to the user. */
@@ -43,16 +43,16 @@ interface ReviveRequest {
  * service's answer when it arrives.
  */
 export async function requestRevive({
-  name,
+  serviceName,
   profile: givenProfile,
   price,
   isDialogOpen,
 }: ReviveRequest): Promise<void> {
-  if (isReviveRequestPending(name)) return;
-  const requestId = getRequestId(name);
+  if (isReviveRequestPending(serviceName)) return;
+  const requestId = getRequestId(serviceName);
   const isSamePlayer = createSamePlayerCheck();
-  runInAction(() => unansweredRequests.add(requestId));
-  const endRequest = () => runInAction(() => void unansweredRequests.delete(requestId));
+  runInAction(() => pendingRequestIds.add(requestId));
+  const endRequest = () => runInAction(() => void pendingRequestIds.delete(requestId));
   const profile = givenProfile ?? (await fetchUserAsPatient());
   if (!isDialogOpen()) return endRequest();
   if (!profile) {
@@ -75,8 +75,8 @@ export async function requestRevive({
   const request = { profile, price, hospitalCountry: countryCheck(description, state) };
   unawaited(async () => {
     const { text, isAccepted: isSuccess } = await showToastIfInterrupted(
-      callMedic(name, request),
-      createOutcomeToast(getNoResponseText(name), false),
+      callMedic(serviceName, request),
+      createOutcomeToast(getNoResponseText(serviceName), false),
     );
     endRequest();
     // Shows the answer only to the user who sent the request. Another user would take the message for an answer to a

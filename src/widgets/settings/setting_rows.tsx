@@ -22,7 +22,7 @@ const BrowserSettingSwitchRow = observer(({ field, ...row }: SettingRowTexts & {
   return <SwitchRow {...row} value={browser[field]} onChange={(on) => browser.setBooleanSetting(field, on)} />;
 });
 
-export const createAppSwitchRow = (
+export const createSettingSwitchRow = (
   field: BooleanSettingName,
   label: string,
   help?: string,
@@ -32,7 +32,11 @@ export const createAppSwitchRow = (
   view: <SettingSwitchRow field={field} label={label} help={help} isIndented={isIndented} />,
 });
 
-export const createBrowserSwitchRow = (field: BooleanBrowserSetting, label: string, help?: string): SearchableRow => ({
+export const createBrowserSettingSwitchRow = (
+  field: BooleanBrowserSetting,
+  label: string,
+  help?: string,
+): SearchableRow => ({
   label,
   view: <BrowserSettingSwitchRow field={field} label={label} help={help} />,
 });

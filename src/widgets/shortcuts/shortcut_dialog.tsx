@@ -34,12 +34,12 @@ interface Props {
   maxNameLength: number;
   /** Help text below the URL field. */
   urlHelp?: string;
-  onDone(fields: EditableShortcutFields): void;
+  onSubmit(fields: EditableShortcutFields): void;
   onClose(): void;
 }
 
 /** Dialog for a shortcut's name, URL, icon and colours. */
-export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlHelp, onDone, onClose }: Props) {
+export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlHelp, onSubmit, onClose }: Props) {
   const [fields, setFields] = useState(initialValues);
   const [errors, setErrors] = useState({ name: "", url: "" });
   const formId = useId();
@@ -54,7 +54,7 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
     const url = name ? "" : getUrlError(fields.url);
     setErrors({ name, url });
     if (name || url) return;
-    onDone({ ...fields, url: completeTypedAddress(fields.url) ?? "" });
+    onSubmit({ ...fields, url: completeTypedAddress(fields.url) ?? "" });
     onClose();
   };
   const pasteUrl = async () => {

@@ -47,7 +47,7 @@ export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => 
 });
 
 /** Tile that opens the page on which the user chooses shortcuts. */
-export function EditShortcutTile({ tileType }: { tileType: string }) {
+export function EditShortcutsTile({ tileType }: { tileType: string }) {
   return (
     <button
       type="button"

@@ -4,51 +4,51 @@ import { the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import type { CountComparison, ProfileSummary, TrainingComparison } from "../../providers/strength/training.ts";
 import { ErrorMessage, LoadingMessage } from "../common/status_messages.tsx";
-import { sslProbabilityByTone } from "./training_marks.tsx";
+import { sslProbabilityByTone } from "./training_comparison_line.tsx";
 import { useRequest } from "./use_request.ts";
 
 interface Props {
   playerId: number;
-  /** Figures that were loaded before. If they have no training comparison, they are loaded again. */
-  loadedFigures?: ProfileSummary;
+  /** A summary that was loaded before. Without a training comparison, it is loaded again. */
+  loadedSummary?: ProfileSummary;
 }
 
 /** Returns null if the game doesn't answer or has no player with this id. */
-async function fetchPublicFigures(playerId: number): Promise<ProfileSummary | null> {
+async function fetchProfileSummary(playerId: number): Promise<ProfileSummary | null> {
   const profileOrError = await the("ProfileCache").getProfile(playerId);
   return profileOrError instanceof ApiError ? null : profileOrError.summary;
 }
 
 /** Compares a player's public training figures with the user's own, and shows an estimate of the player's stats. */
-export function EstimatedStats({ playerId, loadedFigures }: Props) {
-  const [figures, retry] = useRequest(async () =>
-    loadedFigures?.training
-      ? loadedFigures
-      : ((await fetchPublicFigures(playerId)) ?? (loadedFigures?.estimate ? loadedFigures : null)),
+export function EstimatedStats({ playerId, loadedSummary }: Props) {
+  const [summary, retry] = useRequest(async () =>
+    loadedSummary?.training
+      ? loadedSummary
+      : ((await fetchProfileSummary(playerId)) ?? (loadedSummary?.estimate ? loadedSummary : null)),
   );
   return (
     <section>
       <h2>TRAINING COMPARISON</h2>
-      {figures === undefined && <LoadingMessage />}
-      {figures === null && (
+      {summary === undefined && <LoadingMessage />}
+      {summary === null && (
         <ErrorMessage title="" icon={mdiAccountQuestionOutline} text="The game sent no data about this player">
           <Button variant="outlined" onClick={retry}>
             Try again
           </Button>
         </ErrorMessage>
       )}
-      {figures && <FiguresList figures={figures} />}
+      {summary && <ProfileSummaryList summary={summary} />}
     </section>
   );
 }
 
-function FiguresList({ figures: { factionName, lastAction, estimate, training } }: { figures: ProfileSummary }) {
+function ProfileSummaryList({ summary: { factionName, lastAction, estimate, training } }: { summary: ProfileSummary }) {
   return (
     <>
       {factionName && factionName !== "None" && <p className="k-t12 k-quiet">Faction: {factionName}</p>}
       {lastAction && <p className="k-t12 k-quiet">Online: {lastAction === "0 minutes ago" ? "now" : lastAction}</p>}
       {training ? (
-        <TrainingCounts training={training} />
+        <TrainingComparisonRows training={training} />
       ) : (
         <p className="st-row">Your own counts for comparison are missing</p>
       )}
@@ -60,15 +60,15 @@ function FiguresList({ figures: { factionName, lastAction, estimate, training } 
   );
 }
 
-function TrainingCounts({ training }: { training: TrainingComparison }) {
+function TrainingComparisonRows({ training }: { training: TrainingComparison }) {
   const { xanax, refills, statEnhancers, energyDrinks, awards, sportsLabTone: sslTone, drugsTaken } = training;
   return (
     <>
-      <TrainingCount label="Xanax" count={xanax} />
-      <TrainingCount label="(E) Refills" count={refills} />
-      <TrainingCount label="Enhancer(s)" count={statEnhancers} />
-      <TrainingCount label="Cans" count={energyDrinks} />
-      {awards && <TrainingCount label="Awards" count={awards} />}
+      <TrainingComparisonRow label="Xanax" count={xanax} />
+      <TrainingComparisonRow label="(E) Refills" count={refills} />
+      <TrainingComparisonRow label="Enhancer(s)" count={statEnhancers} />
+      <TrainingComparisonRow label="Cans" count={energyDrinks} />
+      {awards && <TrainingComparisonRow label="Awards" count={awards} />}
       <div className="st-row">
         <span>&gt; SSL probability:</span>
         <span className={sslTone ? `k-${sslTone}` : ""}>{sslTone ? sslProbabilityByTone[sslTone] : "none"}</span>
@@ -82,7 +82,7 @@ function TrainingCounts({ training }: { training: TrainingComparison }) {
   );
 }
 
-function TrainingCount({ label, count: { difference, tone } }: { label: string; count: CountComparison }) {
+function TrainingComparisonRow({ label, count: { difference, tone } }: { label: string; count: CountComparison }) {
   const amount = Math.abs(difference);
   const text = difference === 0 ? "SAME as" : difference > 0 ? `${amount} MORE than` : `${amount} LESS than`;
   return (

@@ -31,13 +31,13 @@ afterEach(async () => {
   await platform.end();
 });
 
-async function openStatsDialog(spies: object[] = [], figures?: ProfileSummary) {
+async function openStatsDialog(spies: object[] = [], profileSummary?: ProfileSummary) {
   await platform.settings.put(
     "kuvo_ovikSpies",
     spies.map((one) => JSON.stringify(one)),
   );
   await register("SpiesController", new SpiesController()).whenLoaded;
-  render(<StatsDialog playerId={7} playerName="Otter" profileSummary={figures} />);
+  render(<StatsDialog playerId={7} playerName="Otter" profileSummary={profileSummary} />);
 }
 const getTab = (name: RegExp) => screen.getByRole("tab", { name });
 const getTabNames = () => screen.getAllByRole("tab").map(({ textContent }) => textContent);
@@ -47,7 +47,7 @@ test(`loads the estimate from the game if there is no spy report, and explains w
   const getOtherProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValueOnce(new ApiError());
   getOtherProfile.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject(profile)));
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
-  // Opens the dialog with figures without a training comparison, as for players who were only refreshed briefly.
+  // Opens the dialog with a summary that has no training comparison, as for players who were only refreshed briefly.
   await openStatsDialog([], { factionName: "Fox", lastAction: "now", estimate: "", training: null });
   fireEvent.click(await screen.findByRole("button", { name: "Try again" }));
   expect(await screen.findByText("Faction: Fox & Thistle")).toBeTruthy();

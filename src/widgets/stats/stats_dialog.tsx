@@ -95,7 +95,7 @@ const StatsDialog = observer(({ playerId, playerName, profileSummary }: Pages["S
           (tab === visibleTab || openedTabs.includes(tab)) && (
             <div key={tab} role="tabpanel" hidden={tab !== visibleTab}>
               {tab === "spied" && spy && <SpiedStats spy={spy} />}
-              {tab === "estimated" && <EstimatedStats playerId={playerId} loadedFigures={profileSummary} />}
+              {tab === "estimated" && <EstimatedStats playerId={playerId} loadedSummary={profileSummary} />}
               {tab === "battleScore" && (
                 <FFScouterStatsDialog payload={{ playerId }} onDisable={() => setSelectedTab("estimated")} />
               )}

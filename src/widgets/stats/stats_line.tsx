@@ -9,7 +9,7 @@ import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { TrainingMarks } from "./training_marks.tsx";
+import { TrainingComparisonLine } from "./training_comparison_line.tsx";
 
 const strengthSourceLabels: Record<Strength["source"], string> = {
   spy: "",
@@ -20,20 +20,22 @@ const strengthSourceLabels: Record<Strength["source"], string> = {
 const getColorClass = ({ tone }: Pick<Strength, "tone">) => (tone ? `k-${tone}` : "");
 
 interface Props {
-  knownPlayer: PlayerWithEstimate;
-  /** Public figures of the player, if the card has loaded them from the game. */
+  player: PlayerWithEstimate;
+  /** Summary of the player's public profile, if the card has loaded it from the game. */
   profileSummary?: ProfileSummary;
 }
 
 /** Shows a player's strength in one line of their card, with a button that opens the `StatsDialog`. */
-export const StatsLine = observer(({ knownPlayer, profileSummary }: Props) => {
-  const strength = getStrength({ estimate: profileSummary?.estimate, ...knownPlayer });
+export const StatsLine = observer(({ player, profileSummary }: Props) => {
+  const strength = getStrength({ estimate: profileSummary?.estimate, ...player });
   const { source, tone } = strength;
-  const { playerId, playerName } = knownPlayer;
+  const { playerId, playerName } = player;
   return (
     <span className="st-line k-t12">
       <StrengthText strength={strength} />
-      {source !== "spy" && profileSummary?.training && <TrainingMarks training={profileSummary.training} isShort />}
+      {source !== "spy" && profileSummary?.training && (
+        <TrainingComparisonLine training={profileSummary.training} isShort />
+      )}
       <StatsButton playerId={playerId} playerName={playerName ?? ""} profileSummary={profileSummary} tone={tone} />
     </span>
   );

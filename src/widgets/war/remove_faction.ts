@@ -8,7 +8,7 @@ import { unawaited } from "../../utils/unawaited.ts";
  * Removes a faction from the war page. The toast has an "Undo" button, which restores the faction with all data about
  * its members.
  */
-export function removeFactionFromWar(faction: FactionModel) {
+export function removeFactionWithUndo(faction: FactionModel) {
   const removal = the("WarController").removeFaction(faction.ID!);
   unawaited(removal, "remove faction");
   showToast({

@@ -13,19 +13,19 @@ const BrowserTextLivePanel = observer(() => {
   const { close } = usePageHandle();
   const settings = the("SettingsProvider");
   const zoom = settings.androidBrowserTextZoom;
-  const { webViewSplitActive: isBeside, splitScreenPosition } = the("WebViewProvider");
+  const { webViewSplitActive: isSplitScreen, splitScreenPosition } = the("WebViewProvider");
   const horizontalInset = splitScreenPosition === "left" ? "0 50%" : "50% 0";
   return (
     <section
       aria-label="Browser text size"
       style={{
         position: "fixed",
-        insetInline: isBeside ? horizontalInset : 0,
+        insetInline: isSplitScreen ? horizontalInset : 0,
         bottom: 0,
         zIndex: 1200,
         maxWidth: 640,
         margin: "10px auto",
-        width: `calc(${isBeside ? 50 : 100}% - 20px)`,
+        width: `calc(${isSplitScreen ? 50 : 100}% - 20px)`,
         boxSizing: "border-box",
         padding: "4px 4px 8px 12px",
         border: "1px solid #ef6c00",

@@ -64,12 +64,12 @@ declare module "../../config/pages.ts" {
 }
 
 async function loadBrowserScreen() {
-  const [screen, { TabPages }] = await Promise.all([
+  const [screen, { TabPageFactory }] = await Promise.all([
     import("./web_view_stack_view.tsx"),
-    import("./page/tab_pages.ts"),
+    import("./page/tab_page_factory.ts"),
   ]);
   // Provides the pages of tabs only here, so that their code is loaded only with the browser.
-  provide("WebViewPages", () => new TabPages());
+  provide("WebViewPages", () => new TabPageFactory());
   return screen;
 }
 

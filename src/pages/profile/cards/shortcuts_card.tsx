@@ -1,8 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import { getShortcutId } from "../../../widgets/shortcuts/shortcut_id.ts";
 import { ShortcutPagedGrid } from "../../../widgets/shortcuts/shortcut_paged_grid.tsx";
-import { EditShortcutTile, ShortcutTile } from "../../../widgets/shortcuts/shortcut_tile.tsx";
+import { getShortcutReactKey } from "../../../widgets/shortcuts/shortcut_react_key.ts";
+import { EditShortcutsTile, ShortcutTile } from "../../../widgets/shortcuts/shortcut_tile.tsx";
 import type { CardProps } from "./card_props.ts";
 
 /** Shows the player's shortcuts to the game's pages in the layout from the settings. */
@@ -16,13 +16,13 @@ export const ShortcutsCard = observer(({ page }: CardProps) => {
 
   const shortcutTiles = activeShortcuts.map((shortcut) => (
     <ShortcutTile
-      key={getShortcutId(shortcut)}
+      key={getShortcutReactKey(shortcut)}
       shortcut={shortcut}
       tileType={shortcutTile}
       onOpen={page.launchBrowser}
     />
   ));
-  if (showShortcutEditIcon) shortcutTiles.push(<EditShortcutTile key="edit" tileType={shortcutTile} />);
+  if (showShortcutEditIcon) shortcutTiles.push(<EditShortcutsTile key="edit" tileType={shortcutTile} />);
   return (
     <section className="s-tiles" aria-label="Shortcuts">
       {shortcutMenu === "gridcarousel" ? (
@@ -44,6 +44,6 @@ const NoShortcuts = ({ canEditShortcuts }: { canEditShortcuts: boolean }) => (
       No shortcuts configured, add some!
       <small>{canEditShortcuts ? "Tap the icon to configure" : "Use 'Configure shortcuts' in the settings"}</small>
     </p>
-    {canEditShortcuts && <EditShortcutTile tileType="icon" />}
+    {canEditShortcuts && <EditShortcutsTile tileType="icon" />}
   </section>
 );

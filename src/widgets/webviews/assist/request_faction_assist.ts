@@ -9,8 +9,8 @@ function describeResult(notifiedCount: number): [text: string, color: number] {
   if (notifiedCount < 0)
     return ["There was a problem locating your faction's details, please try again!", toastColors.orange];
   if (notifiedCount === 0) {
-    const why = "not using Zendra Kuvo or assists messages deactivated";
-    return [`No faction member could be notified (${why})!`, toastColors.orange];
+    const reason = "not using Zendra Kuvo or assists messages deactivated";
+    return [`No faction member could be notified (${reason})!`, toastColors.orange];
   }
   return [
     `${notifiedCount} faction member${notifiedCount === 1 ? " has" : "s have"} been notified!`,

@@ -22,7 +22,7 @@ export default function CustomShortcutDialog({ name, url }: Pages["CustomShortcu
       }}
       submitLabel="Add"
       maxNameLength={maxNameLength}
-      onDone={(look) => the("ShortcutsProvider").activateShortcut(createCustomShortcut(look))}
+      onSubmit={(values) => the("ShortcutsProvider").activateShortcut(createCustomShortcut(values))}
       onClose={() => close()}
     />
   );

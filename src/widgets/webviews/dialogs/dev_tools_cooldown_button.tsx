@@ -10,13 +10,15 @@ import { OptionRow } from "./option_row.tsx";
  * they open again.
  */
 export const DevToolsCooldownButton = observer(({ onTap }: { onTap(): void }) => {
-  const end = the("WebViewProvider").devToolsCooldownEnd;
-  const secondsLeft = useClockValue((now) => (end === null ? null : Math.max(0, Math.trunc((end - now) / 1000))));
+  const cooldownEnd = the("WebViewProvider").devToolsCooldownEnd;
+  const secondsLeft = useClockValue((now) =>
+    cooldownEnd === null ? null : Math.max(0, Math.trunc((cooldownEnd - now) / 1000)),
+  );
   return (
     <OptionRow
-      icon={end === null ? mdiHammerWrench : <CircularProgress size="1.25rem" thickness={4} />}
-      text={end === null ? "Open Dev Tools" : `Dev Tools in ${secondsLeft} s`}
-      isDisabled={end !== null}
+      icon={cooldownEnd === null ? mdiHammerWrench : <CircularProgress size="1.25rem" thickness={4} />}
+      text={cooldownEnd === null ? "Open Dev Tools" : `Dev Tools in ${secondsLeft} s`}
+      isDisabled={cooldownEnd !== null}
       onTap={onTap}
     />
   );

@@ -18,7 +18,7 @@ const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDial
   const [page] = useState(() => new WebPageState(url, untilSuccess ? { onSuccess: () => close("success") } : {}));
   useEffect(() => page.dispose, [page]);
   const { controller, errorMessage, progress } = page;
-  const hasArrows = !title || untilSuccess;
+  const hasHistoryButtons = !title || untilSuccess;
   return (
     <Dialog open slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: dialogStyle } }}>
       {title && <h2 className="k-cut">{title}</h2>}
@@ -33,11 +33,11 @@ const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDial
         )}
       </div>
       <p>
-        {hasArrows && <IconButton icon={mdiArrowLeft} label="Back in the page" onTap={page.goBack} />}
+        {hasHistoryButtons && <IconButton icon={mdiArrowLeft} label="Back in the page" onTap={page.goBack} />}
         <button type="button" className="k-tap k-grow" onClick={() => close()}>
           CLOSE
         </button>
-        {hasArrows && <IconButton icon={mdiArrowRight} label="Forward in the page" onTap={page.goForward} />}
+        {hasHistoryButtons && <IconButton icon={mdiArrowRight} label="Forward in the page" onTap={page.goForward} />}
       </p>
     </Dialog>
   );

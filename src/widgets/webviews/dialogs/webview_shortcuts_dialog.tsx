@@ -7,7 +7,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../common/page_handle.ts";
-import { getShortcutId } from "../../shortcuts/shortcut_id.ts";
+import { getShortcutReactKey } from "../../shortcuts/shortcut_react_key.ts";
 import { ShortcutTile } from "../../shortcuts/shortcut_tile.tsx";
 
 type Props = Pages["WebviewShortcutsDialog"];
@@ -55,7 +55,12 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
           </p>
           <div className="s-row-of wrap">
             {activeShortcuts.map((shortcut) => (
-              <ShortcutTile key={getShortcutId(shortcut)} shortcut={shortcut} tileType="both" onOpen={openShortcut} />
+              <ShortcutTile
+                key={getShortcutReactKey(shortcut)}
+                shortcut={shortcut}
+                tileType="both"
+                onOpen={openShortcut}
+              />
             ))}
           </div>
         </>

@@ -41,7 +41,7 @@ import { OptionRow } from "./option_row.tsx";
 const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
   const { close } = usePageHandle();
   const [url] = useState(page.currentUrl);
-  const [typed, setTyped] = useState("");
+  const [typedAddress, setTypedAddress] = useState("");
   const [addressError, setAddressError] = useState("");
 
   const closeAndRun = (run: () => void) => () => {
@@ -52,9 +52,9 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
     closeAndRun(() => unawaited(the("Navigation").openDialog(name, props), name as string));
 
   const openTypedAddress = () => {
-    const newAddressError = getAddressError(typed);
+    const newAddressError = getAddressError(typedAddress);
     setAddressError(newAddressError);
-    if (newAddressError === "") closeAndRun(() => page.load(completeTypedAddress(typed)!))();
+    if (newAddressError === "") closeAndRun(() => page.load(completeTypedAddress(typedAddress)!))();
   };
 
   const copyUrl = closeAndRun(() => {
@@ -105,7 +105,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           label="Browse URL"
           fullWidth
           margin="dense"
-          value={typed}
+          value={typedAddress}
           error={addressError !== ""}
           helperText={addressError}
           slotProps={{
@@ -118,7 +118,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
             },
           }}
           onChange={(event) => {
-            setTyped(event.target.value);
+            setTypedAddress(event.target.value);
             setAddressError("");
           }}
           onKeyDown={createEnterHandler(openTypedAddress)}
@@ -172,9 +172,9 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
   );
 });
 /** Returns the next zoom step in percent; 0 is the engine's own scale. */
-function getNextScale(scale: number, larger: boolean): number {
-  if (scale === 0) return larger ? 100 : 0;
-  if (larger) return Math.min(scale + 5, Math.max(scale, 350));
+function getNextScale(scale: number, isLarger: boolean): number {
+  if (scale === 0) return isLarger ? 100 : 0;
+  if (isLarger) return Math.min(scale + 5, Math.max(scale, 350));
   return scale > 100 ? scale - 5 : scale;
 }
 

@@ -51,11 +51,11 @@ export const keepOnScreen = ({ x, y }: Position, { width, height }: Size): Posit
 });
 
 /** Returns how far the open fan has to move so that all its buttons are on the screen. */
-export function getFanOffset(corner: Position, spots: readonly Position[], size: Size): Position {
-  const allPositions = [{ x: 0, y: 0 }, ...spots];
-  const getAxisOffset = (axis: "x" | "y", room: number) => {
+export function getFanOffset(corner: Position, actionPositions: readonly Position[], size: Size): Position {
+  const allPositions = [{ x: 0, y: 0 }, ...actionPositions];
+  const getAxisOffset = (axis: "x" | "y", areaSize: number) => {
     const coordinates = allPositions.map((spot) => corner[axis] + spot[axis]);
-    return Math.max(0, -Math.min(...coordinates)) || Math.min(0, room - buttonSize - Math.max(...coordinates));
+    return Math.max(0, -Math.min(...coordinates)) || Math.min(0, areaSize - buttonSize - Math.max(...coordinates));
   };
   return { x: getAxisOffset("x", size.width), y: getAxisOffset("y", size.height - tabBarHeight) };
 }
@@ -74,8 +74,8 @@ export function getLabelSide({ x }: Position, direction: string): "left" | "righ
  * Returns the position of an imaginary button at the outer end of a label. Keeping that on the screen keeps the label
  * readable.
  */
-export function getLabelEndPosition(spot: Position, direction: string, width: number): Position {
-  const labelSide = getLabelSide(spot, direction);
-  if (labelSide === "over") return { x: spot.x, y: spot.y - labelHeight };
-  return { x: spot.x + (labelSide === "left" ? -width : width), y: spot.y };
+export function getLabelEndPosition(actionPosition: Position, direction: string, width: number): Position {
+  const labelSide = getLabelSide(actionPosition, direction);
+  if (labelSide === "over") return { x: actionPosition.x, y: actionPosition.y - labelHeight };
+  return { x: actionPosition.x + (labelSide === "left" ? -width : width), y: actionPosition.y };
 }

@@ -136,7 +136,9 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   }, [isOpen]);
 
   const actionPositions = getActionPositions(count, direction);
-  const labelEnds = actionPositions.map((spot, slot) => getLabelEndPosition(spot, direction, labelWidths[slot] ?? 0));
+  const labelEnds = actionPositions.map((position, slot) =>
+    getLabelEndPosition(position, direction, labelWidths[slot] ?? 0),
+  );
   const fanOffset = isOpen ? getFanOffset(corner, [...actionPositions, ...labelEnds], size) : { x: 0, y: 0 };
   return (
     <>

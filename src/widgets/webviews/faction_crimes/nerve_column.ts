@@ -15,23 +15,23 @@ export function addNerveColumn(helpers: PageScriptHelpers, nerves: NaturalNerveB
     }
     @media (max-width: 386px) { .kuvo-nnb-planning { display: none } }`);
 
-  const addCell = (row: Element, before: string, kind: string, value: string) => {
+  const addCell = (row: Element, nextCellSelector: string, cellClass: string, value: string) => {
     const cell = document.createElement("li");
-    cell.className = `kuvo-nnb ${kind}`;
+    cell.className = `kuvo-nnb ${cellClass}`;
     cell.textContent = value;
-    row.insertBefore(cell, row.querySelector(`:scope > ${before}`));
+    row.insertBefore(cell, row.querySelector(`:scope > ${nextCellSelector}`));
   };
   const getMemberId = (row: Element) => {
     const profileLink = row.querySelector<HTMLAnchorElement>("a[href*='profiles.php?XID=']");
     return /XID=(\d+)/.exec(profileLink?.href ?? "")?.[1];
   };
-  const addColumn = (rows: readonly Element[], mark: string, before: string, kind: string) => {
+  const addColumn = (rows: readonly Element[], rowClass: string, nextCellSelector: string, cellClass: string) => {
     rows.forEach((row, index) => {
       if (row.querySelector(":scope > .kuvo-nnb")) return;
-      row.classList.add(mark);
+      row.classList.add(rowClass);
       const id = getMemberId(row);
-      if (id !== undefined) addCell(row, before, kind, String(nerves[id] ?? "unk"));
-      else if (index === 0) addCell(row, before, kind, "NNB");
+      if (id !== undefined) addCell(row, nextCellSelector, cellClass, String(nerves[id] ?? "unk"));
+      else if (index === 0) addCell(row, nextCellSelector, cellClass, "NNB");
     });
   };
 

@@ -62,13 +62,13 @@ export function addNotificationHandlers(
   notifications: Notifications,
   controller: WebViewController,
 ) {
-  /** Checks the `id` that a web page has passed and calls `then` with it, or returns an error for the page. */
-  const withCheckedId = async (args: unknown[], then: (id: number) => Promise<StatusReply | object>) => {
+  /** Checks the `id` that a web page has passed and calls `handleId` with it, or returns an error for the page. */
+  const withCheckedId = async (args: unknown[], handleId: (id: number) => Promise<StatusReply | object>) => {
     const fields = getFirstArgument(args);
     if (fields?.id == null) return createErrorReply('Missing required parameter "id"', "Notification");
     const id = readField(fields, "id", "int");
     if (!isPageNotificationId(id)) return createErrorReply('Parameter "id" must be between 0 and 9999', "Notification");
-    return then(id);
+    return handleId(id);
   };
   const createUnknownIdReply = (id: number) =>
     createErrorReply(`Notification with ID ${id} does not exist`, "Notification");

@@ -26,8 +26,8 @@ export async function findPendingNotification(
 
 /** Formats a time as "2026-05-04 12:00:00.000", in the browser's time zone. */
 function formatDateTime(ms: number): string {
-  const at = new Date(ms);
-  return new Date(ms - at.getTimezoneOffset() * 60_000).toISOString().slice(0, -1).replace("T", " ");
+  const date = new Date(ms);
+  return new Date(ms - date.getTimezoneOffset() * 60_000).toISOString().slice(0, -1).replace("T", " ");
 }
 
 interface PageNotification {

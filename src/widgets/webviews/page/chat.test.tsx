@@ -16,17 +16,17 @@ beforeEach(() => {
 });
 
 test("hides the chat after a tap on the icon and after each load, and shows it after another tap", async () => {
-  const { page, ran } = createTestPage();
+  const { page, executedScripts } = createTestPage();
   const module = chatModule(page);
   const Icon = module.Icon!;
   render(<Icon />);
   await module.onLoadStop?.("");
-  expect(ran).toEqual([]);
+  expect(executedScripts).toEqual([]);
   fireEvent.click(screen.getByRole("button", { name: "Hide the chat" }));
   await module.onLoadStop?.("");
-  expect(ran).toEqual([hideChatsScript, hideChatsScript]);
+  expect(executedScripts).toEqual([hideChatsScript, hideChatsScript]);
   fireEvent.click(screen.getByRole("button", { name: "Show the chat" }));
-  expect(ran.at(-1)).toBe(showChatsScript);
+  expect(executedScripts.at(-1)).toBe(showChatsScript);
   expect(browser.reports).toEqual([true, false]);
   act(() => {
     browser.chatRemovalEnabledGlobal = false;
@@ -35,8 +35,8 @@ test("hides the chat after a tap on the icon and after each load, and shows it a
 });
 
 test("shows a chat again that was hidden for full screen before the app was reloaded", () => {
-  const { page, ran } = createTestPage();
+  const { page, executedScripts } = createTestPage();
   chatModule(page);
   runInAction(() => Object.assign(page, { controller: {} }));
-  expect(ran).toEqual([showChatsScript]);
+  expect(executedScripts).toEqual([showChatsScript]);
 });

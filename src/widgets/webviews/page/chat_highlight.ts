@@ -23,9 +23,12 @@ export function highlightChat(
       const fullText =
         (messageBox.firstElementChild?.tagName === "DIV" ? messageBox.lastElementChild : messageBox)?.textContent ?? "";
       const text = fullText.toLowerCase();
-      const end = text.indexOf(":");
-      const messageText = text.slice(end + 1);
-      messageBox.classList.toggle("kuvo-chat-outline", end > 0 && text.slice(0, end).trim() === lowerCaseWords[0]);
+      const nameEnd = text.indexOf(":");
+      const messageText = text.slice(nameEnd + 1);
+      messageBox.classList.toggle(
+        "kuvo-chat-outline",
+        nameEnd > 0 && text.slice(0, nameEnd).trim() === lowerCaseWords[0],
+      );
       messageBox.classList.toggle(
         "kuvo-chat-highlight",
         lowerCaseWords.some((word) => messageText.includes(word)),

@@ -149,8 +149,8 @@ export class EngineView {
     });
   }
 
-  private _setUnavailableReason(missing: string | null) {
-    this.unavailableReason = missing;
+  private _setUnavailableReason(reason: string | null) {
+    this.unavailableReason = reason;
   }
   private _setViewId(id: string | null) {
     this.id = id;

@@ -217,11 +217,11 @@ function hasSamePath(firstUrl: string, secondUrl: string): boolean {
 /** Returns whether one of the user's pairs of addresses allows this navigation, in either direction. */
 function isAllowedException(pairs: readonly (readonly string[])[], from: string, to: string): boolean {
   return pairs.some((pair) => {
-    const [one = "", other = ""] = pair.map((pattern) => toSecureAddress(pattern.trim()));
-    if (one === "" || other === "") return false;
+    const [firstPattern = "", secondPattern = ""] = pair.map((pattern) => toSecureAddress(pattern.trim()));
+    if (firstPattern === "" || secondPattern === "") return false;
     return (
-      (matchesPattern(one, from) && matchesPattern(other, to)) ||
-      (matchesPattern(other, from) && matchesPattern(one, to))
+      (matchesPattern(firstPattern, from) && matchesPattern(secondPattern, to)) ||
+      (matchesPattern(secondPattern, from) && matchesPattern(firstPattern, to))
     );
   });
 }

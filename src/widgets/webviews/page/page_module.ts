@@ -4,7 +4,7 @@ import type { WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebViewController, WebViewHandler } from "../../../providers/web_view/web_view_controller.ts";
 import type { GamePage, GamePageName } from "../../../services/game_page.ts";
 import type { AttackNavigator } from "../chaining/attack_navigator.ts";
-import type { PageQuery, QueryResult } from "./page_query.ts";
+import type { PageValueSource, WatchedPageValue } from "./page_value.ts";
 
 /** A tab's page as its modules use it. Everything that can change is observable. */
 export interface TabPage extends WebViewPage {
@@ -19,7 +19,7 @@ export interface TabPage extends WebViewPage {
   readonly progress: number;
   readonly attackNavigator: AttackNavigator;
   /** Reads a value from the web page, and again after each change of the page. */
-  watchValue<A, G = undefined>(question: PageQuery<A, G>): QueryResult<A>;
+  watchValue<A, G = undefined>(source: PageValueSource<A, G>): WatchedPageValue<A>;
   load(url: string): void;
   reload(): Promise<void>;
   setChatRemovalActive(active: boolean): void;

@@ -1,7 +1,7 @@
 import { compareStructural, makeAutoObservable, observable, observableRef, reaction, runInAction } from "mobx";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { TabPage } from "./page_module.ts";
-import type { PageQuery, QueryResult } from "./page_query.ts";
+import type { PageValueSource, WatchedPageValue } from "./page_value.ts";
 
 /** Delay between a change of the web page and reading its values. Further changes in this time cause no second read. */
 const readDelayMs = 200;
@@ -13,19 +13,19 @@ const secondReadDelayMs = 1000;
 /** Time for which a value is kept after the web page has stopped showing it, as the page may only be reloading. */
 const maxValueMissingMs = 10_000;
 
-class TrackedQuery implements QueryResult<unknown> {
+class TrackedPageValue implements WatchedPageValue<unknown> {
   value: unknown = null;
   /** The address at which the value was read; empty if there is no value. */
   sourceUrl = "";
   /** Time since which the web page no longer shows the value; null while it does. */
   private _valueMissingSince: number | null = null;
-  readonly query: PageQuery<unknown, unknown>;
+  readonly source: PageValueSource<unknown, unknown>;
 
-  constructor(query: PageQuery<unknown, unknown>) {
-    this.query = query;
-    makeAutoObservable<TrackedQuery, "_valueMissingSince">(this, {
+  constructor(source: PageValueSource<unknown, unknown>) {
+    this.source = source;
+    makeAutoObservable<TrackedPageValue, "_valueMissingSince">(this, {
       value: observableRef,
-      query: false,
+      source: false,
       _valueMissingSince: false,
     });
   }
@@ -54,7 +54,7 @@ type ReadablePage = Pick<TabPage, "currentUrl" | "gamePage" | "runScript">;
  */
 export class PageReader {
   private readonly _page: ReadablePage;
-  private readonly _queries = observable.array<TrackedQuery>([], { deep: false });
+  private readonly _trackedValues = observable.array<TrackedPageValue>([], { deep: false });
   private readonly _stopReactions: readonly (() => void)[];
   private _readTimer: ReturnType<typeof setTimeout> | undefined;
   private _isReading = false;
@@ -70,20 +70,20 @@ export class PageReader {
       reaction(
         () => page.gamePage,
         () => {
-          for (const query of this._queries) query.setValue(null);
+          for (const query of this._trackedValues) query.setValue(null);
           this.onPageChanged();
         },
         { equals: compareStructural },
       ),
       // Reads the open page again when a tool is switched on.
-      reaction(() => this._activeQueries.length, this.onPageChanged.bind(this)),
+      reaction(() => this._activeValues.length, this.onPageChanged.bind(this)),
     ];
   }
 
-  watchValue<A, G>(query: PageQuery<A, G>): QueryResult<A> {
-    const trackedQuery = new TrackedQuery(query as PageQuery<unknown, unknown>);
-    runInAction(() => this._queries.push(trackedQuery));
-    return trackedQuery as QueryResult<A>;
+  watchValue<A, G>(source: PageValueSource<A, G>): WatchedPageValue<A> {
+    const trackedValue = new TrackedPageValue(source as PageValueSource<unknown, unknown>);
+    runInAction(() => this._trackedValues.push(trackedValue));
+    return trackedValue as WatchedPageValue<A>;
   }
 
   /** Called when the web page may have changed. */
@@ -98,18 +98,19 @@ export class PageReader {
   dispose() {
     for (const stop of this._stopReactions) stop();
     clearTimeout(this._readTimer);
-    this._queries.clear();
+    this._trackedValues.clear();
   }
 
-  private get _activeQueries() {
+  private get _activeValues() {
     const { gamePage } = this._page;
-    return this._queries.filter(
-      ({ query: { gamePages, isEnabled } }) => gamePage && gamePages.includes(gamePage.name) && isEnabled?.() !== false,
+    return this._trackedValues.filter(
+      ({ source: { gamePages, isEnabled } }) =>
+        gamePage && gamePages.includes(gamePage.name) && isEnabled?.() !== false,
     );
   }
 
   private _scheduleRead(pauseMs = this._retryPauseMs) {
-    if (this._isReading || this._readTimer !== undefined || this._activeQueries.length === 0) return;
+    if (this._isReading || this._readTimer !== undefined || this._activeValues.length === 0) return;
     this._readTimer = setTimeout(() => {
       this._readTimer = undefined;
       unawaited(this._readPage(), "reading the page");
@@ -117,18 +118,18 @@ export class PageReader {
   }
 
   private async _readPage() {
-    const activeQueries = this._activeQueries;
-    if (activeQueries.length === 0) return;
+    const activeValues = this._activeValues;
+    if (activeValues.length === 0) return;
     const { currentUrl } = this._page;
     this._isReading = true;
     this._hasPageChanged = false;
-    const response = await this._page.runScript(createReadScript(activeQueries, currentUrl)).finally(() => {
+    const response = await this._page.runScript(createReadScript(activeValues, currentUrl)).finally(() => {
       this._isReading = false;
     });
     const isSamePage = currentUrl === this._page.currentUrl;
     const results = isSamePage && Array.isArray(response) ? (response as { it?: unknown }[]) : [];
     let isValueMissing = false;
-    activeQueries.forEach((query, index) => {
+    activeValues.forEach((query, index) => {
       const result = results[index];
       if (result && "it" in result) query.setValue(result.it, currentUrl);
       else {
@@ -152,7 +153,7 @@ export class PageReader {
 }
 
 /** Builds the script that reads all needed values. Addresses with and without a final "#" are treated as equal. */
-const createReadScript = (queries: readonly TrackedQuery[], url: string) => `(() => {
+const createReadScript = (trackedValues: readonly TrackedPageValue[], url: string) => `(() => {
   const removeHash = (address) => address.replace(/#$/, "");
   if (removeHash(location.href) !== removeHash(${JSON.stringify(url)})) return null;
   const readSafely = (read) => {
@@ -163,9 +164,9 @@ const createReadScript = (queries: readonly TrackedQuery[], url: string) => `(()
       return {};
     }
   };
-  return [${queries
+  return [${trackedValues
     .map(
-      ({ query: { readValue, getArgument } }) =>
+      ({ source: { readValue, getArgument } }) =>
         `readSafely(() => (${readValue})(${JSON.stringify(getArgument?.()) ?? ""}))`,
     )
     .join(", ")}];

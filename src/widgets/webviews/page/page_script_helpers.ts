@@ -11,7 +11,7 @@ export function createPageScriptHelpers(signal: AbortSignal) {
     const unitSize = { k: 1e3, m: 1e6, b: 1e9 }[unit.toLowerCase()] ?? 1;
     return Math.floor(Number((Number(digits.replaceAll(",", "")) * unitSize).toFixed(2)));
   };
-  const onEnd = (work: () => void) => signal.addEventListener("abort", work);
+  const onEnd = (cleanUp: () => void) => signal.addEventListener("abort", cleanUp);
   return {
     onEnd,
 
@@ -26,34 +26,34 @@ export function createPageScriptHelpers(signal: AbortSignal) {
     },
 
     /**
-     * Runs `work` now, and again after each change of the document, before the next repaint. `also`: further kinds of
+     * Runs `update` now, and again after each change of the document, before the next repaint. `observerOptions`: further kinds of
      * changes to observe.
      */
-    runOnChanges(work: () => void, also: MutationObserverInit = {}) {
+    runOnChanges(update: () => void, observerOptions: MutationObserverInit = {}) {
       let frameRequest = 0;
       const changeObserver = new MutationObserver(() => {
         frameRequest ||= requestAnimationFrame(() => {
           frameRequest = 0;
-          work();
+          update();
         });
       });
-      changeObserver.observe(document.body, { childList: true, subtree: true, ...also });
+      changeObserver.observe(document.body, { childList: true, subtree: true, ...observerOptions });
       onEnd(() => {
         changeObserver.disconnect();
         cancelAnimationFrame(frameRequest);
       });
-      work();
+      update();
     },
 
     /** Creates a small button. The web page's own scripts don't receive its clicks. */
-    createButton(className: string, text: string, title: string, act: () => void) {
+    createButton(className: string, text: string, title: string, onClick: () => void) {
       const button = document.createElement("button");
       // Adds a space that separates the label from an amount before it: "$1.2k MAX".
       Object.assign(button, { type: "button", className, textContent: ` ${text}`, title });
       button.addEventListener("click", (event) => {
         event.preventDefault();
         event.stopPropagation();
-        act();
+        onClick();
       });
       onEnd(() => button.remove());
       return button;
@@ -65,7 +65,7 @@ export function createPageScriptHelpers(signal: AbortSignal) {
     readCash(): number | null {
       // Prefers the first selectors, as the last one may match a rounded amount.
       const cashSelectors = ["#user-money", "[data-currency-money]", ".user-information .money"];
-      const cashElement = cashSelectors.map((place) => document.querySelector(place)).find((place) => place);
+      const cashElement = cashSelectors.map((selector) => document.querySelector(selector)).find((place) => place);
       if (!cashElement) return null;
       const exactAmount = cashElement.getAttribute("data-money") ?? cashElement.getAttribute("data-currency-money");
       return parseAmount(exactAmount || cashElement.textContent);

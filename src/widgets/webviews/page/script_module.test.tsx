@@ -44,14 +44,14 @@ test("runs a setting's script from each page load on, and applies changes of the
 });
 
 test("runs a script for certain pages of the game before their pictures load, and on no other page", async () => {
-  const { page, ran } = createTestPage({ gamePage: { name: "jail", id: null } });
+  const { page, executedScripts } = createTestPage({ gamePage: { name: "jail", id: null } });
   const countScriptRuns = async (on: "jail" | "gym") => {
     const module = createScriptModule({ name: "marks", gamePages: [on], getArguments: () => [], script: () => {} })(
       page,
     );
     for (const percent of [10, 90]) await module.onProgress?.(percent);
     module.dispose?.();
-    return ran.splice(0).length;
+    return executedScripts.splice(0).length;
   };
   expect([await countScriptRuns("jail"), await countScriptRuns("gym")]).toEqual([1, 0]);
 });

@@ -2,8 +2,8 @@ import { observable } from "mobx";
 import { onTestFinished, vi } from "vitest";
 import { type GamePage, getGamePage } from "../../../services/game_page.ts";
 import type { TabPage } from "./page_module.ts";
-import type { PageQuery } from "./page_query.ts";
 import { PageReader } from "./page_reader.ts";
+import type { PageValueSource } from "./page_value.ts";
 
 /**
  * A tab's page for testing one module. It records the scripts that it should run and the addresses that it should load.
@@ -25,7 +25,7 @@ export function createTestPage(start: Partial<TabPage> = {}) {
       chatRemovalActive: false,
       controller: null,
       runScript: vi.fn(async (source: string): Promise<unknown> => void executedScripts.push(source)),
-      watchValue: <A, G>(question: PageQuery<A, G>) => reader.watchValue(question),
+      watchValue: <A, G>(source: PageValueSource<A, G>) => reader.watchValue(source),
       load: (url: string) => void loadedUrls.push(url),
       reload: async () => void loadedUrls.push("again"),
       setChatRemovalActive(active: boolean) {
@@ -38,7 +38,7 @@ export function createTestPage(start: Partial<TabPage> = {}) {
   ) as unknown as TabPage;
   const reader = new PageReader(page);
   onTestFinished(() => reader.dispose());
-  return { page, reader, ran: executedScripts, loaded: loadedUrls };
+  return { page, reader, executedScripts, loadedUrls };
 }
 
 export const runInTestDocument = async (source: string): Promise<unknown> => new Function(`return ${source}`)();

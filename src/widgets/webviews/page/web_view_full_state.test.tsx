@@ -13,7 +13,7 @@ import { WebViewProvider } from "../../../providers/web_view/web_view_provider.t
 import { getGameUrl } from "../../../services/open_link.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { pageModules } from "./page_modules.ts";
-import { TabPages } from "./tab_pages.ts";
+import { TabPageFactory } from "./tab_page_factory.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
 const [cityPath, gymPath] = ["city.php", "gym.php"];
@@ -163,7 +163,7 @@ test("keeps a sleeping tab's view after a reload of the app, and closes views wi
   const tab = addTab({ tabUid: "late", sleepTab: true });
   const getSleepingTabViewId = async () => {
     vi.useFakeTimers({ toFake: ["setTimeout"] });
-    const tabPages = new TabPages();
+    const tabPages = new TabPageFactory();
     await vi.advanceTimersByTimeAsync(120_000);
     vi.useRealTimers();
     const sleepingPage = tabPages.create({ ...tab.widget, key: "now" });

@@ -24,9 +24,9 @@ import { PageNavigation } from "./navigation.ts";
 import { openDevTools } from "./open_dev_tools.ts";
 import { addPageHandlers } from "./page_handlers.ts";
 import type { CreatePageModule, PageModule, TabPage } from "./page_module.ts";
-import type { PageQuery, QueryResult } from "./page_query.ts";
 import { PageReader } from "./page_reader.ts";
 import { parsePageTitle, readTitleScript } from "./page_title.ts";
+import type { PageValueSource, WatchedPageValue } from "./page_value.ts";
 import { TabHistoryReporter } from "./tab_history_reporter.ts";
 
 const maxResponseMs = 500;
@@ -140,7 +140,7 @@ export class WebViewFullState implements TabPage {
     );
     this.engineView = new EngineView(this);
     this._pageReader = new PageReader(this);
-    this._modules = modules.map((make) => make(this));
+    this._modules = modules.map((createModule) => createModule(this));
     const browser = the("WebViewProvider");
     this._stopReactions = [
       reaction(
@@ -246,10 +246,10 @@ export class WebViewFullState implements TabPage {
     } else this._forEachModule((module) => module.onEngineEvent?.(event));
   }
 
-  private _forEachModule(moment: (module: PageModule) => void | Promise<void>) {
+  private _forEachModule(callModule: (module: PageModule) => void | Promise<void>) {
     for (const module of this._modules) {
       try {
-        const moduleResult = moment(module);
+        const moduleResult = callModule(module);
         if (moduleResult) unawaited(moduleResult, "page");
       } catch (error) {
         log(`page: ${errorText(error)}`, "WEBVIEW FULL");
@@ -447,8 +447,8 @@ export class WebViewFullState implements TabPage {
     await this._loadUrl(`${platform().config.gameSite}/`);
   }
 
-  watchValue<A, G = undefined>(question: PageQuery<A, G>): QueryResult<A> {
-    return this._pageReader.watchValue(question);
+  watchValue<A, G = undefined>(source: PageValueSource<A, G>): WatchedPageValue<A> {
+    return this._pageReader.watchValue(source);
   }
 
   // Methods for the tab manager

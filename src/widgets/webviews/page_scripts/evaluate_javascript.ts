@@ -14,7 +14,8 @@ export function defineEvaluateJavascript(object: string) {
   const recentCalls = page.loadedKuvoApiEvalScripts;
   page.KUVO_evaluateJavascript = async (source) => {
     const now = Date.now();
-    for (const old in recentCalls) if (now - recentCalls[old]! >= 2000) delete recentCalls[old];
+    for (const previousSource in recentCalls)
+      if (now - recentCalls[previousSource]! >= 2000) delete recentCalls[previousSource];
     if (source in recentCalls) return undefined;
     recentCalls[source] = now;
     console.log("Handler: kuvoHandler_evaluateJavascript");

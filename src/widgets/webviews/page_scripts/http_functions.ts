@@ -11,7 +11,7 @@ export function defineHttpFunctions(object: string) {
 
   const isRepeatedCall = (calls: Record<string, number>, key: string) => {
     const now = Date.now();
-    for (const old in calls) if (now - calls[old]! >= 2000) delete calls[old];
+    for (const previousKey in calls) if (now - calls[previousKey]! >= 2000) delete calls[previousKey];
     if (key in calls) return true;
     calls[key] = now;
     return false;

@@ -1,6 +1,6 @@
 import type { PageScriptHelpers } from "../page/page_script_helpers.ts";
 
-type NumberRange = readonly [least: number, most: number];
+type NumberRange = readonly [min: number, max: number];
 
 export interface RowFilter {
   /** CSS selector for the rows of the list. */
@@ -24,13 +24,13 @@ export function filterRows(
   { rowSelector, levelRange, hoursRange, scoreRange, alwaysShownName, hiddenSelector }: RowFilter,
 ) {
   const findRows = () => document.querySelectorAll<HTMLElement>(rowSelector);
-  const isOutsideRange = (value: number, [least, most]: NumberRange = [0, Number.POSITIVE_INFINITY]) =>
-    value < least || value > most;
+  const isOutsideRange = (value: number, [min, max]: NumberRange = [0, Number.POSITIVE_INFINITY]) =>
+    value < min || value > max;
   const matchesFilter = (row: HTMLElement) => {
-    const text = (of: string) => row.querySelector(of)?.textContent?.trim() ?? "";
-    if (alwaysShownName && text(".user.name").toLowerCase() === alwaysShownName.toLowerCase()) return true;
-    const level = Number.parseInt(text(".level").replace(/\D+/, ""), 10);
-    const timeText = text(".time");
+    const readText = (selector: string) => row.querySelector(selector)?.textContent?.trim() ?? "";
+    if (alwaysShownName && readText(".user.name").toLowerCase() === alwaysShownName.toLowerCase()) return true;
+    const level = Number.parseInt(readText(".level").replace(/\D+/, ""), 10);
+    const timeText = readText(".time");
     const readTimeUnit = (unit: string) => Number(new RegExp(`(\\d+)\\s*${unit}`, "i").exec(timeText)?.[1] ?? 0);
     const seconds =
       timeText === "" ? Number.NaN : readTimeUnit("h") * 3600 + readTimeUnit("m") * 60 + readTimeUnit("s");

@@ -10,9 +10,9 @@ export type PictureAreaRequest = WithoutAreaNumber<LiveViewRequest>;
 export type DrawnPicture = Omit<Picture, "view">;
 
 interface PictureListener {
-  onLiveViewEvent(news: LiveViewEvent): void;
+  onLiveViewEvent(event: LiveViewEvent): void;
   onPictureDrawn(picture: DrawnPicture): void;
-  onConnectionChanged(yes: boolean): void;
+  onConnectionChanged(isConnected: boolean): void;
 }
 
 const pictureListeners = new Map<number, PictureListener>();

@@ -251,10 +251,10 @@ export class PictureState {
   }
 
   /** Sets whether the user sees the web view, which gets pictures only then. */
-  setShown(yes: boolean) {
-    if (yes === this._isShown) return;
-    this._isShown = yes;
-    if (yes) {
+  setShown(isShown: boolean) {
+    if (isShown === this._isShown) return;
+    this._isShown = isShown;
+    if (isShown) {
       this._requestPictures();
       return;
     }
@@ -337,28 +337,28 @@ export class PictureState {
     showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedPressToastMs / 1000 });
   }
 
-  private _onLiveViewEvent(news: LiveViewEvent) {
-    if (news.is === "fields") this._visibleTextFields = news;
-    else if (news.is === "focus") this._textInput?.syncWithPageField(news.field, news.turn);
-    else if (news.is === "list") this.visibleSelectList = news;
-    else if (news.is === "picker") this.visiblePicker = news;
-    else if (news.is === "missed") this._onPressMissed(news);
-    else if (news.is === "led") this._isNavigatedByApp = news.yes;
-    else if (news.is === "document") {
-      this._nextDocument = news;
+  private _onLiveViewEvent(event: LiveViewEvent) {
+    if (event.is === "fields") this._visibleTextFields = event;
+    else if (event.is === "focus") this._textInput?.syncWithPageField(event.field, event.turn);
+    else if (event.is === "list") this.visibleSelectList = event;
+    else if (event.is === "picker") this.visiblePicker = event;
+    else if (event.is === "missed") this._onPressMissed(event);
+    else if (event.is === "led") this._isNavigatedByApp = event.yes;
+    else if (event.is === "document") {
+      this._nextDocument = event;
       this._updateShownDocument();
-    } else if (news.is === "selection") this.selection = news.selection;
-    else if (news.is === "cursor" && this._canvas) this._canvas.style.cursor = news.cursor;
-    else if (news.is === "pull") this._currentTouch.canPullDown = this._touchPoints.size === 1;
-    else if (news.is === "copied") {
-      if (this._onCopied) this._onCopied(news.text);
-      else if (news.text) unawaited(this._copyToClipboard(news.text), "copy");
-    } else if (news.is === "listGone") {
+    } else if (event.is === "selection") this.selection = event.selection;
+    else if (event.is === "cursor" && this._canvas) this._canvas.style.cursor = event.cursor;
+    else if (event.is === "pull") this._currentTouch.canPullDown = this._touchPoints.size === 1;
+    else if (event.is === "copied") {
+      if (this._onCopied) this._onCopied(event.text);
+      else if (event.text) unawaited(this._copyToClipboard(event.text), "copy");
+    } else if (event.is === "listGone") {
       this.visibleSelectList = null;
       this.visiblePicker = null;
-    } else if (news.is === "held") {
-      if (news.takes) platform().clientDevice.vibrate([0, 10]);
-      if (news.hit.type !== 0) this.options.onLongPress(news.hit, { x: news.x, y: news.y });
+    } else if (event.is === "held") {
+      if (event.takes) platform().clientDevice.vibrate([0, 10]);
+      if (event.hit.type !== 0) this.options.onLongPress(event.hit, { x: event.x, y: event.y });
     }
   }
 
@@ -500,8 +500,8 @@ export class PictureState {
    */
   private _openKeyboardAt({ x, y }: { x: number; y: number }) {
     if (!this._lastPicture) return;
-    const isTapInside = (place: Rect) =>
-      x >= place.x && y >= place.y && x <= place.x + place.width && y <= place.y + place.height;
+    const isTapInside = (rect: Rect) =>
+      x >= rect.x && y >= rect.y && x <= rect.x + rect.width && y <= rect.y + rect.height;
     for (const field of this._visibleTextFields.fields) {
       const fieldRect = getFieldRect(field, this._visibleTextFields, this._lastPicture);
       if (isTapInside(fieldRect)) {
@@ -573,17 +573,17 @@ export class PictureState {
     this._sendMouse("down", event);
     // Follows the mouse in the whole window until the button is released, as a drag may leave the picture.
     this._stopMouseDrag();
-    const onDragMove = (later: MouseEvent) => this._sendMouse("move", later);
-    const up = (later: MouseEvent) => {
-      this._sendMouse("up", later);
-      if (later.buttons === 0) this._stopMouseDrag();
+    const onDragMove = (moveEvent: MouseEvent) => this._sendMouse("move", moveEvent);
+    const onRelease = (upEvent: MouseEvent) => {
+      this._sendMouse("up", upEvent);
+      if (upEvent.buttons === 0) this._stopMouseDrag();
     };
     this._stopMouseDrag = () => {
       window.removeEventListener("mousemove", onDragMove);
-      window.removeEventListener("mouseup", up);
+      window.removeEventListener("mouseup", onRelease);
     };
     window.addEventListener("mousemove", onDragMove);
-    window.addEventListener("mouseup", up);
+    window.addEventListener("mouseup", onRelease);
   }
 
   private _onMouseMove(event: MouseEvent) {

@@ -22,9 +22,9 @@ export type MessageFromWorker =
   /** Reports that a server responds at the host's address again after the connection has closed. */
   | { answers: true };
 
-const drawFunctions = new Map<number, (bitmap: ImageBitmap) => void>();
+const drawFunctionByView = new Map<number, (bitmap: ImageBitmap) => void>();
 /** The last "show" request for each visible web view, in their order. Sent again on each new connection. */
-const showRequests = new Map<number, LiveViewRequest>();
+const lastShowRequestByView = new Map<number, LiveViewRequest>();
 /**
  * Text that was typed or pasted while the connection was closed. Taps aren't kept, as the user sees another picture
  * later.
@@ -55,7 +55,7 @@ function connectToHost(url: string, protocols: string[]) {
     connectedSocket = socket;
     lastDrawnPictureNumber = 0;
     retryDelayMs = 250;
-    for (const request of [...showRequests.values(), ...unsentText]) socket.send(JSON.stringify(request));
+    for (const request of [...lastShowRequestByView.values(), ...unsentText]) socket.send(JSON.stringify(request));
     unsentText = [];
     sendToApp({ connected: true });
   };
@@ -110,7 +110,7 @@ function createDrawFunction(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => v
 async function drawPicture(message: ArrayBuffer) {
   const sourceSocket = connectedSocket;
   const { jpeg, picture, ...where } = decodePicture(message);
-  const paint = drawFunctions.get(where.view);
+  const paint = drawFunctionByView.get(where.view);
   // Skips a damaged picture, as the next one replaces it.
   const bitmap = paint && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
   // Skips pictures of a former connection, and pictures that are older than the last one. Two are decoded at a time,
@@ -126,9 +126,9 @@ async function drawPicture(message: ArrayBuffer) {
 
 function sendToHost(request: LiveViewRequest) {
   if (request.is === "show") {
-    showRequests.set(request.view, request);
+    lastShowRequestByView.set(request.view, request);
   } else if (request.is === "hide") {
-    showRequests.delete(request.view);
+    lastShowRequestByView.delete(request.view);
   }
   if (connectedSocket?.readyState === WebSocket.OPEN) connectedSocket.send(JSON.stringify(request));
   else if ("turn" in request || request.is === "paste") unsentText.push(request);
@@ -136,7 +136,7 @@ function sendToHost(request: LiveViewRequest) {
 
 addEventListener("message", ({ data }: MessageEvent<MessageToWorker>) => {
   if ("send" in data) sendToHost(data.send);
-  else if ("canvas" in data) drawFunctions.set(data.view, createDrawFunction(data.canvas));
-  else if ("forget" in data) drawFunctions.delete(data.forget);
+  else if ("canvas" in data) drawFunctionByView.set(data.view, createDrawFunction(data.canvas));
+  else if ("forget" in data) drawFunctionByView.delete(data.forget);
   else reconnect(data.url, data.protocols);
 });

@@ -144,9 +144,9 @@ export class TextInputForwarder {
    * rest of a password or key. It may within three seconds after the user has touched it.
    */
   private get _isTypingInApp() {
-    const { activeElement: other } = document;
-    if (!other || !isTextField(other) || !canHaveFocus(other)) return false;
-    return other !== this._focusedBeforeTouch || performance.now() - this._lastTouchAt > maxFocusWaitMs;
+    const { activeElement } = document;
+    if (!activeElement || !isTextField(activeElement) || !canHaveFocus(activeElement)) return false;
+    return activeElement !== this._focusedBeforeTouch || performance.now() - this._lastTouchAt > maxFocusWaitMs;
   }
 
   /** Sends keys to the web page from now on. Opens no phone keyboard unless a text field of the page has the focus. */
@@ -176,14 +176,14 @@ export class TextInputForwarder {
    * Opens the phone's keyboard for a tapped field. Has to run during the tap, as phones allow it only then. The page's
    * focus follows later.
    */
-  openKeyboardFor(field: VisibleTextField, place: Rect) {
-    this._imitateField(field, place);
+  openKeyboardFor(field: VisibleTextField, rect: Rect) {
+    this._imitateField(field, rect);
     // Keeps the typed text waiting for the page after a second tap on the same field.
-    const isTextWaiting = this._focusTimer !== 0 && this._isTappedField(place);
-    if (!isTextWaiting && !(this._pageField && isSamePosition(this._pageField, place))) {
+    const isTextWaiting = this._focusTimer !== 0 && this._isTappedField(rect);
+    if (!isTextWaiting && !(this._pageField && isSamePosition(this._pageField, rect))) {
       this._setHiddenText("", 0, 0);
       this._waitingKeys = [];
-      this._tappedFieldRect = place;
+      this._tappedFieldRect = rect;
       window.clearTimeout(this._focusTimer);
       this._focusTimer = window.setTimeout(() => {
         if (this._pageField) this._sendWaitingText(this._pageField);
@@ -221,15 +221,18 @@ export class TextInputForwarder {
   private _sendWaitingText(field: FocusedTextField) {
     window.clearTimeout(this._focusTimer);
     this._focusTimer = 0;
-    const { value: typed, selectionStart, selectionEnd } = this._activeInput;
+    const { value: typedText, selectionStart, selectionEnd } = this._activeInput;
     const { value, start, end } = field;
-    const caret = { start: start + (selectionStart ?? typed.length), end: start + (selectionEnd ?? typed.length) };
-    if (typed === "") this._setHiddenText(value, start, end);
+    const caret = {
+      start: start + (selectionStart ?? typedText.length),
+      end: start + (selectionEnd ?? typedText.length),
+    };
+    if (typedText === "") this._setHiddenText(value, start, end);
     else {
-      this._setHiddenText(value.slice(0, start) + typed + value.slice(end), caret.start, caret.end);
+      this._setHiddenText(value.slice(0, start) + typedText + value.slice(end), caret.start, caret.end);
       this._lastTypedAt = performance.now();
-      this._sendTypedInput({ is: "insert", text: typed });
-      if (caret.start !== start + typed.length) this._sendTypedInput({ is: "caret", ...caret });
+      this._sendTypedInput({ is: "insert", text: typedText });
+      if (caret.start !== start + typedText.length) this._sendTypedInput({ is: "caret", ...caret });
     }
     for (const press of this._waitingKeys.splice(0)) press();
   }
@@ -316,8 +319,8 @@ export class TextInputForwarder {
   }
 
   /** Makes the hidden field similar to the page's field, as phones choose their keyboard by it. */
-  private _imitateField(kind: TextFieldAttributes, place: Rect) {
-    const nextInput: HiddenInput = kind.type === "password" ? this._passwordInput : this._textArea;
+  private _imitateField(attributes: TextFieldAttributes, rect: Rect) {
+    const nextInput: HiddenInput = attributes.type === "password" ? this._passwordInput : this._textArea;
     this._activateInput(nextInput);
     const inputModes: Record<string, string> = {
       number: "decimal",
@@ -326,21 +329,22 @@ export class TextInputForwarder {
       url: "url",
       search: "search",
     };
-    nextInput.inputMode = kind.inputMode || inputModes[kind.type] || "text";
-    nextInput.enterKeyHint = kind.enterHint || (kind.type === "search" ? "search" : "");
+    nextInput.inputMode = attributes.inputMode || inputModes[attributes.type] || "text";
+    nextInput.enterKeyHint = attributes.enterHint || (attributes.type === "search" ? "search" : "");
     nextInput.autocapitalize =
-      kind.autocapitalize || (kind.type === "textarea" || kind.type === "content" ? "sentences" : "off");
+      attributes.autocapitalize ||
+      (attributes.type === "textarea" || attributes.type === "content" ? "sentences" : "off");
     // Marks the text as a draft that the user can copy if the app ends with its host.
-    nextInput.toggleAttribute("data-draft", kind.type === "textarea" || kind.type === "content");
+    nextInput.toggleAttribute("data-draft", attributes.type === "textarea" || attributes.type === "content");
     // Sets this explicitly, as phones otherwise decide by the type of the hidden field, which accepts any text.
-    nextInput.setAttribute("autocorrect", kind.autocorrects ? "on" : "off");
-    const height = `min(${Math.max(place.height, 1)}px, 100%)`;
+    nextInput.setAttribute("autocorrect", attributes.autocorrects ? "on" : "off");
+    const height = `min(${Math.max(rect.height, 1)}px, 100%)`;
     Object.assign(nextInput.style, {
-      left: `${place.x}px`,
+      left: `${rect.x}px`,
       // Keeps the hidden field inside the area that the phone's keyboard leaves. The browser would otherwise scroll the
       // picture.
-      top: `clamp(0px, ${place.y}px, 100% - ${height})`,
-      width: `${Math.max(place.width, 1)}px`,
+      top: `clamp(0px, ${rect.y}px, 100% - ${height})`,
+      width: `${Math.max(rect.width, 1)}px`,
       height,
     });
   }
@@ -507,14 +511,15 @@ export class TextInputForwarder {
   }
 
   /** Moves the focus to the next or previous element of the app, as the Tab key belongs to the web page. */
-  private _focusNextAppElement(by: 1 | -1) {
+  private _focusNextAppElement(direction: 1 | -1) {
     const focusableElements = [
       ...document.querySelectorAll<HTMLElement>("a[href], button:not(:disabled), input, textarea, [tabindex]"),
     ];
     const reachableElements = focusableElements.filter(
       (one) => one === this._textArea || (one.tabIndex >= 0 && canHaveFocus(one)),
     );
-    const nextElement = reachableElements[reachableElements.indexOf(this._textArea) + by] ?? reachableElements[0];
+    const nextElement =
+      reachableElements[reachableElements.indexOf(this._textArea) + direction] ?? reachableElements[0];
     nextElement?.focus();
   }
 

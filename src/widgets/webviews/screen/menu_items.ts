@@ -117,20 +117,20 @@ function createChainItems(): MenuItem[] {
     label: `Healing: ${choice.description}`,
     onTap: closeMenuAndRun(() => getWebViewProvider().passHealingChoiceFromOutside(choice)),
   }));
-  const end = closeMenuAndRun(() => getWebViewProvider().cancelChainingBrowser());
+  const endSeries = closeMenuAndRun(() => getWebViewProvider().cancelChainingBrowser());
   return [
     {
       icon: mdiLinkVariant,
       label: "Chain panel",
       onTap: closeMenuAndRun(() => getWebViewProvider().passOpenCloseChainWidgetFromOutside()),
     },
-    { icon: mdiClose, label: "End the series", onTap: end, backgroundColor: dangerColor },
+    { icon: mdiClose, label: "End the series", onTap: endSeries, backgroundColor: dangerColor },
     ...healingItems,
     {
       icon: mdiPlayPause,
       label: "Next attack",
       onTap: () => getWebViewProvider().passNextChainAttackFromOutside(),
-      onLongPress: end,
+      onLongPress: endSeries,
     },
   ];
 }

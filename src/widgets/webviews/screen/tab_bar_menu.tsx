@@ -50,7 +50,7 @@ export const TabBarMenu = observer(({ menuTabIndex, items, bottom }: Props) => {
     const buttonRect = document.querySelector(getMenuButtonSelector(menuTabIndex))?.getBoundingClientRect();
     if (!frameRect || !buttonRect) return;
     const buttonCenter = buttonRect.left + buttonRect.width / 2 - frameRect.left;
-    const getEdgeDistance = (room: number) => Math.max(room - halfButtonWidth, minEdgeDistance);
+    const getEdgeDistance = (centerDistance: number) => Math.max(centerDistance - halfButtonWidth, minEdgeDistance);
     setPosition(
       buttonCenter < frameRect.width / 2
         ? { left: getEdgeDistance(buttonCenter) }
@@ -75,10 +75,10 @@ export const TabBarMenu = observer(({ menuTabIndex, items, bottom }: Props) => {
   }, [position]);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const all = [...(menuRef.current?.children ?? [])] as HTMLElement[];
-    const at = all.indexOf(document.activeElement as HTMLElement);
-    if (event.key === "ArrowUp") all.at(at < 0 ? -1 : at - 1)?.focus();
-    else if (event.key === "ArrowDown") all[(at + 1) % all.length]?.focus();
+    const itemElements = [...(menuRef.current?.children ?? [])] as HTMLElement[];
+    const focusedIndex = itemElements.indexOf(document.activeElement as HTMLElement);
+    if (event.key === "ArrowUp") itemElements.at(focusedIndex < 0 ? -1 : focusedIndex - 1)?.focus();
+    else if (event.key === "ArrowDown") itemElements[(focusedIndex + 1) % itemElements.length]?.focus();
     else if (event.key === "Escape" || event.key === "Tab") close();
     else return;
     event.preventDefault();

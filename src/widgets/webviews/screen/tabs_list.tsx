@@ -42,7 +42,7 @@ export const TabsList = observer(() => {
       >
         <SortableContext items={tabs.map((tab) => tab.tabUid)} strategy={horizontalListSortingStrategy}>
           {tabs.map((tab, index) => (
-            <SortableTab key={tab.tabUid} tab={tab} place={index + 1} />
+            <SortableTab key={tab.tabUid} tab={tab} index={index + 1} />
           ))}
         </SortableContext>
       </DndContext>
@@ -72,7 +72,7 @@ function useScrollIntoView(element: RefObject<HTMLElement | null>, isCurrent: bo
   }, [isCurrent, index]);
 }
 
-const SortableTab = observer(({ tab, place: index }: { tab: TabDetails; place: number }) => {
+const SortableTab = observer(({ tab, index }: { tab: TabDetails; index: number }) => {
   const browser = the("WebViewProvider");
   const { node, setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: tab.tabUid });
   const onTap = useTapCounter((taps) => {

@@ -22,7 +22,7 @@ const findToolButtons = () =>
  * Returns the amount that the first button enters, and checks that all buttons are removed when the tool is switched
  * off.
  */
-async function getEnteredAmount(script: (kit: PageScriptHelpers) => void, page: string) {
+async function getEnteredAmount(script: (helpers: PageScriptHelpers) => void, page: string) {
   document.body.innerHTML = page;
   script(createPageScriptHelpers(abortController.signal));
   const onInput = vi.fn();

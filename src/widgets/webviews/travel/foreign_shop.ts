@@ -16,10 +16,10 @@ export const hideForeignItemDetailsModule = createScriptModule({
  * Runs in foreign shops. Removes the focus that the page gives to an amount field, as a phone's keyboard would then
  * cover half of the page.
  */
-export function preventAmountFocus(signal: AbortSignal, isWanted: boolean) {
+export function preventAmountFocus(signal: AbortSignal, isEnabled: boolean) {
   // Stores the setting on `window` for the server's version of the "MAX" script.
-  Reflect.set(window, "__kuvoPreventBasketKeyboard", isWanted);
-  if (!isWanted) return;
+  Reflect.set(window, "__kuvoPreventBasketKeyboard", isEnabled);
+  if (!isEnabled) return;
   const amountFieldSelector =
     "input.input-money, [class*='buyPanel___'] input:not([type=submit], [type=button], [type=reset])";
   let pressedElement: EventTarget | null = null;

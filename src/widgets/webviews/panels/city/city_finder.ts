@@ -6,7 +6,7 @@ import { RemoteSnippets } from "../../../../providers/userscripts/remote_snippet
 import { createPageScript } from "../../../../utils/page_script.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { TabPage } from "../../page/page_module.ts";
-import type { QueryResult } from "../../page/page_query.ts";
+import type { WatchedPageValue } from "../../page/page_value.ts";
 import { markCityItems, setCityItemsHidden } from "./mark_items.ts";
 
 const highlightSnippetId = "city_items_highlight";
@@ -36,7 +36,7 @@ export class CityItemFinder {
   hasMapTimedOut = false;
   /** Whether the user has hidden the markers of the items on this map. */
   areItemMarkersHidden = false;
-  private readonly _foundItemIds: QueryResult<string[]>;
+  private readonly _foundItemIds: WatchedPageValue<string[]>;
   private readonly _stopReactions: readonly (() => void)[];
   private _timeoutTimer: ReturnType<typeof setTimeout> | undefined;
 

@@ -9,7 +9,7 @@ const scalePoints = [
 function interpolate(value: number, from: 0 | 1, to: 0 | 1): number {
   const nextIndex = Math.max(
     1,
-    scalePoints.findIndex((mark) => value <= mark[from]),
+    scalePoints.findIndex((point) => value <= point[from]),
   );
   const [low, high] = [scalePoints[nextIndex - 1]!, scalePoints[nextIndex]!];
   return low[to] + ((value - low[from]) * (high[to] - low[to])) / (high[from] - low[from]);

@@ -29,11 +29,11 @@ export class ItemCounts {
   private readonly _countTimers = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly _stopReaction: () => void;
 
-  /** `isWanted`: returns whether the amounts are visible. */
-  constructor(page: TabPage, isWanted: () => boolean) {
+  /** `areCountsVisible`: returns whether the amounts are visible. */
+  constructor(page: TabPage, areCountsVisible: () => boolean) {
     this._page = page;
     this._stopReaction = reaction(
-      () => isWanted() && areItemCountsEnabled(),
+      () => areCountsVisible() && areItemCountsEnabled(),
       (is) => is && this._countAll(),
       { fireImmediately: true },
     );

@@ -63,16 +63,16 @@ export const createQuickItemHandlers = (picker: { setIsPickerOn(isOn: boolean): 
     },
     async quickItemMassUpdate([given]) {
       if (!isPlainObject(given) || !counts.areCountsEnabled) return;
-      const [asked, found, rowKey] = [given.originalName, given.foundName, given.rowKey].map(toText) as [
+      const [requestedName, foundName, rowKey] = [given.originalName, given.foundName, given.rowKey].map(toText) as [
         string,
         string,
         string,
       ];
-      if (asked === "" || asked.trim().toLowerCase() !== found.trim().toLowerCase()) return;
+      if (requestedName === "" || requestedName.trim().toLowerCase() !== foundName.trim().toLowerCase()) return;
       const quantity = toNonNegativeInteger(given.qty);
       if (quantity === null) return;
       const isGrouped = rowKey.startsWith("g") || (rowKey.startsWith("u") ? false : null);
-      await the("QuickItemsProvider").updateQuantity(asked, quantity, isGrouped);
+      await the("QuickItemsProvider").updateQuantity(requestedName, quantity, isGrouped);
     },
     async updateQuickItemInstanceId([item, id]) {
       const [number, instanceId] = [toNonNegativeInteger(item), toText(id)];

@@ -20,20 +20,20 @@ export function readTrade(): TradeTexts | null | undefined {
     shares: readLines(side, 4),
   });
   const [left, right] = [readSide("left"), readSide("right")];
-  const hasTexts = [left, right].some((side) => Object.values(side).some((some) => some.length > 0));
+  const hasTexts = [left, right].some((side) => Object.values(side).some((texts) => texts.length > 0));
   if (!hasTexts) return undefined;
 
   // Ignores unchanged texts for up to 3 seconds, as the page still shows the previous trade for a moment after its
   // address has changed.
   const page = window as unknown as { __zendrakuvo?: { trade?: { id: string; text: string; untilMs?: number } } };
   page.__zendrakuvo ??= {};
-  const { trade: last } = page.__zendrakuvo;
+  const { trade: lastReadTrade } = page.__zendrakuvo;
   const [id = ""] = /ID=\d+/.exec(location.href) ?? [];
   const trade = { left, right, seller: heading?.outerHTML.slice(0, 2000) ?? "" };
   const tradeJson = JSON.stringify(trade);
-  if (last && last.id !== id && last.text === tradeJson) {
-    last.untilMs ??= performance.now() + 3000;
-    if (performance.now() < last.untilMs) return undefined;
+  if (lastReadTrade && lastReadTrade.id !== id && lastReadTrade.text === tradeJson) {
+    lastReadTrade.untilMs ??= performance.now() + 3000;
+    if (performance.now() < lastReadTrade.untilMs) return undefined;
   }
   page.__zendrakuvo.trade = { id, text: tradeJson };
   return trade;

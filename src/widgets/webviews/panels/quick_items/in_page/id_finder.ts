@@ -5,8 +5,8 @@ import type { ItemTools } from "./item_tools.ts";
  * after each use.
  */
 export function createItemIdFinder({ findItemRows, getItemId, searchItems }: ItemTools) {
-  const findIdInRows = (found: HTMLElement[], number: string) => {
-    const row = found.find(({ dataset }) => dataset.item === number);
+  const findIdInRows = (rows: HTMLElement[], number: string) => {
+    const row = rows.find(({ dataset }) => dataset.item === number);
     return row ? getItemId(row) : "";
   };
 

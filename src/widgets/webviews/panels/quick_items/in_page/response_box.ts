@@ -37,8 +37,8 @@ export function createResponseBox() {
     return [...parsedContent.childNodes];
   };
 
-  /** Shows a response. `again`: uses another item, as some responses offer that. */
-  return (reply: string, again: (item: string | undefined, isOfFaction: boolean) => unknown) => {
+  /** Shows a response. `requestOtherItem`: uses another item, as some responses offer that. */
+  return (reply: string, requestOtherItem: (item: string | undefined, isOfFaction: boolean) => unknown) => {
     const box = document.createElement("div");
     const isDarkMode = document.body.classList.contains("dark-mode");
     box.className = boxClass;
@@ -53,7 +53,7 @@ export function createResponseBox() {
       if (!otherItemButton && !isCloseButton && tappedElement.closest("a, button, input")) return;
       event.preventDefault();
       if (otherItemButton && !isCloseButton)
-        again(otherItemButton.dataset.item, /from faction|fac=1/i.test(otherItemButton.outerHTML));
+        requestOtherItem(otherItemButton.dataset.item, /from faction|fac=1/i.test(otherItemButton.outerHTML));
       else box.remove();
     });
     document.querySelector(`.${boxClass}`)?.remove();

@@ -1,8 +1,8 @@
 import type { CountComparison, TrainingComparison } from "../../providers/strength/training.ts";
 import type { StrengthTone } from "../../services/strength_tone.ts";
 
-/** The compared figures, each with its long mark, its short mark and its name. */
-const trainingFigureLabels = [
+/** The compared counts, each with its long abbreviation, its one-letter abbreviation and its name. */
+const trainingCountLabels = [
   ["xanax", "XAN", "X", "Xanax"],
   ["refills", "RFL", "R", "Refills"],
   ["statEnhancers", "ENH", "E", "Enhancers"],
@@ -17,32 +17,47 @@ const describeDifference = ({ difference }: CountComparison) =>
   difference === 0 ? "as many as you" : `${Math.abs(difference)} ${difference > 0 ? "more" : "less"} than you`;
 
 /**
- * Compares a player's training with the user's in a row of coloured marks: "XAN RFL ENH CAN AWD [SSL]", or "X R E C
+ * Compares a player's training with the user's in a row of coloured abbreviations: "XAN RFL ENH CAN AWD [SSL]", or "X R E C
  * [SSL]" in the short form.
  */
-export function TrainingMarks({ training, isShort = false }: { training: TrainingComparison; isShort?: boolean }) {
+export function TrainingComparisonLine({
+  training,
+  isShort = false,
+}: {
+  training: TrainingComparison;
+  isShort?: boolean;
+}) {
   const { sportsLabTone: sslTone } = training;
   return (
     <span className="st-marks">
       <span className="st-uses">
-        {trainingFigureLabels.map(([count, long, letter, name]) => {
+        {trainingCountLabels.map(([count, long, letter, name]) => {
           const compared = training[count];
           if (!compared || (isShort && count === "awards")) return null;
           const explanation = `${name}: ${describeDifference(compared)}`;
           return (
-            <TrainingMark key={count} text={isShort ? letter : long} tone={compared.tone} explanation={explanation} />
+            <TrainingAbbreviation
+              key={count}
+              text={isShort ? letter : long}
+              tone={compared.tone}
+              explanation={explanation}
+            />
           );
         })}
       </span>
       {sslTone && (
-        <TrainingMark text="[SSL]" tone={sslTone} explanation={`SSL probability: ${sslProbabilityByTone[sslTone]}`} />
+        <TrainingAbbreviation
+          text="[SSL]"
+          tone={sslTone}
+          explanation={`SSL probability: ${sslProbabilityByTone[sslTone]}`}
+        />
       )}
     </span>
   );
 }
 
-/** A coloured mark. `explanation` explains the colour, as a tooltip and for screen readers. */
-const TrainingMark = ({
+/** A coloured abbreviation. `explanation` explains the colour, as a tooltip and for screen readers. */
+const TrainingAbbreviation = ({
   text,
   tone,
   explanation,

@@ -1,6 +1,6 @@
 import type { GamePageName } from "../../../services/game_page.ts";
 
-export interface PageQuery<A, G = undefined> {
+export interface PageValueSource<A, G = undefined> {
   gamePages: readonly GamePageName[];
   /**
    * Reads the value from the web page. Runs there as text, so it can't use anything outside itself. Returns `undefined`
@@ -14,7 +14,7 @@ export interface PageQuery<A, G = undefined> {
 }
 
 /** A value read from the current web page. It is reset when another page, trade or player is opened. */
-export interface QueryResult<A> {
+export interface WatchedPageValue<A> {
   readonly value: A | null;
   /** False until the web page has returned a value. */
   readonly isValueKnown: boolean;

@@ -16,7 +16,7 @@ interface LoadedPlayer {
 }
 
 /** Loads the data about the player whose profile or attack page is open in the browser. */
-export class ProfileCheck {
+export class ProfileCheckState {
   private readonly _browserPage: BrowserPage;
   /**
    * Reads the player's id from the web page, for URLs without it. If this function is missing, such pages have no card.

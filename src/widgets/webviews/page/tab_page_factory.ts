@@ -17,7 +17,7 @@ const maxUnusedMs = 86_400_000;
  * Creates the pages of tabs. After a reload of the app, the host still has the views from before. A tab continues with
  * its own view, with everything typed into it, even if it is opened much later. Views without a tab are closed.
  */
-export class TabPages implements WebViewPageFactory {
+export class TabPageFactory implements WebViewPageFactory {
   private readonly _leftoverViews: Promise<Set<string>>;
 
   constructor() {
