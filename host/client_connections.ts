@@ -32,7 +32,10 @@ interface ClientSession {
   socket: WebSocket | undefined;
   /** When the last message from the client arrived. */
   lastMessageAt: number;
-  /** Until then a large message may occupy the connection, so that silence doesn't mean a broken one. */
+  /**
+   * Until when a large message may occupy the connection, in epoch milliseconds. Before that, silence doesn't mean that
+   * the connection is broken.
+   */
   busyUntil: number;
   /** When the user last used the client. 0: the client isn't in front. Infinite: the client hasn't reported it yet. */
   lastUsedAt: number;

@@ -2,7 +2,6 @@ import type { WebSocket } from "ws";
 import type { ClientRequests, PlatformEvents } from "../src/platform/platform.ts";
 import type { HostConfig } from "./host_config.ts";
 
-/** A signed-in browser. */
 export interface SignedInBrowser {
   id: string;
   /** Whether the browser runs on the host's computer. */

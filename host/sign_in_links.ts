@@ -37,7 +37,7 @@ export class SignInLinks {
     rmSync(this._folder, { recursive: true, force: true });
   }
 
-  /** `path` is the page that the link opens. */
+  /** `page`: path of the page that the link opens. */
   create(page = "/"): SignInLink {
     return { address: this._createUrl(this._access.createCode(), page) };
   }

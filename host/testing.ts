@@ -2,7 +2,7 @@ import { mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { addFeatures } from "../src/config/features.ts";
+import { registerFeatures } from "../src/config/features.ts";
 import { clearPages } from "../src/config/pages.ts";
 import { clearRegistry } from "../src/config/registry.ts";
 import type { ClientDevice } from "../src/platform/client_device.ts";
@@ -55,7 +55,7 @@ export interface TestOptions {
 export async function createTestPlatform(options: TestOptions = {}): Promise<TestPlatform> {
   clearRegistry();
   clearPages();
-  addFeatures([]);
+  registerFeatures([]);
   clock.reset();
   ticker.clear();
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), "kuvo-test-"));

@@ -3,7 +3,7 @@ import "@fontsource-variable/sofia-sans/wght.css";
 import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
-import { addFeatures, startControllers } from "./config/features.ts";
+import { registerFeatures, startControllers } from "./config/features.ts";
 import { find, findCreatedInstance, register, the } from "./config/registry.ts";
 import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
@@ -81,7 +81,7 @@ async function mainElement() {
   setToastRenderer(drawToast);
   takeSavedToasts().forEach(showToast);
 
-  addFeatures(Object.values(features));
+  registerFeatures(Object.values(features));
   listenForAlerts(deviceNotices);
   const shell = the("DrawerPageState");
   shell.locationBeforeReload = takeLastLocation();

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createTestPlatform, type TestOptions, type TestPlatform } from "../host/testing.ts";
 import type { SandboxInfo } from "../sandbox/main.ts";
-import { addFeatures } from "./config/features.ts";
+import { registerFeatures } from "./config/features.ts";
 import { provide, register, type SharedInstances } from "./config/registry.ts";
 import * as features from "./features.ts";
 
@@ -43,7 +43,7 @@ export async function testApp({ withLocalGame = false, ...options }: TestAppOpti
     ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: gameFolder })
     : undefined;
   const platform = await createTestPlatform({ localGame, ...options });
-  addFeatures(Object.values(features));
+  registerFeatures(Object.values(features));
   for (const { controllers = {} } of Object.values(features)) {
     for (const [name, createController] of Object.entries(controllers)) {
       provide(name as keyof SharedInstances, () => {

@@ -21,7 +21,7 @@ const notificationActions = ["default", "Open", "open", "Open"];
 /** Lets the desktop decide how long the notification stays on screen. */
 const timeoutSetByDesktop = -1;
 
-/** Encodes a notification. A quiet one doesn't pop up. */
+/** Encodes a notification. `isQuiet`: it doesn't pop up. */
 function encodeNotification(title: string, body: string, isQuiet: boolean, replacedId = 0): Buffer {
   // The notification service reads the body as markup. Some services refuse an empty title.
   const escapedBody = body.replaceAll("&", "&amp;").replaceAll("<", "&lt;");

@@ -105,7 +105,8 @@ export const replaceFile = (path: string, content: string | Uint8Array): Promise
   fileQueue.runTask(path, () => writeOrKeepInMemory(path, content));
 
 /**
- * Replaces a file, but rejects on a full disk. Meant for a new form of the same content, where the old file can stay.
+ * Replaces a file, but rejects on a full disk. Used to store the same content in another form, as the old file can then
+ * stay.
  */
 export const replaceFileOrThrow = (path: string, content: string | Uint8Array): Promise<void> =>
   fileQueue.runTask(path, () => writeAndRename(path, content));

@@ -86,7 +86,8 @@ class LiveUpdateStore implements LiveUpdates {
   private async _showUpdate(kind: LiveUpdateKind, update: LiveUpdate, previousUpdate?: LiveUpdate) {
     const { title, body, from, to, flight } = update;
     await this._store.updateValues((all) => {
-      // Forgets the ended update as soon as another one is shown: most races end with the same texts.
+      // Forgets the ended update when another one is shown. Most races have the same texts, so the next race would
+      // otherwise count as ended.
       const endedUpdate = update.isTest ? all.get(kind)?.over : undefined;
       all.set(kind, { shown: update, over: endedUpdate });
     });

@@ -28,7 +28,7 @@ interface EntryHandler<T> {
 /** Maximum length of a timer. Timers stand still while the computer sleeps. */
 const maxTimerMs = 5000;
 const maxOnTimeDelayMs = 10_000;
-/** A time that has passed by less counts as now, as it was valid when the request was sent. */
+/** Times that have passed by less than this are accepted, as they were still ahead when the request was sent. */
 const pastTimeToleranceMs = 1000;
 /**
  * The computer's clock must have been set back by more than this to be checked. Smaller changes are normal corrections.

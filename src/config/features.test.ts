@@ -1,10 +1,10 @@
 import { afterEach, expect, test } from "vitest";
-import { addFeatures, type Feature, notifyFeatures, startControllers } from "./features.ts";
+import { type Feature, notifyFeatures, registerFeatures, startControllers } from "./features.ts";
 import { hasPage } from "./pages.ts";
 import { clearRegistry, find } from "./registry.ts";
 
 afterEach(() => {
-  addFeatures([]);
+  registerFeatures([]);
   clearRegistry();
 });
 
@@ -13,7 +13,7 @@ const createController = (name: string) => () => ({ onInit: () => startedNames.p
 
 test("starts controllers in a fixed order, and creates providers only when they are needed", () => {
   startedNames.length = 0;
-  addFeatures([
+  registerFeatures([
     { controllers: { ChainStatusController: createController("chain"), SpiesController: createController("spies") } },
     {
       controllers: { UserController: createController("user") },
@@ -31,11 +31,11 @@ test("starts controllers in a fixed order, and creates providers only when they 
 test("calls the hook of every feature, even if an earlier one fails", async () => {
   const receivedValues: unknown[] = [];
   const failingFeature: Feature = {
-    onConfigured() {
+    onRemoteConfigLoaded() {
       throw new Error("broken");
     },
   };
-  addFeatures([failingFeature, { onConfigured: (values) => void receivedValues.push(values) }]);
-  await notifyFeatures("onConfigured", { a: "1" });
+  registerFeatures([failingFeature, { onRemoteConfigLoaded: (values) => void receivedValues.push(values) }]);
+  await notifyFeatures("onRemoteConfigLoaded", { a: "1" });
   expect(receivedValues).toEqual([{ a: "1" }]);
 });

@@ -1,7 +1,7 @@
 import { errorText, log } from "../utils/log.ts";
-import { type LoadPage, type Pages, registerPage } from "./pages.ts";
+import { type PageLoader, type Pages, registerPage } from "./pages.ts";
 import { provide, register, type SharedInstances } from "./registry.ts";
-import { type PageTool, registerTool } from "./tools.ts";
+import { registerWebPageTool, type WebPageTool } from "./web_page_tools.ts";
 
 /**
  * A part of the app that registers itself in its `register.ts`; `src/features.ts` lists all of them. The same
@@ -9,7 +9,7 @@ import { type PageTool, registerTool } from "./tools.ts";
  */
 export interface Feature {
   /** Pages and dialogs that other code opens by name. Each one's file loads when it is first opened. */
-  pages?: { [N in keyof Pages]?: LoadPage<Pages[N]> };
+  pages?: { [N in keyof Pages]?: PageLoader<Pages[N]> };
   /** Providers by name. Each is created when other code first looks it up. */
   providers?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
   /** Controllers by name. All are created and started with the app, in the order of `controllerOrder`. */
@@ -18,7 +18,7 @@ export interface Feature {
    * Tools for the game's web pages that have settings in the app. Their settings are shown only if they are listed
    * here.
    */
-  tools?: readonly PageTool[];
+  webPageTools?: readonly WebPageTool[];
   /** Runs once per start, after settings and user are loaded. There may be no user yet. */
   onStarted?(): HookResult;
   /** Runs when the user returns to the app, after the settings are loaded. */
@@ -26,7 +26,7 @@ export interface Feature {
   /** Runs when the app is closed, hidden or in the background. */
   onPaused?(): HookResult;
   /** Runs after each start and after each change of the server's remote configuration. */
-  onConfigured?(values: Record<string, string>): HookResult;
+  onRemoteConfigLoaded?(values: Record<string, string>): HookResult;
   /**
    * Runs after somebody signs in or out; `id` is 0 after signing out. Stop the work for the previous player and clear
    * their data from memory.
@@ -36,7 +36,7 @@ export interface Feature {
    * Runs when the user removes their API key or another player signs in. Stop everything that runs for the previous
    * player outside the app.
    */
-  onKeyRemoved?(): HookResult;
+  onSignedOut?(): HookResult;
   /**
    * Runs when another player signs in than last time. The settings in `playerSettings` are reset by then; lists and
    * notes of the user stay, since some people switch between two accounts. Runs again at the next start if it was
@@ -77,12 +77,12 @@ const controllerOrder = [
 let features: readonly Feature[] = [];
 
 /** Registers the pages, providers and tools of all features without starting them. */
-export function addFeatures(all: readonly Feature[]) {
-  features = all;
-  for (const { pages = {}, providers = {}, tools = [] } of all) {
-    for (const [name, load] of Object.entries(pages)) registerPage(name as keyof Pages, load as LoadPage<object>);
+export function registerFeatures(newFeatures: readonly Feature[]) {
+  features = newFeatures;
+  for (const { pages = {}, providers = {}, webPageTools: tools = [] } of newFeatures) {
+    for (const [name, load] of Object.entries(pages)) registerPage(name as keyof Pages, load as PageLoader<object>);
     for (const [name, make] of Object.entries(providers)) provide(name as keyof SharedInstances, make as () => never);
-    for (const tool of tools) registerTool(tool);
+    for (const tool of tools) registerWebPageTool(tool);
   }
 }
 

@@ -18,16 +18,16 @@ export interface Pages {
 export interface DialogResults {}
 export type DialogResult<N> = N extends keyof DialogResults ? DialogResults[N] : never;
 
-export type LoadPage<P> = () => Promise<{ default: ComponentType<P> }>;
+export type PageLoader<P> = () => Promise<{ default: ComponentType<P> }>;
 
-const pages = new Map<string, LoadPage<never>>();
+const pageLoaders = new Map<string, PageLoader<never>>();
 
-export function registerPage<N extends keyof Pages>(name: N, load: LoadPage<Pages[N]>) {
-  pages.set(name as string, load as LoadPage<never>);
+export function registerPage<N extends keyof Pages>(name: N, load: PageLoader<Pages[N]>) {
+  pageLoaders.set(name as string, load as PageLoader<never>);
 }
 
-export const hasPage = (name: keyof Pages): boolean => pages.has(name as string);
+export const hasPage = (name: keyof Pages): boolean => pageLoaders.has(name as string);
 
-export const loadPage = (name: string): LoadPage<never> | undefined => pages.get(name);
+export const getPageLoader = (name: string): PageLoader<never> | undefined => pageLoaders.get(name);
 
-export const clearPages = () => pages.clear();
+export const clearPages = () => pageLoaders.clear();

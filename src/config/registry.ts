@@ -3,7 +3,7 @@
  * which avoids circular imports. Each feature adds the types of its own to `SharedInstances` in its `register.ts`.
  */
 import { clearPages } from "./pages.ts";
-import { clearTools } from "./tools.ts";
+import { clearWebPageTools } from "./web_page_tools.ts";
 
 // biome-ignore lint/suspicious/noEmptyInterface: features add to it
 export interface SharedInstances {}
@@ -11,16 +11,16 @@ export interface SharedInstances {}
 type InstanceName = keyof SharedInstances;
 
 const createdInstances = new Map<string, unknown>();
-const factories = new Map<string, () => unknown>();
+const instanceFactories = new Map<string, () => unknown>();
 /**
  * Factories of providers that only some pages use. They are never cleared, because the file that registers them runs
  * only once.
  */
-const pageFactories = new Map<string, () => unknown>();
+const pageProviderFactories = new Map<string, () => unknown>();
 
 /** Registers a provider, which is created when it is first looked up. */
 export function provide<N extends InstanceName>(name: N, createInstance: () => SharedInstances[N]) {
-  factories.set(name, createInstance);
+  instanceFactories.set(name, createInstance);
 }
 
 /**
@@ -28,7 +28,7 @@ export function provide<N extends InstanceName>(name: N, createInstance: () => S
  * these pages and not at start-up.
  */
 export function provideForPages<N extends InstanceName>(name: N, createInstance: () => SharedInstances[N]) {
-  pageFactories.set(name, createInstance);
+  pageProviderFactories.set(name, createInstance);
 }
 
 /** Registers a controller and starts it by calling `onInit`, without waiting for the result. */
@@ -44,9 +44,9 @@ export function register<N extends InstanceName>(name: N, controller: SharedInst
 export function find<N extends InstanceName>(name: N): SharedInstances[N] | undefined {
   const instance = createdInstances.get(name);
   if (instance !== undefined) return instance as SharedInstances[N];
-  const createInstance = factories.get(name) ?? pageFactories.get(name);
+  const createInstance = instanceFactories.get(name) ?? pageProviderFactories.get(name);
   if (!createInstance) return undefined;
-  factories.delete(name);
+  instanceFactories.delete(name);
   const newInstance = createInstance();
   createdInstances.set(name, newInstance);
   return newInstance as SharedInstances[N];
@@ -70,7 +70,7 @@ export const getCreatedInstances = (): ReadonlyMap<string, unknown> => createdIn
 /** For tests: removes everything, so that each test starts with an empty registry. */
 export function clearRegistry() {
   createdInstances.clear();
-  factories.clear();
+  instanceFactories.clear();
   clearPages();
-  clearTools();
+  clearWebPageTools();
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
-import { addFeatures } from "../config/features.ts";
+import { registerFeatures } from "../config/features.ts";
 import { registerPage } from "../config/pages.ts";
 import { register, the } from "../config/registry.ts";
 import { drawerSections } from "../models/drawer_section.ts";
@@ -160,7 +160,7 @@ test("runs its work in the right order when the app is shown and when it is hidd
   register("FirestoreHelper", recordCalls({}, "uploadUsersProfileDetail", "uploadLastActiveTimeAndTokensToFirebase"));
   register("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
   register("NotificationTray", recordCalls({}, "dismissSeen"));
-  addFeatures([notificationsFeature, userscriptsFeature]);
+  registerFeatures([notificationsFeature, userscriptsFeature]);
   register("StatsController", recordCalls({}, "logCheckIn", "logCheckOut"));
   const scripts = { userScriptsEnabled: true, userScriptList: [], getPageScripts: () => [] };
   register("UserScriptsProvider", recordCalls(scripts, "checkForUpdates"));
@@ -193,7 +193,9 @@ test("runs its work in the right order when the app is shown and when it is hidd
 test(`reports "paused" after "resumed" if the player leaves before the host responds`, async () => {
   await shell.loadApp();
   const calledHooks: string[] = [];
-  addFeatures([{ onResumed: () => void calledHooks.push("resumed"), onPaused: () => void calledHooks.push("paused") }]);
+  registerFeatures([
+    { onResumed: () => void calledHooks.push("resumed"), onPaused: () => void calledHooks.push("paused") },
+  ]);
   const delayedTasks = Promise.withResolvers<void>();
   standIn("PeriodicExecutionController", { checkAndExecuteTasks: () => delayedTasks.promise });
   const appReturn = shell.onAppResumed();

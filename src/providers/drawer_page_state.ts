@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { notifyFeatures } from "../config/features.ts";
-import { hasPage, loadPage } from "../config/pages.ts";
+import { getPageLoader, hasPage } from "../config/pages.ts";
 import { find, the } from "../config/registry.ts";
 import { DrawerSection, drawerSections, normalizeLaunchSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
@@ -192,7 +192,7 @@ export class DrawerPageState {
   async preloadStartSection() {
     const chosenSection = this.locationBeforeReload?.section ?? normalizeLaunchSection(await prefs.getDefaultSection());
     const startSectionId = (await prefs.getOwnDetails()) === "" ? "settings" : chosenSection;
-    await (loadPage(`section:${startSectionId}`) ?? loadPage("section:profile"))?.();
+    await (getPageLoader(`section:${startSectionId}`) ?? getPageLoader("section:profile"))?.();
   }
 
   async loadApp() {

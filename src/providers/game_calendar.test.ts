@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
-import { addFeatures, notifyFeatures } from "../config/features.ts";
+import { notifyFeatures, registerFeatures } from "../config/features.ts";
 import { register } from "../config/registry.ts";
 import { UserCalendarResponse, ZendraCalendarResponse } from "../models/api_v2/user_responses.ts";
 import { prefs } from "../services/prefs.ts";
@@ -84,7 +84,7 @@ test("fetches the calendar again at the next start if the player's start time is
 
 test("refreshes the calendar when the player returns, if the last fetch failed or is a day old", async () => {
   setUserStart("00:00 ZCT");
-  addFeatures([{ onResumed: coreFeature.onResumed }]);
+  registerFeatures([{ onResumed: coreFeature.onResumed }]);
   const gameCalendar = register("GameCalendar", new GameCalendar());
   const waitForFreshCalendar = () =>
     vi.waitFor(async () => expect(clock.getMsSince(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));

@@ -61,7 +61,7 @@ export const coreFeature: Feature = {
     unawaited(the("GameCalendar").loadCalendar(), "calendar");
   },
   onPlayerChanged: () => findCreatedInstance("FirestoreHelper")?.discardDocument(),
-  onKeyRemoved: deleteCloudUser,
+  onSignedOut: deleteCloudUser,
   onAnotherPlayer() {
     the("SettingsProvider").resetPlayerSettings();
     // Doesn't wait for the calendar: the new player's sign-in waits for this function, and the game may respond slowly.

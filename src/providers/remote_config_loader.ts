@@ -58,7 +58,7 @@ export class RemoteConfigLoader {
       );
       unawaited(prefs.setAuthRecoveryEnabledRC(parseBoolean(values.auth_recovery_enabled, true)), "auth recovery");
       unawaited(enqueueUpdateOffer(), "update offer");
-      unawaited(notifyFeatures("onConfigured", values), "remote configuration");
+      unawaited(notifyFeatures("onRemoteConfigLoaded", values), "remote configuration");
     } catch (error) {
       log(`Error updating Remote Config values: ${errorText(error)}`);
     }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
-import { addFeatures } from "../config/features.ts";
+import { registerFeatures } from "../config/features.ts";
 import { register } from "../config/registry.ts";
 import {
   OwnProfileBasic,
@@ -24,7 +24,7 @@ const hooks = {
   onAnotherFaction: vi.fn(),
   onAnotherCompany: vi.fn(),
   onAnotherPlayer: vi.fn(),
-  onKeyRemoved: vi.fn(),
+  onSignedOut: vi.fn(),
 };
 
 beforeEach(async () => {
@@ -36,7 +36,7 @@ beforeEach(async () => {
     },
   });
   vi.clearAllMocks();
-  addFeatures([hooks]);
+  registerFeatures([hooks]);
   register("ApiCallerController", new ApiCallerController()).onClose();
   user = register("UserController", new UserController());
 });
@@ -92,11 +92,11 @@ test("ignores a late response for a player who was removed during the request", 
 test("repeats the sign-out after a key's removal if the host restarts meanwhile", async () => {
   const state = new ValueStream<ConnectionState>("lost");
   standIn("HostConnection", { state });
-  hooks.onKeyRemoved.mockReturnValueOnce(new Promise(() => undefined));
+  hooks.onSignedOut.mockReturnValueOnce(new Promise(() => undefined));
   void user.removeApiKey();
-  expect(hooks.onKeyRemoved).toHaveBeenCalledTimes(1);
+  expect(hooks.onSignedOut).toHaveBeenCalledTimes(1);
   state.set("restarted");
-  expect(hooks.onKeyRemoved).toHaveBeenCalledTimes(2);
+  expect(hooks.onSignedOut).toHaveBeenCalledTimes(2);
 });
 
 test("treats an unreadable stored profile as no user", async () => {
@@ -150,7 +150,7 @@ test("keeps a service's key for its player and deletes it for another, even if t
   await user.loadPreferences();
   user.setUserDetails(createProfile({}));
   await user.removeApiKey();
-  expect(hooks.onKeyRemoved).toHaveBeenCalledOnce();
+  expect(hooks.onSignedOut).toHaveBeenCalledOnce();
   user.setUserDetails(createProfile({}));
   expect([user.alternativeOvikKey, hooks.onAnotherPlayer.mock.calls]).toEqual(["own ovik key", []]);
   user.removeUser();

@@ -155,9 +155,9 @@ export class UserController {
       // Repeats the sign-out of all features at once if the host restarts meanwhile, as the request is then lost and
       // the page may close soon.
       const stopListening = find("HostConnection")?.state.listen((state) => {
-        if (state === "restarted") repeatedSignOut = notifyFeatures("onKeyRemoved");
+        if (state === "restarted") repeatedSignOut = notifyFeatures("onSignedOut");
       });
-      await notifyFeatures("onKeyRemoved");
+      await notifyFeatures("onSignedOut");
       await repeatedSignOut;
       stopListening?.();
       await previousSignOut;

@@ -13,13 +13,13 @@ import {
 } from "../record.ts";
 
 /** A key that stored files contain without a value. */
-const alwaysNull: Field<null> = { readField: () => null, writeField: () => null, createEmptyValue: () => null };
+const alwaysNullField: Field<null> = { readField: () => null, writeField: () => null, createEmptyValue: () => null };
 
 /** A saved browser tab. Values of the wrong type count as missing, so that the tab itself isn't lost. */
 export const TabsSave = record(
   missingIfInvalid({
     tabUid: nullable(text),
-    tabKey: alwaysNull,
+    tabKey: alwaysNullField,
     url: nullable(text),
     pageTitle: nullable(text),
     chat: nullable(bool),

@@ -13,7 +13,7 @@ import {
 import { commonAttackFields } from "./common_attack_fields.ts";
 
 /** A factor, which the game may send as text. Missing and invalid values count as 1. */
-const attackFactor: Field<number> = {
+const attackFactorField: Field<number> = {
   readField(json, key) {
     const value = json.get(key) ?? null;
     const number = typeof value === "string" && value.trim() ? Number(value) : real.readValue(value);
@@ -24,13 +24,13 @@ const attackFactor: Field<number> = {
 };
 
 const Modifiers = record({
-  fair_fight: attackFactor,
-  war: attackFactor,
-  retaliation: attackFactor,
-  group_attack: attackFactor,
-  overseas: attackFactor,
-  chain_bonus: attackFactor,
-  warlord_bonus: attackFactor,
+  fair_fight: attackFactorField,
+  war: attackFactorField,
+  retaliation: attackFactorField,
+  group_attack: attackFactorField,
+  overseas: attackFactorField,
+  chain_bonus: attackFactorField,
+  warlord_bonus: attackFactorField,
 });
 
 const numberOrTextType: ValueType<number | string> = {

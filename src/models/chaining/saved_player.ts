@@ -35,7 +35,7 @@ import {
 import { withCrashReport } from "../with_crash_report.ts";
 
 /** A date that falls back to the current time if it is missing or invalid. */
-const dateOrNow: Field<Date> = {
+const dateOrNowField: Field<Date> = {
   readField: (json, key) => nullIfInvalid(dateTime).readField(json, key) ?? clock.date(),
   writeField: dateTime.writeValue,
   createEmptyValue: () => clock.date(),
@@ -69,7 +69,7 @@ export const appAddedFields = {
   personalNoteColor: withDefault(text, ""),
   noteBackup: nullable(text),
   colorBackup: nullable(text),
-  lastUpdated: dateOrNow,
+  lastUpdated: dateOrNowField,
   hasFaction: withDefault(bool, false),
 };
 

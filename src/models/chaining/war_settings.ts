@@ -39,7 +39,7 @@ export const warSortTypes = [
 ] as const;
 export type WarSortType = (typeof warSortTypes)[number];
 
-const sortTypeAsIndex: ValueType<WarSortType> = {
+const sortTypeAsIndexType: ValueType<WarSortType> = {
   typeName: "the index of a sort order",
   readValue: (value) => warSortTypes[int.readValue(value) ?? -1],
   writeValue: (sort) => warSortTypes.indexOf(sort),
@@ -52,7 +52,7 @@ const rangeField = nullable(Range);
 export const WarSettings = record({
   okayTargetsAtTop: withDefault(bool, false),
   /** The order of members who aren't in hospital. */
-  secondarySortForOkay: withDefault(sortTypeAsIndex, "levelDes"),
+  secondarySortForOkay: withDefault(sortTypeAsIndexType, "levelDes"),
   // Weights for the smart score, from -1 (low values first) to 1 (high values first). 0 ignores the value.
   weightHospitalTime: weightField,
   weightLife: weightField,

@@ -13,7 +13,7 @@ import {
 } from "../record.ts";
 
 /** A working stat, which the game sends as a number or text. Invalid values count as 0. */
-const workingStat: Field<number> = {
+const workingStatField: Field<number> = {
   readField(json, key) {
     const value = json.get(key);
     if (typeof value === "number") return value;
@@ -37,9 +37,9 @@ export const CompanyEmployee = record({
   name: nullable(anyAsText),
   position: nullable(text),
   days_in_company: nullable(int),
-  manual_labor: workingStat,
-  intelligence: workingStat,
-  endurance: workingStat,
+  manual_labor: workingStatField,
+  intelligence: workingStatField,
+  endurance: workingStatField,
   effectiveness: required(Effectiveness),
   last_action: required(LastAction),
   status: required(StrictStatus),

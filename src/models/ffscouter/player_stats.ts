@@ -14,7 +14,7 @@ import {
 const roundHalfAwayFromZero = (value: number) => Math.sign(value) * Math.round(Math.abs(value));
 
 /** Percentages by the stat's name, rounded to whole numbers. Entries that aren't numbers are left out. */
-const percentageByStat: ValueType<Map<string, number>> = {
+const percentageByStatType: ValueType<Map<string, number>> = {
   typeName: "shares by stat",
   readValue(value) {
     if (!(value instanceof JsonObject)) return undefined;
@@ -31,7 +31,7 @@ const percentageByStat: ValueType<Map<string, number>> = {
 export const FFScouterDistribution = record({
   last_updated: nullable(int),
   distribution_human: nullable(text),
-  stats_percentage: nullIfInvalid(percentageByStat),
+  stats_percentage: nullIfInvalid(percentageByStatType),
 });
 export type FFScouterDistribution = RecordOf<typeof FFScouterDistribution>;
 

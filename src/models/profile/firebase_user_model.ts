@@ -30,7 +30,7 @@ const lifeField: Field<Life> = {
   createEmptyValue: Life.createEmpty,
 };
 
-const timeByStockName: ValueType<Record<string, number>> = {
+const timeByStockNameType: ValueType<Record<string, number>> = {
   typeName: "an object of times",
   readValue(value: JsonValue) {
     const map = mapOf(int).readValue(value);
@@ -90,7 +90,7 @@ const userDocumentRecord = record({
   retalsNotificationHost: falseByDefault,
   vibration: { ...nullable(text), writeField: (name) => name ?? undefined } as Field<string | null>,
   /** The foreign stocks that the user watches, such as "jap-Tea", with the time in epoch milliseconds since when. */
-  restockActiveAlerts: withDefault(timeByStockName, () => ({})),
+  restockActiveAlerts: withDefault(timeByStockNameType, () => ({})),
 });
 
 /** The user's document for the alert server: which alerts are on, and what the server needs for them. */

@@ -36,7 +36,7 @@ const BasicIcons = record(
 );
 
 /** A list of texts. Other elements are left out. */
-const infoTexts: Field<string[] | null> = {
+const textListField: Field<string[] | null> = {
   readField(json, key) {
     const list = json.get(key);
     return Array.isArray(list) ? list.flatMap((one) => textOf(one) ?? []) : null;
@@ -70,10 +70,10 @@ const profileRecord = record({
   basicicons: nullable(recordOrEmptyList(BasicIcons, BasicIcons.createEmpty)),
   states: nullable(record(missingIfInvalid(States.fields))),
   last_action: nullable(record(missingIfInvalid(LastAction.fields))),
-  strength_info: infoTexts,
-  defense_info: infoTexts,
-  speed_info: infoTexts,
-  dexterity_info: infoTexts,
+  strength_info: textListField,
+  defense_info: textListField,
+  speed_info: textListField,
+  dexterity_info: textListField,
   happy: nullable(PersonalBars),
   life: nullable(PersonalBars),
   energy: nullable(PersonalBars),

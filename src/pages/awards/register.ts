@@ -25,5 +25,5 @@ export const awardsFeature: Feature = {
   },
   providers: { AwardsProvider: () => new AwardsProvider() },
   onPlayerChanged: () => findCreatedInstance("AwardsProvider")?.setPinnedAwards([]),
-  onKeyRemoved: () => platform().awards.signOut(),
+  onSignedOut: () => platform().awards.signOut(),
 };

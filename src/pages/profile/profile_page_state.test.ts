@@ -5,7 +5,7 @@ import { action, observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
-import { addFeatures } from "../../config/features.ts";
+import { registerFeatures } from "../../config/features.ts";
 import { register, the } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { HttpReply } from "../../platform/http.ts";
@@ -527,7 +527,7 @@ test("keeps the energy level for notifications when the bar's maximum is lower",
 });
 
 test("removes a player's data and reminders when another player signs in", async () => {
-  addFeatures([notificationsFeature, { onAnotherPlayer: () => the("SettingsProvider").resetPlayerSettings() }]);
+  registerFeatures([notificationsFeature, { onAnotherPlayer: () => the("SettingsProvider").resetPlayerSettings() }]);
   the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 1, userApiKey: localGame.key });
   the("SettingsProvider").drugNotificationType = "timer";
   await openPage();

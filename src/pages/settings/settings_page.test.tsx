@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { addFeatures } from "../../config/features.ts";
+import { registerFeatures } from "../../config/features.ts";
 import { register, the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
@@ -225,7 +225,7 @@ test("loads another key while a request for the stored key is pending", async ()
 });
 
 test("signs out of all services at once; a slow step delays only the next sign-in", async () => {
-  addFeatures([coreFeature]);
+  registerFeatures([coreFeature]);
   signInPlayer();
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");

@@ -76,7 +76,7 @@ const ChatHighlightAddWordsDialog = observer(() => {
             icon={mdiDeleteOutline}
             label={`Remove ${word}`}
             className="k-red"
-            onTap={() => settings.changeHighlightWordList(highlightWords.filter((one) => one !== word))}
+            onTap={() => settings.changeHighlightWordList(highlightWords.filter((otherWord) => otherWord !== word))}
           />
         </div>
       ))}

@@ -1,7 +1,7 @@
 import { mdiRenameOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { hasTool } from "../../config/tools.ts";
+import { hasWebPageTool } from "../../config/web_page_tools.ts";
 import { ColorRow } from "../../widgets/common/color_row.tsx";
 import { NavigationRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
@@ -21,7 +21,7 @@ const HighlightColorRow = observer(() => {
 /** Settings for hiding the game's chat and highlighting messages. */
 export function chatSection(): SearchableSection {
   const rows = [createSettingSwitchRow("chatRemoveEnabled", "Show chat remove icon")];
-  if (hasTool("chatHighlight")) {
+  if (hasWebPageTool("chatHighlight")) {
     rows.push(createSettingSwitchRow("highlightChat", "Highlight messages in chat"));
     if (the("SettingsProvider").highlightChat) {
       rows.push(

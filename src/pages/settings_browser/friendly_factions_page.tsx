@@ -67,14 +67,14 @@ const FriendlyFactionsPage = observer(() => {
         ))}
       </div>
       {openedDialog === "add" && <AddFriendlyFactionDialog onClose={closeDialog} />}
-      {openedDialog === "wipe" && <RemoveAllDialog onClose={closeDialog} />}
+      {openedDialog === "wipe" && <RemoveAllFactionsDialog onClose={closeDialog} />}
     </PageFrame>
   );
 });
 
 export default FriendlyFactionsPage;
 
-function RemoveAllDialog({ onClose }: { onClose(): void }) {
+function RemoveAllFactionsDialog({ onClose }: { onClose(): void }) {
   const removeAll = () => {
     the("SettingsProvider").setFriendlyFactions([]);
     onClose();

@@ -23,11 +23,11 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
   const savedPairs = settings.lockedTabsNavigationExceptions;
   const [typedPair, setTypedPair] = useState(emptyUrlPair);
   const [error, setError] = useState("");
-  const [editedPair, setEdited] = useState<ExceptionUrlPair | null>(null);
+  const [editedPair, setEditedPair] = useState<ExceptionUrlPair | null>(null);
   const hasJustSaved = useRef(false);
 
   const startEditing = (pair: ExceptionUrlPair | null) => {
-    setEdited(pair);
+    setEditedPair(pair);
     setTypedPair(pair ?? emptyUrlPair);
     setError("");
   };

@@ -1,5 +1,5 @@
 import { the } from "../../config/registry.ts";
-import { hasTool } from "../../config/tools.ts";
+import { hasWebPageTool } from "../../config/web_page_tools.ts";
 import { NavigationRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
@@ -16,7 +16,7 @@ const friendlyFactionsRow: SearchableRow = {
 };
 
 /** Settings for information that the app adds to other players' profiles in the game. */
-function profileInfoRows(): SearchableRow[] {
+function createProfileInfoRows(): SearchableRow[] {
   const settings = the("SettingsProvider");
   const rows = [
     createSettingSwitchRow(
@@ -62,7 +62,7 @@ function profileInfoRows(): SearchableRow[] {
 
 /** Settings for other players' profiles in the game. */
 export function profilesSection(): SearchableSection {
-  const rows = hasTool("profileInfo") ? profileInfoRows() : [];
+  const rows = hasWebPageTool("profileInfo") ? createProfileInfoRows() : [];
   rows.push(
     createSettingSwitchRow(
       "hitInMiniProfileOpensNewTab",

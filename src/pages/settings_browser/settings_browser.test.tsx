@@ -13,12 +13,12 @@ import FriendlyFactionsPage from "./friendly_factions_page.tsx";
 import LockedTabsNavigationExceptionsPage from "./locked_tabs_navigation_exceptions_page.tsx";
 import { formatBarThreshold, validateMinimumCash } from "./warning_texts.ts";
 
-let mockPlatform: TestPlatform;
+let platform: TestPlatform;
 let settings: SettingsProvider;
 let toasts: string[];
 
 beforeEach(async () => {
-  mockPlatform = await createTestPlatform();
+  platform = await createTestPlatform();
   settings = register("SettingsProvider", new SettingsProvider());
   await settings.whenLoaded;
   standIn("UserController", { factionId: 5 });
@@ -27,7 +27,7 @@ beforeEach(async () => {
 afterEach(async () => {
   cleanup();
   vi.restoreAllMocks();
-  await mockPlatform.end();
+  await platform.end();
 });
 
 test("adds a friendly faction once, by its ID or a member's ID, but never the player's own", async () => {
@@ -68,7 +68,7 @@ test.each([
   ["back", () => fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" })],
 ])(
   `doesn't add a friendly faction when the dialog is left by "%s" before the game responds`,
-  async (_, closeButtonName) => {
+  async (_, leaveDialog) => {
     const factionResponse = Promise.withResolvers<FactionModel>();
     vi.spyOn(ApiCallsV1, "getFaction").mockReturnValue(factionResponse.promise);
     render(<FriendlyFactionsPage />);
@@ -77,7 +77,7 @@ test.each([
     const addDialog = within(screen.getByRole("dialog"));
     fireEvent.change(addDialog.getByLabelText("Insert faction ID"), { target: { value: "12" } });
     fireEvent.submit(addDialog.getByLabelText("Insert faction ID"));
-    closeButtonName();
+    leaveDialog();
     factionResponse.resolve({ name: "beta" } as FactionModel);
     await new Promise((done) => setTimeout(done));
     expect([settings.friendlyFactions, toasts]).toEqual([[], []]);

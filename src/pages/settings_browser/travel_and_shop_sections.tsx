@@ -1,4 +1,4 @@
-import { hasTool } from "../../config/tools.ts";
+import { hasWebPageTool } from "../../config/web_page_tools.ts";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
@@ -11,25 +11,25 @@ const createSectionIfNotEmpty = (title: string, rows: (SearchableRow | false)[])
 /** Settings for the game's travel pages. */
 export function travelSection() {
   return createSectionIfNotEmpty("TRAVEL", [
-    hasTool("travelAnimation") &&
+    hasWebPageTool("travelAnimation") &&
       createSettingSwitchRow(
         "removeAirplane",
         "Remove airplane",
         "Removes airplane and cloud animation when traveling",
       ),
-    hasTool("travelHome") &&
+    hasWebPageTool("travelHome") &&
       createSettingSwitchRow(
         "removeTravelQuickReturnButton",
         "Remove quick return button",
         "By default, when abroad, you'll see a home icon button that you can double-tap to initiate your travel back to Zendra. You can optionally disable it by using this option",
       ),
-    hasTool("foreignShops") &&
+    hasWebPageTool("foreignShops") &&
       createSettingSwitchRow(
         "removeForeignItemsDetails",
         "Hide foreign items details",
         "This will hide foreign items information (details such as description, value, circulation and its picture) when abroad, even if the item is inadvertently tapped, so that buying is quicker",
       ),
-    hasTool("foreignShops") &&
+    hasWebPageTool("foreignShops") &&
       createSettingSwitchRow(
         "preventBasketKeyboard",
         "Prevent keyboard on basket click",
@@ -41,13 +41,13 @@ export function travelSection() {
 /** Settings for buttons that fill in the maximum quantity the player can buy. */
 export function shopsSection() {
   return createSectionIfNotEmpty("SHOPS", [
-    hasTool("cityShopsMax") &&
+    hasWebPageTool("cityShopsMax") &&
       createSettingSwitchRow(
         "cityShopsBuyMaxEnabled",
         "Enable BUY MAX in city shops",
         "When enabled, a BUY MAX button injected next to each item in Zendra city shops, to fill the quantity field with the max you can buy",
       ),
-    hasTool("foreignShops") &&
+    hasWebPageTool("foreignShops") &&
       createSettingSwitchRow(
         "foreignStocksBuyMaxEnabled",
         "Enable BUY MAX in foreign stocks",

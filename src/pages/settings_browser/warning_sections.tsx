@@ -2,7 +2,7 @@ import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { hasTool } from "../../config/tools.ts";
+import { hasWebPageTool } from "../../config/web_page_tools.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
@@ -34,12 +34,12 @@ export function energyExpenditureSection(): SearchableSection {
     createSettingSwitchRow(
       "warnAboutChains",
       "Warn about chains",
-      hasTool("gymWarnings")
+      hasWebPageTool("gymWarnings")
         ? "If active, you'll get a message and a chain icon beside the energy bar to warn you of chaining."
         : "If active, you'll get a chain icon beside the energy bar to warn you of chaining.",
     ),
   ];
-  if (hasTool("gymWarnings")) {
+  if (hasWebPageTool("gymWarnings")) {
     rows.push(
       createSettingSwitchRow(
         "warnAboutExcessEnergy",
@@ -53,7 +53,7 @@ export function energyExpenditureSection(): SearchableSection {
 }
 
 /** Slider value in percent that stands for "above the bar's maximum". */
-const aboveMaximumEnergyPercent = 110;
+const aboveMaximumPercent = 110;
 
 const EnergyRangeSlider = observer(() => {
   const settings = the("SettingsProvider");
@@ -66,10 +66,10 @@ const EnergyRangeSlider = observer(() => {
       isIndented
       value={[start, end]}
       valueText={
-        end >= aboveMaximumEnergyPercent ? `> ${Math.round(start)}%` : `${Math.round(start)}% to ${Math.round(end)}%`
+        end >= aboveMaximumPercent ? `> ${Math.round(start)}%` : `${Math.round(start)}% to ${Math.round(end)}%`
       }
       min={0}
-      max={aboveMaximumEnergyPercent}
+      max={aboveMaximumPercent}
       step={10}
       getKnobText={(percent) => formatBarThreshold(percent, "E", maxEnergy)}
       onChange={([from = 0, to = 0]) => {
@@ -95,9 +95,9 @@ const BarThresholdSlider = observer(({ bar }: { bar: keyof typeof barThresholdSe
       accessibleName={`Most ${bar} without a warning`}
       isIndented
       value={barThreshold}
-      valueText={barThreshold < aboveMaximumEnergyPercent ? `${Math.trunc(barThreshold / 10) * 10}%` : "> max"}
+      valueText={barThreshold < aboveMaximumPercent ? `${Math.trunc(barThreshold / 10) * 10}%` : "> max"}
       min={0}
-      max={aboveMaximumEnergyPercent}
+      max={aboveMaximumPercent}
       step={10}
       getKnobText={(percent) => formatBarThreshold(percent, unit, barMaximum)}
       onChange={(percent) => {
@@ -163,7 +163,7 @@ const formatCooldownHelp = (cooldown: string) =>
 
 /** Settings for warnings before a flight, e.g. about unused energy or too little cash. */
 export function travelExpenditureSection(): SearchableSection | null {
-  if (!hasTool("travelWarnings")) return null;
+  if (!hasWebPageTool("travelWarnings")) return null;
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
     createSettingSwitchRow(

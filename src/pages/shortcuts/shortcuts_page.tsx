@@ -44,7 +44,7 @@ const ShortcutsPage = observer(() => {
           <AvailableShortcuts state={state} />
         </FormSection>
       </div>
-      <OpenedDialog state={state} />
+      <ShortcutsPageDialog state={state} />
     </PageFrame>
   );
 });
@@ -90,10 +90,10 @@ const AvailableShortcuts = observer(({ state }: Props) =>
   )),
 );
 
-const OpenedDialog = observer(({ state }: Props) => {
+const ShortcutsPageDialog = observer(({ state }: Props) => {
   const { openedDialog, initialDialogValues, saveShortcut, closeDialog, removeAllShortcuts } = state;
   if (!openedDialog) return null;
-  if (openedDialog.is !== "wipe") {
+  if (openedDialog.is !== "removeAll") {
     const dialogProps =
       openedDialog.is === "edit"
         ? ({ submitLabel: "Save", maxNameLength: 20 } as const)

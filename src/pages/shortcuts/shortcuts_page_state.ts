@@ -15,7 +15,7 @@ const newShortcutDefaults: EditableShortcutFields = {
   iconColor: null,
 };
 
-type OpenedShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut } | { is: "wipe" };
+type OpenedShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut } | { is: "removeAll" };
 
 export class ShortcutsPageState {
   openedDialog: OpenedShortcutsDialog | null = null;
@@ -39,7 +39,7 @@ export class ShortcutsPageState {
   /** Built-in shortcuts that aren't active, and those added since the page was opened. */
   get availableShortcuts(): readonly Shortcut[] {
     return the("ShortcutsProvider").allShortcuts.filter(
-      (one) => !one.active || this._recentlyAddedShortcuts.includes(one),
+      (shortcut) => !shortcut.active || this._recentlyAddedShortcuts.includes(shortcut),
     );
   }
   addShortcut(shortcut: Shortcut) {
@@ -61,7 +61,7 @@ export class ShortcutsPageState {
   }
   openWipeDialog() {
     if (the("ShortcutsProvider").activeShortcuts.length > 0) {
-      this.openedDialog = { is: "wipe" };
+      this.openedDialog = { is: "removeAll" };
       return;
     }
     showToast({ text: "You have no active shortcuts, activate some!", color: toastColors.orange });
@@ -78,10 +78,10 @@ export class ShortcutsPageState {
     return { name: nickname, url, iconUrl: isKnownIcon ? iconUrl : kuvoIconPath, color, iconColor };
   }
 
-  saveShortcut(shortcutLook: EditableShortcutFields) {
+  saveShortcut(shortcutFields: EditableShortcutFields) {
     const shortcutsProvider = the("ShortcutsProvider");
-    if (this.openedDialog?.is === "edit") shortcutsProvider.editShortcut(this.openedDialog.shortcut, shortcutLook);
-    else shortcutsProvider.activateShortcut(createCustomShortcut(shortcutLook));
+    if (this.openedDialog?.is === "edit") shortcutsProvider.editShortcut(this.openedDialog.shortcut, shortcutFields);
+    else shortcutsProvider.activateShortcut(createCustomShortcut(shortcutFields));
   }
 
   removeAllShortcuts() {

@@ -31,7 +31,7 @@ interface ConditionAppearance {
   limit?: StakeoutLimit;
 }
 
-const lifePercentageSetting: StakeoutLimit = {
+const lifePercentageLimit: StakeoutLimit = {
   stakeoutField: "lifePercentageLimit",
   label: "Percentage",
   dialogLabel: "Life",
@@ -40,7 +40,7 @@ const lifePercentageSetting: StakeoutLimit = {
   maxError: "Max 100%!",
   minError: "Min 1%!",
 };
-const offlineHoursSetting: StakeoutLimit = {
+const offlineHoursLimit: StakeoutLimit = {
   stakeoutField: "offlineTimeLimit",
   label: "Hours",
   dialogLabel: "Time",
@@ -71,13 +71,13 @@ export const conditionAppearances: Record<StakeoutKind["name"], ConditionAppeara
     colorClass: "k-red",
     label: "Life below %",
     getDescription: ({ lifePercentageLimit }) => `Life below ${lifePercentageLimit}%`,
-    limit: lifePercentageSetting,
+    limit: lifePercentageLimit,
   },
   offline: {
     icon: mdiTimerOutline,
     colorClass: "k-orange",
     label: "Offline time",
     getDescription: ({ offlineTimeLimit }) => `Offline time longer than ${offlineTimeLimit} hours`,
-    limit: offlineHoursSetting,
+    limit: offlineHoursLimit,
   },
 };

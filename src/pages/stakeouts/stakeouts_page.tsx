@@ -113,7 +113,7 @@ const StakeoutsSilencedNotice = observer(() => {
 const StakeoutList = observer(({ scroller }: { scroller: HTMLElement }) => {
   const { players } = the("StakeoutsController").stakeoutList;
   const [openIds, setOpenIds] = useState<ReadonlySet<string>>(new Set());
-  const toggleCard = (id: string) => setOpenIds((now) => now.symmetricDifference(new Set([id])));
+  const toggleCard = (id: string) => setOpenIds((currentIds) => currentIds.symmetricDifference(new Set([id])));
   return (
     <CardGrid scroller={scroller} items={players} getId={({ id }) => id}>
       {(stakeout) => (

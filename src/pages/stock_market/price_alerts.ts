@@ -10,13 +10,13 @@ export const roundToCents = (price: number): number => Math.round(price * 100) /
 
 const pricePattern = "(\\d+\\.?\\d{0,2}|n)";
 const priceAlertsPattern = new RegExp(`^([A-Z]+)-G-${pricePattern}-L-${pricePattern}$`);
-const parsePrice = (text: string) => (text === "n" ? null : Number(text));
+const parseAlertPrice = (text: string) => (text === "n" ? null : Number(text));
 const formatAlertPrice = (price: number | null) => (price === null ? "n" : formatPrice(roundToCents(price)));
 
 /** Parses an entry of the alert server, e.g. "ABC-G-25.0-L-n". Returns null if the entry is invalid. */
 export function parsePriceAlerts(entry: string): [acronym: string, prices: AlertPrices] | null {
   const [, acronym, gain, loss] = priceAlertsPattern.exec(entry) ?? [];
-  return acronym && gain && loss ? [acronym, { gain: parsePrice(gain), loss: parsePrice(loss) }] : null;
+  return acronym && gain && loss ? [acronym, { gain: parseAlertPrice(gain), loss: parseAlertPrice(loss) }] : null;
 }
 
 /** Formats a stock's alerts for the alert server, e.g. "ABC-G-25.0-L-n". Returns null if both prices are null. */

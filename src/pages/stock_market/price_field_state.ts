@@ -31,7 +31,7 @@ export class PriceFieldState {
     makeAutoObservable<this, "_currentPrice">(this, { alertType: false, _currentPrice: false }, { autoBind: true });
   }
 
-  private get _priceDirection() {
+  private get _priceChangeSign() {
     return this.alertType === "gain" ? 1 : -1;
   }
 
@@ -49,7 +49,7 @@ export class PriceFieldState {
    */
   private get _suggestedPrice() {
     return roundToCents(
-      this._currentPrice + this._priceDirection * (this._currentPrice > 20 ? 10 : this._currentPrice / 20),
+      this._currentPrice + this._priceChangeSign * (this._currentPrice > 20 ? 10 : this._currentPrice / 20),
     );
   }
 

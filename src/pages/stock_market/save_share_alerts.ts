@@ -6,7 +6,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { type AlertPrices, formatPriceAlerts } from "./price_alerts.ts";
 
 /** Returns the main switch of all price alerts. */
-export function getPriceAlertSwitch() {
+export function getPriceAlertsMainSwitch() {
   const firestoreHelper = the("FirestoreHelper");
   return {
     name: "Stock Market",
@@ -34,7 +34,7 @@ export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
     if (alertEntry === null || platform().config.localCloud) showToast(successToast);
     else showAlertConfirmationToast("notification", successToast);
   } else {
-    showMainSwitchOffWarning(getPriceAlertSwitch(), {
+    showMainSwitchOffWarning(getPriceAlertsMainSwitch(), {
       text: `Saved ${acronym}!\nYour stock market notifications are OFF`,
       subject: toastSubject,
     });

@@ -16,7 +16,7 @@ test.each([
   expect(parsePriceAlerts(entry)).toEqual(["ABC", prices]);
 });
 
-test.each(["rejects the invalid entry %j", "AB", "ABC-G-x-L-n", "ABC-G-1.0"])("%j can't be read", (entry) => {
+test.each(["", "AB", "ABC-G-x-L-n", "ABC-G-1.0"])("rejects the invalid entry %j", (entry) => {
   expect(parsePriceAlerts(entry)).toBeNull();
 });
 

@@ -20,7 +20,7 @@ import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../..
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { UnsupportedAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
-import { getPriceAlertSwitch } from "./save_share_alerts.ts";
+import { getPriceAlertsMainSwitch } from "./save_share_alerts.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
 
@@ -115,7 +115,7 @@ const StockList = observer(({ state, scroller }: { state: StockMarketState; scro
 const PriceAlertsSwitch = observer(() => {
   const firestoreHelper = the("FirestoreHelper");
   const isCloudOff = firestoreHelper.loadError === "off";
-  const priceAlertSwitch = getPriceAlertSwitch();
+  const priceAlertSwitch = getPriceAlertsMainSwitch();
   return (
     <div className="sm-top">
       <SwitchRow

@@ -55,7 +55,7 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
         Last results:
         <span className="t-dots" role="img" aria-label={seriesResults.map((won) => (won ? "won" : "lost")).join(", ")}>
           {seriesResults.slice(0, maxAttackResultDots).map((isWon, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: they never move
+            // biome-ignore lint/suspicious/noArrayIndexKey: the dots never change their order
             <i key={index} style={{ background: isWon ? "#4CAF50" : "#F44336" }} />
           ))}
         </span>

@@ -36,12 +36,7 @@ async function refreshAttacks() {
 /** Lists recent opponents, who can be added to the targets. */
 const AttacksPage = observer(() => {
   const attacksProvider = the("AttacksProvider");
-  const {
-    isHidingExistingTargets: isHidingTargets,
-    setHidingExistingTargets: setHidingTargets,
-    filterText,
-    setFilterText,
-  } = attacksProvider;
+  const { isHidingExistingTargets, setHidingExistingTargets, filterText, setFilterText } = attacksProvider;
   const { playerId } = the("UserController");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const isTabVisible = useIsTabVisible();
@@ -52,8 +47,10 @@ const AttacksPage = observer(() => {
   }, [attacksProvider, playerId, isTabVisible]);
   useRetries(isTabVisible && attacksProvider.apiErrorReason !== "", attacksProvider.fetchAttacks);
   const toggleTargetFilter = () => {
-    setHidingTargets(!isHidingTargets);
-    const text = isHidingTargets ? "Showing all recent attacks!" : "Hiding people already added to the target list!";
+    setHidingExistingTargets(!isHidingExistingTargets);
+    const text = isHidingExistingTargets
+      ? "Showing all recent attacks!"
+      : "Hiding people already added to the target list!";
     showToast({ text, color: toastColors.green });
   };
   return (
@@ -67,8 +64,8 @@ const AttacksPage = observer(() => {
             icon={mdiAccount}
             label="Filter out existing targets"
             caption="Filter"
-            isPressed={isHidingTargets}
-            className={isHidingTargets ? "k-in-force" : ""}
+            isPressed={isHidingExistingTargets}
+            className={isHidingExistingTargets ? "k-in-force" : ""}
             onTap={toggleTargetFilter}
           />
           <SortMenu />
@@ -77,8 +74,8 @@ const AttacksPage = observer(() => {
     >
       <div className="t-search">
         <SearchField placeholder="Search" value={filterText} onChange={setFilterText} />
-        <p className={`pc-note ${isHidingTargets ? "k-orange" : "k-quiet"}`}>
-          {isHidingTargets ? "Filtering out existing targets" : "Showing all recent attacks and targets"}
+        <p className={`pc-note ${isHidingExistingTargets ? "k-orange" : "k-quiet"}`}>
+          {isHidingExistingTargets ? "Filtering out existing targets" : "Showing all recent attacks and targets"}
         </p>
       </div>
       {scroller && <AttackList scroller={scroller} />}

@@ -74,7 +74,7 @@ const SortingTab = observer(() => {
   );
 });
 
-const targetRangeScales: Record<TargetRangeFilterName, RangeScale & { label: string }> = {
+const rangeFilterScales: Record<TargetRangeFilterName, RangeScale & { label: string }> = {
   levelRange: { label: "Level", min: 1, max: 100, step: 1, format: (value) => value.toFixed(0) },
   lifeRange: { label: "Life", min: 0, max: 10_000, step: 100, format: (value) => value.toFixed(0) },
   fairFightRange: { label: "Fair Fight", min: 1, max: 3, step: 0.1, format: (value) => value.toFixed(2) },
@@ -103,8 +103,8 @@ const FiltersTab = observer(() => {
           {targetRangeFilterNames.map((name) => (
             <RangeRow
               key={name}
-              label={targetRangeScales[name].label}
-              scale={targetRangeScales[name]}
+              label={rangeFilterScales[name].label}
+              scale={rangeFilterScales[name]}
               range={filters[name]}
               onChange={(range) => setFilters({ ...filters, [name]: range })}
             />

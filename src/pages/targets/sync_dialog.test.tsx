@@ -59,10 +59,12 @@ test("keeps current and long notes when an import follows an export", async () =
   await the("PlayerNotesController").setPlayerNote("7", longNote, "green");
   const targetSeven = { ...TargetModel.createEmpty(), playerId: 7, name: "Seven" };
   await the("TargetsProvider").restoreTarget(targetSeven);
-  let atOvik: object = { note: "Old", color: 3 };
+  let storedOvikNote: object = { note: "Old", color: 3 };
   vi.spyOn(platform.http, "request").mockImplementation(async ({ url, body }) => {
-    if (url.includes("/import/")) atOvik = JSON.parse(String(body)).targets[7];
-    const ovikResponse = url.includes("/import/") ? { message: "No new targets added" } : { targets: { 7: atOvik } };
+    if (url.includes("/import/")) storedOvikNote = JSON.parse(String(body)).targets[7];
+    const ovikResponse = url.includes("/import/")
+      ? { message: "No new targets added" }
+      : { targets: { 7: storedOvikNote } };
     const bytes = new TextEncoder().encode(JSON.stringify(ovikResponse));
     return { status: 200, reason: "", headers: {}, cookies: [], body: bytes };
   });
@@ -82,7 +84,7 @@ test("keeps current and long notes when an import follows an export", async () =
 
 test("keeps notes and colors that the Ovik site doesn't have", async () => {
   const notesController = the("PlayerNotesController");
-  const atOvik = {
+  const ovikTargets = {
     7: { name: "Seven", note: "", color: 0 },
     8: { name: "Eight", note: "", color: 3 },
     9: { name: "Nine", note: "From the site", color: 1 },
@@ -90,7 +92,7 @@ test("keeps notes and colors that the Ovik site doesn't have", async () => {
     // A new player who isn't among the app's targets yet.
     11: { name: "Eleven", note: "", color: 3 },
   };
-  const ovikResponseBody = new TextEncoder().encode(JSON.stringify({ targets: atOvik }));
+  const ovikResponseBody = new TextEncoder().encode(JSON.stringify({ targets: ovikTargets }));
   vi.spyOn(platform.http, "request").mockResolvedValue({
     status: 200,
     reason: "",

@@ -40,7 +40,7 @@ interface GameImportResult {
   errorMessage: string;
 }
 /** Comparison with the targets on the Ovik site; undefined until the user starts it. */
-type OvikComparison = TargetSyncRow[] | { problem: string } | "asking" | undefined;
+type OvikComparison = TargetSyncRow[] | { problem: string } | "loading" | undefined;
 
 /** Syncs the target list with the game's own list and with the Ovik site. */
 export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
@@ -52,7 +52,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
     setComparison((previousComparison) => previousComparison && newComparison);
   };
   const startComparison = () => {
-    setComparison("asking");
+    setComparison("loading");
     unawaited(compareTargets, "Ovik targets");
   };
   const showImportResult = (newResult: GameImportResult) => {
@@ -79,7 +79,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
           <Button onClick={endImport}>{importResult.errorMessage ? "Close" : "Done"}</Button>
         ) : (
           <>
-            {comparison && comparison !== "asking" && !the("TargetsProvider").list.runningImport && (
+            {comparison && comparison !== "loading" && !the("TargetsProvider").list.runningImport && (
               <Button onClick={() => setComparison(undefined)}>Back</Button>
             )}
             <Button onClick={onClose}>Close</Button>
@@ -112,7 +112,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
           )}
         </>
       )}
-      {comparison === "asking" && <LoadingMessage text="Connecting to Ovik..." />}
+      {comparison === "loading" && <LoadingMessage text="Connecting to Ovik..." />}
       {Array.isArray(comparison) && (
         <OvikSyncSection comparisonRows={comparison} refreshComparison={compareTargets} onDone={onClose} />
       )}

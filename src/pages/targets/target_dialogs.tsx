@@ -88,7 +88,9 @@ export const ColorFilterDialog = observer(({ onClose }: { onClose(): void }) => 
           }
           value={colorFilterOut.includes(code)}
           onChange={(isOut) =>
-            setFilterColorsOut(isOut ? [...colorFilterOut, code] : colorFilterOut.filter((one) => one !== code))
+            setFilterColorsOut(
+              isOut ? [...colorFilterOut, code] : colorFilterOut.filter((hiddenCode) => hiddenCode !== code),
+            )
           }
         />
       ))}

@@ -42,7 +42,7 @@ const TargetsPage = observer(() => {
   const [openedDialog, setOpenedDialog] = useState<OpenedDialog>("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const closeDialog = () => setOpenedDialog("");
-  const askToRemove = (target: TargetModel) => {
+  const removeTarget = (target: TargetModel) => {
     const note = the("PlayerNotesController").getNoteForPlayer(String(target.playerId));
     if (note?.note.trim()) setOpenedDialog(target);
     else removePlayerWithUndo(list, target);
@@ -92,7 +92,7 @@ const TargetsPage = observer(() => {
           <p className="pc-note k-orange">NOTE: there is an active color filter!</p>
         )}
       </div>
-      {list.isLoaded && scroller ? <TargetList scroller={scroller} onRemove={askToRemove} /> : <LoadingMessage />}
+      {list.isLoaded && scroller ? <TargetList scroller={scroller} onRemove={removeTarget} /> : <LoadingMessage />}
       <SortSheet open={openedDialog === "sort"} onClose={closeDialog} />
       {openedDialog === "add" && <AddTargetDialog onClose={closeDialog} />}
       {openedDialog === "sync" && <SyncDialog onClose={closeDialog} />}

@@ -12,16 +12,16 @@ import { TravelNotificationTextDialog } from "./travel_notification_text_dialog.
 
 type LeadTimeOptions = readonly (readonly [code: string, label: string])[];
 
-const commonLeadTimes: LeadTimeOptions = [
+const commonLeadTimeOptions: LeadTimeOptions = [
   ["2", "1 minute"],
   ["3", "2 minutes"],
   ["4", "5 minutes"],
 ];
-const notificationLeadTimes: LeadTimeOptions = [
+const notificationLeadTimeOptions: LeadTimeOptions = [
   ["exact", "On time"],
   ["0", "20 seconds"],
   ["1", "40 seconds"],
-  ...commonLeadTimes,
+  ...commonLeadTimeOptions,
 ];
 const alarmLeadTimeOptions: LeadTimeOptions = [
   ["0", "Same minute"],
@@ -30,11 +30,11 @@ const alarmLeadTimeOptions: LeadTimeOptions = [
   ["3", "5 minutes before"],
 ];
 /** Timers have slightly longer lead times than notifications, since they take longer to be noticed. */
-const timerLeadTimes: LeadTimeOptions = [
+const timerLeadTimeOptions: LeadTimeOptions = [
   ["exact", "On time"],
   ["0", "30 seconds"],
   ["1", "45 seconds"],
-  ...commonLeadTimes,
+  ...commonLeadTimeOptions,
 ];
 
 interface LeadTimeRowProps {
@@ -75,9 +75,9 @@ export default function TravelOptionsAndroid() {
           Here you can specify your preferred notification trigger time before arrival. Tap the text icon in the appbar
           to change the notification title and body.
         </p>
-        <LeadTimeRow label="Notification" kind="notification" choices={notificationLeadTimes} />
+        <LeadTimeRow label="Notification" kind="notification" choices={notificationLeadTimeOptions} />
         <LeadTimeRow label="Alarm" kind="alarm" choices={alarmLeadTimeOptions} />
-        <LeadTimeRow label="Timer" kind="timer" choices={timerLeadTimes} />
+        <LeadTimeRow label="Timer" kind="timer" choices={timerLeadTimeOptions} />
       </div>
       {isTextDialogOpen && <TravelNotificationTextDialog onClose={() => setIsTextDialogOpen(false)} />}
     </PageFrame>

@@ -48,7 +48,7 @@ afterEach(async () => {
   clock.reset();
 });
 
-const passTime = (seconds: number) =>
+const advanceClock = (seconds: number) =>
   act(async () => {
     clock.step(seconds * 1000);
     ticker.tick();
@@ -59,16 +59,16 @@ test("requests the status only on the ground and near a landing, while the page 
   render(<TravelPage />);
   await screen.findByText("Arriving in Japan at:");
   const requestCountBefore = statusRequest.mock.calls.length;
-  await passTime(100);
-  await passTime(100);
+  await advanceClock(100);
+  await advanceClock(100);
   expect(statusRequest.mock.calls.length).toBe(requestCountBefore);
   expect(screen.getByRole("button", { name: "00h 06m to Japan" })).toBeTruthy();
-  await passTime(290);
+  await advanceClock(290);
   expect(screen.getByText("Approaching Japan!")).toBeTruthy();
   expect(statusRequest.mock.calls.length).toBe(requestCountBefore + 1);
   act(() => the("DrawerPageState").openSection("settings"));
-  await passTime(100);
-  await passTime(100);
+  await advanceClock(100);
+  await advanceClock(100);
   expect(statusRequest.mock.calls.length).toBe(requestCountBefore + 1);
   gameResponse = createFlight("Japan", -80);
   await act(async () => the("DrawerPageState").openSection("travel"));
@@ -81,12 +81,12 @@ test("ignores four failed requests in a row, shows the fifth error, and recovers
   render(<TravelPage />);
   await screen.findByText("NO TRAVEL DETECTED");
   gameResponse = new ApiError({ errorId: 100 });
-  for (let n = 0; n < 4; n++) await passTime(10);
+  for (let n = 0; n < 4; n++) await advanceClock(10);
   expect(screen.getByText("NO TRAVEL DETECTED")).toBeTruthy();
-  await passTime(10);
+  await advanceClock(10);
   expect(screen.getByText("Error: connection timed out")).toBeTruthy();
   gameResponse = createFlight("Zendra", 600, "Returning to Zendra from Japan");
-  await passTime(10);
+  await advanceClock(10);
   expect(screen.getByText("Arriving in Zendra at:")).toBeTruthy();
   expect(screen.getByRole("img", { name: "Japan" })).toBeTruthy();
 });
@@ -100,7 +100,7 @@ test("shows an error at once if nothing is loaded yet, and clears it when the AP
   });
   expect(screen.getByText("Zendra API Key not found!")).toBeTruthy();
   const requestCountBefore = statusRequest.mock.calls.length;
-  await passTime(10);
+  await advanceClock(10);
   expect(statusRequest.mock.calls.length).toBe(requestCountBefore);
 });
 
@@ -115,7 +115,7 @@ test("shares its landing alerts with the dashboard", async () => {
   await act(() => alerts.toggleAlert("travel", "alarm"));
   fireEvent.click(screen.getByRole("button", { name: "Cancel alarm" }));
   await vi.waitFor(async () => expect(await app.alarms.pending()).toEqual([]));
-  await passTime(500);
+  await advanceClock(500);
   expect(screen.queryByRole("button", { name: "Cancel notification" })).toBeNull();
   expect(await app.notifications.pending()).toHaveLength(1);
 });

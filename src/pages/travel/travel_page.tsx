@@ -111,7 +111,7 @@ const TravelStageView = observer(({ state }: Props) => {
   return (
     <>
       {hasArrived ? (
-        <DestinationPicture country={currentTravel.destination ?? ""} />
+        <DestinationImage country={currentTravel.destination ?? ""} />
       ) : (
         <Icon path={mdiAirplaneLanding} className="tr-sign" />
       )}
@@ -132,7 +132,7 @@ const AtHomeView = ({ state }: Props) => (
     <Icon path={mdiAirport} className="tr-sign" />
     <b className="tr-lead">NO TRAVEL DETECTED</b>
     <i className="k-quiet k-t12">(auto refreshing)</i>
-    <ForeignStocksButton state={state} isMain />
+    <ForeignStocksButton state={state} isHighlighted />
     <TravelAgencyButton />
   </>
 );
@@ -143,7 +143,7 @@ const LoadErrorMessage = observer(({ state }: Props) => (
       <p>You can still try to visit the website:</p>
       <TravelAgencyButton />
     </ErrorMessage>
-    <LandingAlerts travel={state.currentTravel} />
+    <LandingReminderButtons travel={state.currentTravel} />
     <ForeignStocksButton state={state} />
   </>
 ));
@@ -155,7 +155,7 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
   const destinationCountry = isHomeward ? getDepartureCountry(statusModel?.status?.description ?? "") : destination;
   return (
     <>
-      <DestinationPicture country={destination} />
+      <DestinationImage country={destination} />
       <b className="k-green">TRAVELING</b>
       <p className="tr-where">Arriving in {destination} at:</p>
       <b className="tr-landing">{createTimeFormatter(getLandingTime(travel)).formatHour}</b>
@@ -167,13 +167,13 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
         <FlightBar flight={travel} />
         <Flag roundDiameter={32} country={destinationCountry} />
       </div>
-      <LandingAlerts travel={travel} />
-      <ForeignStocksButton state={state} isMain />
+      <LandingReminderButtons travel={travel} />
+      <ForeignStocksButton state={state} isHighlighted />
     </>
   );
 });
 
-const LandingAlerts = observer(({ travel }: { travel: Travel | null }) => {
+const LandingReminderButtons = observer(({ travel }: { travel: Travel | null }) => {
   const { alerts } = the("OwnStatusController");
   const hasArrivalTime = useClockValue((now) => travel !== null && getLandingTime(travel) - now > approachDurationMs);
   // Keeps the buttons of alerts that are already set, so that they can be cancelled while the flight is unknown.
@@ -184,14 +184,14 @@ const LandingAlerts = observer(({ travel }: { travel: Travel | null }) => {
   return (
     <div className="tr-alerts">
       {offeredKinds.map((kind) => (
-        <LandingAlert key={kind} kind={kind} />
+        <LandingReminderButton key={kind} kind={kind} />
       ))}
     </div>
   );
 });
 
 /** Button for a landing alert. The dashboard shows the same alerts. */
-const LandingAlert = observer(({ kind }: { kind: NotificationType }) => {
+const LandingReminderButton = observer(({ kind }: { kind: NotificationType }) => {
   const { alerts } = the("OwnStatusController");
   const isAlertSet = alerts.isAlertSet("travel", kind);
   const label = `${isAlertSet ? "Cancel" : "Set"} ${kind}`;
@@ -206,7 +206,7 @@ const LandingAlert = observer(({ kind }: { kind: NotificationType }) => {
   );
 });
 
-const DestinationPicture = ({ country }: { country: string }) =>
+const DestinationImage = ({ country }: { country: string }) =>
   country === homeCity ? (
     <span className="tr-home tr-picture">
       <Icon path={mdiHome} />
@@ -238,7 +238,7 @@ const TravelAgencyButton = () => (
   </GameButton>
 );
 
-function ForeignStocksButton({ state, isMain: isHighlighted }: Props & { isMain?: boolean }) {
+function ForeignStocksButton({ state, isHighlighted }: Props & { isHighlighted?: boolean }) {
   if (!hasPage("ForeignStockPage")) return null;
   // Whether to offer the travel agency: only at home, or while the player's location is unknown.
   const canOpenTravelAgency = () => !state.currentTravel || getTravelStage(state.currentTravel, clock.now()) === "home";

@@ -37,17 +37,17 @@ export class TravelPageState {
   async refreshStatus() {
     const statusController = the("OwnStatusController");
     const statusResponse = await statusController.fetchStatus();
-    if (statusResponse) this._updateError(null, 0);
-    else if (statusController.lastError) this._handleFailure(statusController.lastError);
+    if (statusResponse) this._setLoadError(null, 0);
+    else if (statusController.lastError) this._handleStatusError(statusController.lastError);
   }
 
-  private _handleFailure(error: ApiError) {
+  private _handleStatusError(error: ApiError) {
     const isFailureIgnored =
       this.currentTravel !== null && !this.loadError && this._ignoredFailureCount < maxIgnoredFailures;
-    this._updateError(isFailureIgnored ? null : error, isFailureIgnored ? this._ignoredFailureCount + 1 : 0);
+    this._setLoadError(isFailureIgnored ? null : error, isFailureIgnored ? this._ignoredFailureCount + 1 : 0);
   }
 
-  private _updateError(error: ApiError | null, failureCount: number) {
+  private _setLoadError(error: ApiError | null, failureCount: number) {
     this.loadError = error;
     this._ignoredFailureCount = failureCount;
   }

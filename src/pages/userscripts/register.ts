@@ -34,7 +34,7 @@ export const userscriptsFeature: Feature = {
     UserScriptsPage: () => import("./user_scripts_page.tsx"),
     UserScriptsWarningDialog: () => import("../../widgets/userscripts/user_scripts_warning_dialog.tsx"),
   },
-  onConfigured: RemoteSnippets.configure,
+  onRemoteConfigLoaded: RemoteSnippets.configure,
   providers: {
     ScriptUpdateNotifier: () => new ScriptUpdateNotifier(),
     UserScriptsProvider: () => new UserScriptsProvider(getStartScripts),

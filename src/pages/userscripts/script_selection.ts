@@ -13,7 +13,7 @@ export class ScriptSelection {
   }
 
   setSelected(script: UserScriptModel, on: boolean) {
-    const otherScripts = this.selectedScripts.filter((one) => one !== script);
+    const otherScripts = this.selectedScripts.filter((otherScript) => otherScript !== script);
     this.selectedScripts = on ? [...otherScripts, script] : otherScripts;
   }
   selectAll() {

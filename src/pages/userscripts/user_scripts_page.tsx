@@ -45,63 +45,65 @@ const UserScriptsPage = observer(({ openedFromBrowser = false }: Pages["UserScri
 });
 export default UserScriptsPage;
 
-const ScriptsView = observer(({ leave, openedFromBrowser }: { leave(): void; openedFromBrowser: boolean }) => {
-  const [state] = useState(() => new UserScriptsPageState(leave));
-  const { userScriptList } = the("UserScriptsProvider");
-  return (
-    <PageFrame
-      title="User scripts"
-      onBack={leave}
-      actions={
-        <>
-          {!openedFromBrowser && <KuvoBrowserIcon />}
-          <MenuButton
-            icon={mdiSwapVertical}
-            label="Export and import"
-            caption
-            actions={[
-              {
-                icon: mdiFileUploadOutline,
-                label: "Export to JSON",
-                run: () => state.openDialog({ is: "aboutExport" }),
-              },
-              { icon: mdiDownload, label: "Import from JSON", run: () => state.openDialog({ is: "aboutImport" }) },
-            ]}
-          />
-          <IconButton
-            icon={mdiBackupRestore}
-            label="Restore the example scripts"
-            caption="Examples"
-            onTap={() => state.openDialog({ is: "examples" })}
-          />
-          <IconButton
-            icon={mdiAlertCircle}
-            color="#FF9800"
-            label="Disclaimer"
-            caption
-            onTap={() => state.openDialog({ is: "disclaimer" })}
-          />
-        </>
-      }
-    >
-      <ScriptListActions state={state} />
-      <p className="k-help" style={{ margin: "0 auto", padding: "0 12px", maxWidth: 640, textAlign: "center" }}>
-        Preexisting scripts might require modifications to work with Zendra Kuvo. Please ensure that you use scripts
-        responsibly and understand the hazards. Tap the exclamation mark for more information.
-      </p>
-      {userScriptList.length === 0 ? (
-        <EmptyMessage icon={mdiScriptTextOutline} text="You have no user scripts yet" />
-      ) : (
-        <div className="k-cards k-wide">
-          {userScriptList.map((script) => (
-            <ScriptCard key={script.name} script={script} state={state} />
-          ))}
-        </div>
-      )}
-      <ScriptsPageDialog state={state} />
-    </PageFrame>
-  );
-});
+const ScriptsView = observer(
+  ({ leave: leavePage, openedFromBrowser }: { leave(): void; openedFromBrowser: boolean }) => {
+    const [state] = useState(() => new UserScriptsPageState(leavePage));
+    const { userScriptList } = the("UserScriptsProvider");
+    return (
+      <PageFrame
+        title="User scripts"
+        onBack={leavePage}
+        actions={
+          <>
+            {!openedFromBrowser && <KuvoBrowserIcon />}
+            <MenuButton
+              icon={mdiSwapVertical}
+              label="Export and import"
+              caption
+              actions={[
+                {
+                  icon: mdiFileUploadOutline,
+                  label: "Export to JSON",
+                  run: () => state.openDialog({ is: "aboutExport" }),
+                },
+                { icon: mdiDownload, label: "Import from JSON", run: () => state.openDialog({ is: "aboutImport" }) },
+              ]}
+            />
+            <IconButton
+              icon={mdiBackupRestore}
+              label="Restore the example scripts"
+              caption="Examples"
+              onTap={() => state.openDialog({ is: "examples" })}
+            />
+            <IconButton
+              icon={mdiAlertCircle}
+              color="#FF9800"
+              label="Disclaimer"
+              caption
+              onTap={() => state.openDialog({ is: "disclaimer" })}
+            />
+          </>
+        }
+      >
+        <ScriptListActions state={state} />
+        <p className="k-help" style={{ margin: "0 auto", padding: "0 12px", maxWidth: 640, textAlign: "center" }}>
+          Preexisting scripts might require modifications to work with Zendra Kuvo. Please ensure that you use scripts
+          responsibly and understand the hazards. Tap the exclamation mark for more information.
+        </p>
+        {userScriptList.length === 0 ? (
+          <EmptyMessage icon={mdiScriptTextOutline} text="You have no user scripts yet" />
+        ) : (
+          <div className="k-cards k-wide">
+            {userScriptList.map((script) => (
+              <ScriptCard key={script.name} script={script} state={state} />
+            ))}
+          </div>
+        )}
+        <ScriptsPageDialog state={state} />
+      </PageFrame>
+    );
+  },
+);
 
 type Props = { state: UserScriptsPageState };
 

@@ -30,7 +30,7 @@ function addScript(name: string, options: object = {}) {
   const scriptSource = `// ==UserScript==\n// @name ${name}\n// ==/UserScript==`;
   scriptsProvider.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(scriptSource), options));
 }
-function openAcceptedPage() {
+function createStateAfterCaution() {
   scriptsProvider.changeScriptsFirstTime(false);
   return new UserScriptsPageState(leavePage);
 }
@@ -67,7 +67,7 @@ test("shows the caution until it is accepted, then adds example scripts to an em
 test("exports scripts without their API keys, and renames scripts on import if their name is taken", async () => {
   addScript("One", { customApiKey: "secret-key" });
   addScript("Two");
-  const state = openAcceptedPage();
+  const state = createStateAfterCaution();
   state.openExportSelection();
   const exportSelection = getSelection(state);
   exportSelection.setSelected(exportSelection.scripts[0]!, false);
@@ -91,7 +91,7 @@ test.each([
   ['[{"enabled":true}]', ""],
 ])("rejects %s as an import file", async (text, error) => {
   addScript("Mine");
-  const state = openAcceptedPage();
+  const state = createStateAfterCaution();
   mockPickedFile(text);
   await state.pickImportFile();
   expect(state.openedDialog).toEqual({ is: "invalidFile", error: expect.stringContaining(error) });
@@ -99,7 +99,7 @@ test.each([
 });
 
 test("reports an unreadable file, but not a cancelled file selection", async () => {
-  const state = openAcceptedPage();
+  const state = createStateAfterCaution();
   const pickFiles = vi.spyOn(platform.clientDevice, "pickFiles").mockResolvedValueOnce([]);
   await state.pickImportFile();
   expect(toasts).toEqual([]);
@@ -109,7 +109,7 @@ test("reports an unreadable file, but not a cancelled file selection", async () 
 });
 
 test("reports the number of available updates and of reset example scripts", async () => {
-  const state = openAcceptedPage();
+  const state = createStateAfterCaution();
   await state.checkForUpdates();
   for (const name of ["One", "Two"]) {
     addScript(name, { url: `https://a.test/${name}`, updateStatus: "upToDate" });
@@ -133,7 +133,7 @@ test("reports the number of available updates and of reset example scripts", asy
 
 test(`explains "Disable all" first, but restores scripts immediately`, () => {
   addScript("One");
-  const state = openAcceptedPage();
+  const state = createStateAfterCaution();
   state.toggleAllScripts();
   expect(state.openedDialog).toEqual({ is: "disableAll" });
   state.disableAllScripts();
@@ -145,7 +145,7 @@ test(`explains "Disable all" first, but restores scripts immediately`, () => {
 
 test("masks a script's API key except for its last four characters", () => {
   addScript("One", { customApiKey: "abcdefgh1234" });
-  openAcceptedPage().showApiKeyInfo(scriptsProvider.userScriptList[0]!);
+  createStateAfterCaution().showApiKeyInfo(scriptsProvider.userScriptList[0]!);
   expect(toasts[0]).toContain("\n\n********1234\n\n");
 });
 
@@ -154,7 +154,7 @@ test("distinguishes scripts without an update URL from those added by hand", () 
   addScript("Two", { url: "https://a.test/Two" });
   // Adds a script without updates, which authors mark by the URL "none".
   addScript("Three", { url: "none" });
-  const state = openAcceptedPage();
+  const state = createStateAfterCaution();
   for (const script of scriptsProvider.userScriptList) state.showUpdateStatus(script);
   expect(toasts.map((text) => text.includes("without an update URL"))).toEqual([true, true, false]);
 });

@@ -130,6 +130,7 @@ export class UserScriptsPageState {
     showInfoToast(text, 10);
   }
 
+  /** Explains the script's update status in a toast, and opens the dialog that installs an available update. */
   showUpdateStatus(script: UserScriptModel) {
     const { updateStatus, isExample, version, url } = script;
     switch (updateStatus) {

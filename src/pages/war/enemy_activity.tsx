@@ -93,7 +93,7 @@ const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
   const getActivity = ({ member }: MemberData) =>
     playerActivity.getCachedResponse(member.memberId)?.overallActivity ?? 0;
   const mostActiveMembers = strongestMembers
-    .filter((one) => getActivity(one) > 0)
+    .filter((memberData) => getActivity(memberData) > 0)
     .sort((a, b) => getActivity(b) - getActivity(a))
     .slice(0, maxShownMembers);
   if (mostActiveMembers.length === 0) return null;

@@ -17,7 +17,7 @@ interface Props {
 /** Dialog for typing a filter's minimum and maximum, which a slider can't set exactly. */
 export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
   const [boundTexts, setBoundTexts] = useState(() =>
-    [range?.start ?? 0, range?.end ?? max].map((one) => one.toFixed(0)),
+    [range?.start ?? 0, range?.end ?? max].map((bound) => bound.toFixed(0)),
   );
   const applyRange = () => {
     const [start, end] = boundTexts.map((text) => Math.min(max, Number(text))).sort((one, other) => one - other);

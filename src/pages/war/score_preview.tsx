@@ -78,27 +78,29 @@ const ScoreRanking = memo(({ members, settings, ranges, isFiltered }: ScoreRanki
   const usefulFilters = removeFiltersForUnknownStats(settings, members);
   const filtersWithoutFairFight = { ...usefulFilters, fairFightRange: null };
   const rankedCandidates = isFiltered
-    ? members.filter((one) => passesRangeFilters(one, one.fairFight > 0 ? usefulFilters : filtersWithoutFairFight, now))
+    ? members.filter((memberData) =>
+        passesRangeFilters(memberData, memberData.fairFight > 0 ? usefulFilters : filtersWithoutFairFight, now),
+      )
     : members;
   const scoresByMember = new Map(
-    rankedCandidates.map((one) => [one, calculateSmartScore(one, settings, { ranges, now })]),
+    rankedCandidates.map((memberData) => [memberData, calculateSmartScore(memberData, settings, { ranges, now })]),
   );
   const topMembers = sortMembers(rankedCandidates, "smartScore", settings, {
-    score: (one) => scoresByMember.get(one)!.total,
+    score: (memberData) => scoresByMember.get(memberData)!.total,
     now,
   }).slice(0, maxShownMembers);
   const weightedParts = scoreParts.filter((part) => settings[getWeightName(part)] !== 0);
-  return topMembers.map((one, index) => (
-    <article key={one.member.memberId} className="k-card w-scored">
+  return topMembers.map((memberData, index) => (
+    <article key={memberData.member.memberId} className="k-card w-scored">
       <p className="k-line">
         <b className="k-grow k-cut">
-          #{index + 1} {one.member.name ?? "Unknown"}
+          #{index + 1} {memberData.member.name ?? "Unknown"}
         </b>
         <span>
-          Score: <b className="w-score">{formatScorePoints(scoresByMember.get(one)!.total)}</b>
+          Score: <b className="w-score">{formatScorePoints(scoresByMember.get(memberData)!.total)}</b>
         </span>
       </p>
-      <ScoreFactors factors={getScoreFactors(one, weightedParts, now)} score={scoresByMember.get(one)!} />
+      <ScoreFactors factors={getScoreFactors(memberData, weightedParts, now)} score={scoresByMember.get(memberData)!} />
     </article>
   ));
 });

@@ -23,7 +23,7 @@ import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 
 /** Maximum wait for missing battle scores. Later ones aren't shared. */
-const maxScoresWaitMs = 5_000;
+const maxBattleScoresWaitMs = 5_000;
 
 const getMembersToShare = () =>
   the("WarController").getMembersToShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
@@ -57,7 +57,7 @@ const ShareStatsDialog = observer(() => {
     // Loads missing battle scores before the tap: browsers allow sharing only shortly after one.
     const memberIds = the("WarController").members.map(({ memberId }) => memberId);
     const scoresRequest = Promise.resolve(find("FFScouterCacheController")?.ensureFresh(memberIds));
-    const scoresWait = withTimeout(scoresRequest, maxScoresWaitMs, new Error("late")).finally(() =>
+    const scoresWait = withTimeout(scoresRequest, maxBattleScoresWaitMs, new Error("late")).finally(() =>
       setIsWaitingForScores(false),
     );
     unawaited(scoresWait, "battle scores to share");

@@ -14,7 +14,7 @@ export const SortingTab = observer(() => {
   const { currentSort, sortTargets, warSettings, changeSettings } = the("WarController");
   const { favoriteSorts, okayTargetsAtTop, secondarySortForOkay } = warSettings;
   const toggleFavorite = (sort: WarSortType) => {
-    const otherFavorites = favoriteSorts.filter((one) => one !== getStoredSortName(sort));
+    const otherFavorites = favoriteSorts.filter((storedName) => storedName !== getStoredSortName(sort));
     const isFavorite = otherFavorites.length < favoriteSorts.length;
     changeSettings({ favoriteSorts: isFavorite ? otherFavorites : [...otherFavorites, getStoredSortName(sort)] });
   };

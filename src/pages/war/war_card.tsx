@@ -185,7 +185,7 @@ function startAttackSeriesFrom(playerId: number, name: string, tapKind: "chainSh
     playerId: member.memberId,
     name: member.name ?? "",
   }));
-  const startIndex = visiblePlayers.findIndex((one) => one.playerId === playerId);
+  const startIndex = visiblePlayers.findIndex((player) => player.playerId === playerId);
   return startAttackSeries(startIndex === -1 ? [{ playerId, name }] : visiblePlayers.slice(startIndex), {
     tapKind,
     warMembers: true,

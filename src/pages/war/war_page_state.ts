@@ -13,7 +13,7 @@ const minRefreshIntervalSeconds = 30;
 /** How often a visible roster is refreshed automatically. */
 const autoRefreshIntervalSeconds = 60;
 /** Minimum time between refreshes caused by filter changes. Protects the game's limit of requests per minute. */
-const filterRefreshIntervalSeconds = 10;
+const minFilterRefreshIntervalSeconds = 10;
 /** Number of members above which a message announces that a full update takes over half a minute. */
 const slowUpdateMemberCount = 60;
 /** Groups the toasts about roster updates, so that a new toast replaces the previous one. */
@@ -139,7 +139,8 @@ export class WarPageState {
     const text = filterNames.length === 0 ? "Showing all targets" : `Filters: ${filterNames.join(", ")}`;
     this._closeFilterToast();
     this._closeFilterToast = showToast({ text });
-    if (this._secondsSinceUpdate >= filterRefreshIntervalSeconds) unawaited(this._updateInBackground(), "war roster");
+    if (this._secondsSinceUpdate >= minFilterRefreshIntervalSeconds)
+      unawaited(this._updateInBackground(), "war roster");
   }
 
   /** Seconds since the last update. Absolute, so that a clock set back doesn't block updates. */

@@ -108,9 +108,9 @@ export const WarRoster = observer(({ scroller, onAddFaction, onTurnOffFilters }:
       }
       minCardWidth={showsSeveralFactions ? 25 : undefined}
     >
-      {(one, index) => (
+      {(memberData, index) => (
         <WarCard
-          member={one.member}
+          member={memberData.member}
           positionText={`${index + 1}/${deferredMembers.length}`}
           showsFaction={showsSeveralFactions}
         />

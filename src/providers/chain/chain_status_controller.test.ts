@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { addFeatures } from "../../config/features.ts";
+import { registerFeatures } from "../../config/features.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, register, the } from "../../config/registry.ts";
 import { ChainDetails, type ChainModel } from "../../models/chaining/chain_model.ts";
@@ -336,7 +336,7 @@ test("keeps a running attack open when the game doesn't respond for a while", as
 test("resets the chain for another player or faction, and stops watching when the player signs out", async () => {
   await chainController.activateWatcher();
   await passSeconds(1);
-  addFeatures([chainingFeature]);
+  registerFeatures([chainingFeature]);
   the("UserController").factionId = 9;
   await vi.waitFor(() => expect([chainController.chainModel, chainController.watcherActive]).toEqual([null, true]));
   await passSeconds(1);

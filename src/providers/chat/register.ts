@@ -21,12 +21,12 @@ export const chatFeature: Feature = {
     find("DeviceNotifications")?.state.listen(() => unawaited(controller.onAppResumed, "chat"));
   },
   onResumed: () => the("SendbirdController").onAppResumed(),
-  onConfigured(values) {
+  onRemoteConfigLoaded(values) {
     const canPush = parseBoolean(values.sendbird_android_notifications_enabled, true);
     the("SendbirdController").sendBirdPushAndroidRemoteConfigEnabled = canPush;
   },
   onPlayerChanged: (id) => the("SendbirdController").onPlayerChanged(id),
-  onKeyRemoved: () => the("SendbirdController").onKeyRemoved(),
+  onSignedOut: () => the("SendbirdController").onKeyRemoved(),
   onAnotherPlayer: () => the("SendbirdController").onAnotherPlayer(),
   onAnotherFaction: () => the("SendbirdController").updatePushPreferencesAfterFactionChange(),
   onAnotherCompany: () => the("SendbirdController").updatePushPreferencesAfterCompanyChange(),

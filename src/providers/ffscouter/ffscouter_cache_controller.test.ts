@@ -1,7 +1,7 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { addFeatures } from "../../config/features.ts";
+import { registerFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
 import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
 import { ffscouterFeature } from "../../pages/ffscouter/register.ts";
@@ -114,7 +114,7 @@ test("keeps estimates over a restart, but drops damaged ones and those of anothe
   expect(await cache.ensureFresh([1, 2])).toBe(1);
   expect(requests.at(-1)?.ids).toEqual([1]);
 
-  addFeatures([ffscouterFeature, { onAnotherPlayer: () => settings.resetPlayerSettings() }]);
+  registerFeatures([ffscouterFeature, { onAnotherPlayer: () => settings.resetPlayerSettings() }]);
   const createProfile = (playerId: number, userApiKey: string) => ({ ...user.basic!, playerId, userApiKey }) as never;
   user.setUserDetails(createProfile(7, "SecretKey1234567"));
   expect([settings.ffScouterEnabledStatus, cache.get(2)?.estimate]).toEqual([1, 2000]);

@@ -38,5 +38,5 @@ export const liveUpdatesFeature: Feature = {
     followLiveUpdateSetting(() => settings.androidLiveActivitiesRacingEnabled, the("LiveActivityRacingController"));
   },
   onPlayerChanged: endBothLiveUpdates,
-  onKeyRemoved: endBothLiveUpdates,
+  onSignedOut: endBothLiveUpdates,
 };

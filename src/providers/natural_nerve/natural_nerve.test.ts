@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { addFeatures } from "../../config/features.ts";
+import { registerFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -29,7 +29,7 @@ async function signInAs(playerId: number, factionId = 5) {
 
 beforeEach(async () => {
   platform = await createTestPlatform();
-  addFeatures([{ onAnotherFaction: coreFeature.onAnotherFaction }]);
+  registerFeatures([{ onAnotherFaction: coreFeature.onAnotherFaction }]);
   user = register("UserController", new UserController());
   await signInAs(7);
   requestCount = 0;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
-import { addFeatures } from "../../config/features.ts";
+import { registerFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { clock } from "../../utils/clock.ts";
@@ -137,7 +137,7 @@ test.each([
 
 test("keeps the spies when the same player signs in again, and deletes them for another player", async () => {
   register("SpiesController", spies);
-  addFeatures([feature]);
+  registerFeatures([feature]);
   const signInAs = (playerId: number) =>
     user.setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId, userApiKey: game.key, userApiKeyValid: true });
   signInAs(7);

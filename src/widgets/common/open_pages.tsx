@@ -1,7 +1,7 @@
 import Modal from "@mui/material/Modal";
 import { observer } from "mobx-react-lite";
 import { type ComponentType, type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
-import { loadPage } from "../../config/pages.ts";
+import { getPageLoader } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import type { OpenedPage } from "../../providers/navigation.ts";
 import { isTypingText } from "../../utils/back_gesture.ts";
@@ -38,7 +38,7 @@ function LoadingPageNotice() {
 
 /** Returns the component of a registered page. Its file loads when the component is first rendered. */
 export function getPageComponent(name: string, placeholder = <LoadingPage />): PageComponent | undefined {
-  const loadComponent = loadPage(name);
+  const loadComponent = getPageLoader(name);
   if (!loadComponent) return undefined;
   const cachedComponent = componentByLoader.get(loadComponent);
   if (cachedComponent) return cachedComponent;

@@ -94,7 +94,7 @@ export const browserFeature: Feature = {
     WebviewShortcutsDialog: () => import("./dialogs/webview_shortcuts_dialog.tsx"),
     WebviewUrlDialog: () => import("./dialogs/webview_url_dialog.tsx"),
   },
-  tools: [
+  webPageTools: [
     "chatHighlight",
     "cityShopsMax",
     "foreignShops",

@@ -7,12 +7,12 @@ function omitNullFields<T>(recordType: RecordType<T>): RecordType<T> {
   return { ...recordType, toJson, writeValue: toJson };
 }
 
-const idAndName = { id: nullable(int), name: nullable(text) };
-const Owner = omitNullFields(record(idAndName));
-const PropertyInfo = omitNullFields(record(idAndName));
-const UsedBy = omitNullFields(record(idAndName));
-const RentedBy = omitNullFields(record(idAndName));
-const RenterAsked = omitNullFields(record(idAndName));
+const idAndNameFields = { id: nullable(int), name: nullable(text) };
+const Owner = omitNullFields(record(idAndNameFields));
+const PropertyInfo = omitNullFields(record(idAndNameFields));
+const UsedBy = omitNullFields(record(idAndNameFields));
+const RentedBy = omitNullFields(record(idAndNameFields));
+const RenterAsked = omitNullFields(record(idAndNameFields));
 const Upkeep = omitNullFields(record({ property: nullable(int), staff: nullable(int) }));
 const StaffMember = omitNullFields(record({ type: nullable(text), amount: nullable(int) }));
 

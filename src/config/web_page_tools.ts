@@ -2,7 +2,7 @@
  * Tools on the game's web pages that have settings in the app. The settings of a tool stay hidden until a feature lists
  * the tool in its `register.ts`.
  */
-export type PageTool =
+export type WebPageTool =
   | "chatHighlight"
   | "cityShopsMax"
   /** Improvements of the foreign shops: hidden item details, quantity field, "BUY MAX" button. */
@@ -14,10 +14,10 @@ export type PageTool =
   | "travelHome"
   | "travelWarnings";
 
-const tools = new Set<PageTool>();
+const registeredTools = new Set<WebPageTool>();
 
-export const registerTool = (tool: PageTool) => void tools.add(tool);
+export const registerWebPageTool = (tool: WebPageTool) => void registeredTools.add(tool);
 
-export const hasTool = (tool: PageTool): boolean => tools.has(tool);
+export const hasWebPageTool = (tool: WebPageTool): boolean => registeredTools.has(tool);
 
-export const clearTools = () => tools.clear();
+export const clearWebPageTools = () => registeredTools.clear();
