@@ -45,15 +45,17 @@ async function getAlertsAfter(seconds: number) {
 
 test("sends each enabled alert once, with a short text for users who want discreet ones", async () => {
   setBar(world, mara, "energy", 0);
-  const now = world.now();
+  const now = world.nowSeconds();
   mara.plight = { flight: { from: "Zendra", to: "Japan", departed: now, arrives: now + 3600 } };
   await setPlayerDocument({ energyNotification: on, travelNotification: on, hospitalNotification: on });
   expect(await getAlertsAfter(1)).toEqual([]);
   expect(await getAlertsAfter(3550)).toEqual(["Travel: You are about to land in Japan!"]);
   expect(await getAlertsAfter(86_400)).toEqual(["Energy: Your energy is full!"]);
-  mara.plight = { flight: { from: "Japan", to: "Zendra", departed: world.now(), arrives: world.now() + 3600 } };
+  mara.plight = {
+    flight: { from: "Japan", to: "Zendra", departed: world.nowSeconds(), arrives: world.nowSeconds() + 3600 },
+  };
   expect(await getAlertsAfter(7200)).toEqual(["Travel: You have landed in Zendra!"]);
-  mara.plight = { hospital: { until: world.now() + 600, place: "Zendra", details: "" } };
+  mara.plight = { hospital: { until: world.nowSeconds() + 600, place: "Zendra", details: "" } };
   expect(await getAlertsAfter(1)).toEqual(["Hospital: You are in hospital!"]);
   await setPlayerDocument({ hospitalNotification: on, discrete: on });
   expect(await getAlertsAfter(600)).toEqual(["H: Out"]);

@@ -6,18 +6,18 @@ import { getPlayerDocuments, sendAlert } from "./cloud/functions.ts";
 import type { Player } from "./state.ts";
 import { type BarName, type CooldownName, getBar, getCooldown } from "./subjects/bars.ts";
 import { getCloudStocks } from "./subjects/foreign_stocks.ts";
-import { getLocation, getPlight, getStatus } from "./subjects/status.ts";
-import { minute } from "./times.ts";
+import { getLocation, getStatus, getStatusCauses } from "./subjects/status.ts";
+import { minuteSeconds } from "./times.ts";
 import type { World } from "./world.ts";
 
 const checkIntervalMs = 5000;
 
 /** Returns the player's state as far as alerts depend on it, for comparison with the previous check. */
 function getMonitoredPlayerState(world: World, player: Player) {
-  const now = world.now();
+  const now = world.nowSeconds();
   const isFull = (name: BarName) => getBar(world, player, name).fulltime === 0;
   const hasCooldown = (name: CooldownName) => getCooldown(world, player, name) > 0;
-  const { flight } = getPlight(world, player);
+  const { flight } = getStatusCauses(world, player);
   return {
     /**
      * Time up to which this check reports messages and events. Leaves out the current second, in which more may arrive.
@@ -27,7 +27,7 @@ function getMonitoredPlayerState(world: World, player: Player) {
     nerve: isFull("nerve"),
     life: isFull("life"),
     /** The player's flight from one minute before the landing on. */
-    landing: flight && flight.arrives - now <= minute ? flight : undefined,
+    landing: flight && flight.arrives - now <= minuteSeconds ? flight : undefined,
     hospital: getStatus(world, player).state === "Hospital",
     drug: hasCooldown("drug"),
     medical: hasCooldown("medical"),
@@ -100,7 +100,7 @@ export class AlertServer {
   private readonly _world: World;
   private readonly _cloud: CloudState;
   private readonly _lastStateByUser = new Map<string, MonitoredPlayerState>();
-  private _lastStocks = new Map<string, number>();
+  private _lastStockQuantities = new Map<string, number>();
   private readonly _timer: NodeJS.Timeout;
 
   constructor(world: World, cloud: CloudState) {
@@ -117,52 +117,53 @@ export class AlertServer {
   async sendDueAlerts() {
     const stockQuantities = getStockQuantities(this._world);
     const restockedNames = new Set(
-      [...stockQuantities].filter(([name, n]) => n > (this._lastStocks.get(name) ?? n)).map(([name]) => name),
+      [...stockQuantities].filter(([name, n]) => n > (this._lastStockQuantities.get(name) ?? n)).map(([name]) => name),
     );
-    this._lastStocks = stockQuantities;
-    for (const { uid, wire, wants } of await getPlayerDocuments(this._cloud)) {
-      const player = this._world.playerWithKey(String(wants.apiKey ?? ""));
+    this._lastStockQuantities = stockQuantities;
+    for (const { uid, wire, fields } of await getPlayerDocuments(this._cloud)) {
+      const player = this._world.getPlayerByKey(String(fields.apiKey ?? ""));
       if (!player) continue;
       const currentState = getMonitoredPlayerState(this._world, player);
       const previousState = this._lastStateByUser.get(uid);
       this._lastStateByUser.set(uid, currentState);
       if (!previousState) continue;
       const alertPlayer = (subject: ChannelSubject, texts: readonly string[], data?: Record<string, string>) => {
-        const [title = "", body = ""] = texts.slice(wants.discrete === true ? 2 : 0);
+        const [title = "", body = ""] = texts.slice(fields.discrete === true ? 2 : 0);
         return sendAlert(this._cloud, wire, subject, title, body, data);
       };
       for (const [field, subject, state, begins, ...texts] of stateChangeAlerts) {
-        if (wants[field] === true && previousState[state] !== currentState[state] && currentState[state] === begins)
+        if (fields[field] === true && previousState[state] !== currentState[state] && currentState[state] === begins)
           await alertPlayer(subject, texts);
       }
       if (
-        wants.travelNotification === true &&
+        fields.travelNotification === true &&
         currentState.landing &&
         previousState.landing?.arrives !== currentState.landing.arrives
       ) {
         // Words the text for a landing in the past, too: the game's clock may have been moved, or the computer may have
         // slept.
-        const flightEvent = currentState.landing.arrives > this._world.now() ? "are about to land" : "have landed";
+        const flightEvent =
+          currentState.landing.arrives > this._world.nowSeconds() ? "are about to land" : "have landed";
         await alertPlayer("Alerts travel", ["Travel", `You ${flightEvent} in ${currentState.landing.to}!`, "T"]);
       }
       const watchedStocks =
-        wants.foreignRestockNotification === true ? Object.keys(wants.restockActiveAlerts ?? {}) : [];
+        fields.foreignRestockNotification === true ? Object.keys(fields.restockActiveAlerts ?? {}) : [];
       const currentCountryCode = CountryHelper.getCodeFromName(getLocation(this._world, player));
       const isElsewhere = (name: string) =>
-        wants.foreignRestockNotificationOnlyCurrentCountry === true && !name.startsWith(`${currentCountryCode}-`);
+        fields.foreignRestockNotificationOnlyCurrentCountry === true && !name.startsWith(`${currentCountryCode}-`);
       for (const name of watchedStocks.filter((one) => restockedNames.has(one) && !isElsewhere(one))) {
         await alertPlayer("Alerts restocks", ["Foreign stock", `${name.slice(4)} has come in`, "Stock"]);
       }
       const isNewForPlayer = ({ to, at }: { to: number; at: number }) =>
         to === player.id && at > previousState.until && at <= currentState.until;
       const { messages, events, players } = this._world.state;
-      for (const { id, from, title } of wants.messagesNotification === true ? messages.filter(isNewForPlayer) : []) {
+      for (const { id, from, title } of fields.messagesNotification === true ? messages.filter(isNewForPlayer) : []) {
         const sender = players.find((one) => one.id === from)?.name ?? "Zendra";
         const messageData = { zendraMessageId: String(id) };
         await alertPlayer("Alerts messages", [`Message from ${sender}`, String(title), "M", sender], messageData);
       }
-      const excludedPatterns = [wants.eventsFilter ?? []].flat().map((kind) => eventKindPatterns[String(kind)]);
-      for (const { html } of wants.eventsNotification === true ? events.filter(isNewForPlayer) : []) {
+      const excludedPatterns = [fields.eventsFilter ?? []].flat().map((kind) => eventKindPatterns[String(kind)]);
+      for (const { html } of fields.eventsNotification === true ? events.filter(isNewForPlayer) : []) {
         const eventText = html.replace(/<[^>]*>/g, "");
         if (!excludedPatterns.some((kind) => kind?.test(eventText)))
           await alertPlayer("Alerts events", ["Event", eventText, "Event"]);

@@ -2,7 +2,7 @@ import { type JsonWritable, writeJson } from "../src/utils/exact_json.ts";
 import { type ApiCall, createPageLinks, GameError, getRequestedPlayer } from "./api_call.ts";
 import type { ApiResponse, SelectionHandler, Subject } from "./subject.ts";
 import { subjects } from "./subjects/subjects.ts";
-import { minute } from "./times.ts";
+import { minuteSeconds } from "./times.ts";
 import type { World } from "./world.ts";
 
 const maxCallsPerMinute = 100;
@@ -12,9 +12,9 @@ const mergeSelections = (name: keyof NonNullable<Subject["v1"]>): Record<string,
 const selectionsBySection = new Map(
   (["user", "faction", "company", "zendra"] as const).map((name) => [name as string, mergeSelections(name)]),
 );
-const v2UserSelections: NonNullable<Subject["v2User"]> = Object.assign(
+const v2UserSelections: NonNullable<Subject["v2UserSelections"]> = Object.assign(
   {},
-  ...subjects.map((subject) => subject.v2User),
+  ...subjects.map((subject) => subject.v2UserSelections),
 );
 const v2 = subjects.flatMap((subject) => subject.v2 ?? []);
 
@@ -88,7 +88,7 @@ export class Api {
     const isV2 = path.startsWith("/v2/");
     const key = (isV2 && /^ApiKey (.*)$/.exec(authorization ?? "")?.[1]) || (query.get("key") ?? "");
     if (!key) throw new GameError(1);
-    const caller = this._world.playerWithKey(key);
+    const caller = this._world.getPlayerByKey(key);
     if (!caller) throw new GameError(2);
     this._checkRateLimit(key);
     const call: ApiCall = { world: this._world, caller, id: "", query, siteAddress };
@@ -99,7 +99,9 @@ export class Api {
 
   private _checkRateLimit(key: string) {
     const now = this._world.clock.now();
-    const recentCallTimes = (this._callTimesByKey.get(key) ?? []).filter((at) => at <= now && at > now - minute * 1000);
+    const recentCallTimes = (this._callTimesByKey.get(key) ?? []).filter(
+      (at) => at <= now && at > now - minuteSeconds * 1000,
+    );
     if (recentCallTimes.length >= maxCallsPerMinute) throw new GameError(5);
     this._callTimesByKey.set(key, [...recentCallTimes, now]);
   }

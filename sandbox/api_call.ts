@@ -14,7 +14,7 @@ export interface ApiCall {
   siteAddress: string;
 }
 
-export const errorTexts: Record<number, string> = {
+export const apiErrorTexts: Record<number, string> = {
   1: "Key is empty",
   2: "Incorrect key",
   3: "Wrong type",
@@ -38,7 +38,7 @@ export const errorTexts: Record<number, string> = {
 export class GameError extends Error {
   readonly code: number;
   constructor(code: number) {
-    super(errorTexts[code] ?? "Unknown error");
+    super(apiErrorTexts[code] ?? "Unknown error");
     this.code = code;
   }
 }
@@ -55,7 +55,7 @@ export function toKeyedObject<T>(
 /** Returns the player whom the request is about. */
 export function getRequestedPlayer({ world, caller, id }: ApiCall): Player {
   if (!id) return caller;
-  const player = world.player(Number(id));
+  const player = world.getPlayer(Number(id));
   if (!player) throw new GameError(6);
   return player;
 }
@@ -67,7 +67,8 @@ export function requireOwnPlayer(call: ApiCall): Player {
 }
 
 /** Returns the faction that the request is about, or undefined if it doesn't exist. */
-export const getRequestedFaction = ({ world, caller, id }: ApiCall) => world.faction(id ? Number(id) : caller.faction);
+export const getRequestedFaction = ({ world, caller, id }: ApiCall) =>
+  world.getFaction(id ? Number(id) : caller.faction);
 /** Returns the caller's own faction, and refuses callers without access to its data. */
 export function requireOwnFaction(call: ApiCall): Faction {
   const faction = getRequestedFaction(call);
@@ -75,7 +76,7 @@ export function requireOwnFaction(call: ApiCall): Faction {
   return faction;
 }
 
-export const getLimit = ({ query }: ApiCall, defaultLimit = 100) => Number(query.get("limit")) || defaultLimit;
+export const getRequestedLimit = ({ query }: ApiCall, defaultLimit = 100) => Number(query.get("limit")) || defaultLimit;
 
 export const createPageLinks = (next: string | null = null, prev: string | null = null) => ({
   _metadata: { links: { next, prev } },

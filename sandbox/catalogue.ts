@@ -20,7 +20,7 @@ export interface Item {
  * What using an item does, by its type: the bar and the amount that it adds, the cooldown that it starts, and its
  * minutes.
  */
-export const itemEffects: Record<
+export const itemEffectsByType: Record<
   string,
   {
     bar: "energy" | "nerve" | "happy" | "life";
@@ -162,7 +162,7 @@ const itemKinds: [string, number, string[]][] = [
   // An item type that the app doesn't know, as if the game had added it later.
   ["Heirloom", 700_000, ["Grandmother's Hatbox"]],
 ];
-const itemNames = itemKinds.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
+const itemTemplates = itemKinds.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
 
 const weaponTypes: Record<string, string[]> = {
   Melee: ["Clubbing", "Slashing"],
@@ -175,13 +175,13 @@ const bodyParts = ["Full Body", "Heart", "Stomach", "Chest", "Arm", "Leg", "Groi
  * Creates the item catalogue with ids from 1. If `count` exceeds the number of names, further series of the same items
  * follow.
  */
-export function createItems(count = itemNames.length): Item[] {
+export function createItems(count = itemTemplates.length): Item[] {
   return Array.from({ length: count }, (_, n) => {
-    const { type, price, name } = itemNames[n % itemNames.length]!;
-    const edition = Math.floor(n / itemNames.length);
+    const { type, price, name } = itemTemplates[n % itemTemplates.length]!;
+    const edition = Math.floor(n / itemTemplates.length);
     const id = n + 1;
     const value = Math.max(1, Math.round((price * seededInteger(60, 140, "value", id)) / 100));
-    const use = itemEffects[type];
+    const use = itemEffectsByType[type];
     return {
       id,
       name: edition ? `${name}, series ${edition + 1}` : name,

@@ -1,7 +1,7 @@
 import { unawaited } from "../src/utils/unawaited.ts";
 import type { CloudState } from "./cloud/cloud_state.ts";
 import type { Player } from "./state.ts";
-import { type ChatMessage, type ChatUser, getChannels, getChatUser, sendChatMessage } from "./subjects/chat.ts";
+import { type ChatMessage, type ChatUser, getChatChannels, getChatUser, sendChatMessage } from "./subjects/chat.ts";
 import type { World } from "./world.ts";
 
 const replyDelayMs = 4000;
@@ -22,13 +22,14 @@ class ChatError extends Error {
 }
 
 function requirePlayer({ world, pathParts: [id] }: ChatCall): Player {
-  const player = world.player(Number(id));
+  const player = world.getPlayer(Number(id));
   if (!player) throw new ChatError(400201, `"User" not found.`);
   return player;
 }
 
 function requireMember(player: Player, channel: string) {
-  if (!getChannels(player).includes(channel)) throw new ChatError(400108, "The user is not a member of the channel.");
+  if (!getChatChannels(player).includes(channel))
+    throw new ChatError(400108, "The user is not a member of the channel.");
 }
 
 const mutedHoursFields = ["do_not_disturb", "start_hour", "start_min", "end_hour", "end_min", "timezone"];
@@ -89,7 +90,7 @@ export class ChatServer {
     [
       "GET",
       /^\/v3\/users\/([^/]+)\/my_group_channels$/,
-      (call) => ({ channels: getChannels(requirePlayer(call)).map((channel_url) => ({ channel_url })), next: "" }),
+      (call) => ({ channels: getChatChannels(requirePlayer(call)).map((channel_url) => ({ channel_url })), next: "" }),
     ],
     [
       "POST",
@@ -143,7 +144,7 @@ export class ChatServer {
         const player = requirePlayer(call);
         const user = getChatUser(call.world, player);
         const token = String(call.sentData.gcm_reg_token);
-        const [channel] = getChannels(player);
+        const [channel] = getChatChannels(player);
         if (user.tokens.length === 0 && channel) this._replyLater(player, channel, `${player.name}, are you there?`);
         user.tokens = [...user.tokens.filter((one) => one !== token), token].slice(-20);
         return { token, type: "gcm" };
@@ -166,7 +167,7 @@ export class ChatServer {
   /** Sends a message from another member of the channel after a few seconds. */
   private _replyLater(player: Player, channel: string, text: string) {
     const otherMembers = this._world.state.players.filter(
-      (one) => one !== player && getChannels(one).includes(channel),
+      (one) => one !== player && getChatChannels(one).includes(channel),
     );
     const otherMember = otherMembers.find(({ key }) => key) ?? otherMembers[0];
     if (!otherMember) return;
@@ -177,7 +178,7 @@ export class ChatServer {
   }
 
   private async _pushMessage({ channel, from, text }: ChatMessage) {
-    const sender = this._world.player(from)!;
+    const sender = this._world.getPlayer(from)!;
     const pushData = {
       message: `${sender.name}: ${text}`,
       sendbird: JSON.stringify({
@@ -188,12 +189,12 @@ export class ChatServer {
       }),
     };
     for (const [id, user] of Object.entries(this._world.state.chat.users)) {
-      const player = this._world.player(Number(id));
+      const player = this._world.getPlayer(Number(id));
       const isPushOff = [user.push[channel], user.push[""]].includes("off");
       if (
         !player ||
         player === sender ||
-        !getChannels(player).includes(channel) ||
+        !getChatChannels(player).includes(channel) ||
         isPushOff ||
         isMuted(this._world, user)
       )

@@ -1,6 +1,6 @@
 import { type JsonWritable, writeJson } from "../src/utils/exact_json.ts";
-import { errorTexts } from "./api_call.ts";
-import { ControlError, type Fields, findPlayer, requireNumber, toFields } from "./control_fields.ts";
+import { apiErrorTexts } from "./api_call.ts";
+import { ControlError, findPlayer, type JsonFields, requireNumber, toJsonFields } from "./control_fields.ts";
 import { controlPage, controlScript } from "./control_page.ts";
 import type { Player } from "./state.ts";
 import type { Subject } from "./subject.ts";
@@ -55,7 +55,7 @@ const faultyResponses: Record<string, (fault: Fault) => ControlResponse | null> 
   "502": () => ({ status: 502, type: "text/html", body: "<html><h1>502 Bad Gateway</h1></html>" }),
   empty: ({ status }) => jsonResponse(status || 200, {}),
   error: ({ code, status }) =>
-    jsonResponse(status || 200, { error: { code, error: errorTexts[code] ?? "Unknown error" } }),
+    jsonResponse(status || 200, { error: { code, error: apiErrorTexts[code] ?? "Unknown error" } }),
 };
 
 const playerPropertySetters: NonNullable<Subject["playerPropertySetters"]> = Object.assign(
@@ -110,7 +110,7 @@ export class Control {
     if (method === "POST" && !type.startsWith("application/json"))
       return jsonResponse(415, { error: "Send application/json" });
     try {
-      const reply = this._handlersByRoute[name]!(toFields(body ? JSON.parse(body) : {}));
+      const reply = this._handlersByRoute[name]!(toJsonFields(body ? JSON.parse(body) : {}));
       if (method === "POST") this._world.save();
       return jsonResponse(200, reply);
     } catch (error) {
@@ -125,7 +125,7 @@ export class Control {
     return { now: clock.date().toISOString(), seconds: clock.seconds(), offset: clock.offset };
   }
 
-  private readonly _handlersByRoute: Record<string, (sentData: Fields) => { [key: string]: JsonWritable }> = {
+  private readonly _handlersByRoute: Record<string, (sentData: JsonFields) => { [key: string]: JsonWritable }> = {
     "GET /clock": () => this._getTime(),
     /**
      * Changes the clock. `set`: a time as ISO text or in epoch seconds; `step`: seconds to add; `offset`: milliseconds

@@ -4,9 +4,9 @@ import type { World } from "./world.ts";
 /** An error in a request to the control interface. */
 export class ControlError extends Error {}
 
-export type Fields = Record<string, unknown>;
-export const toFields = (value: unknown): Fields =>
-  typeof value === "object" && value !== null ? (value as Fields) : {};
+export type JsonFields = Record<string, unknown>;
+export const toJsonFields = (value: unknown): JsonFields =>
+  typeof value === "object" && value !== null ? (value as JsonFields) : {};
 
 export function requireNumber(value: unknown, name: string): number {
   if (typeof value === "number" && Number.isFinite(value)) return value;

@@ -35,7 +35,7 @@ export interface SandboxOptions {
   /** The game's clock; the program's shared clock if absent. */
   clock?: GameClock;
   /** Number of items in the catalogue. */
-  items?: number;
+  itemCount?: number;
 }
 
 export interface SandboxInfo {
@@ -43,7 +43,7 @@ export interface SandboxInfo {
   /** API key of the first player. */
   key: string;
   /** The server's host names, each with the address under which Node.js reaches it. */
-  names: Record<string, string>;
+  addressesByHostName: Record<string, string>;
   /** Ids of the app's developers. */
   makers: readonly number[];
   /** The API token that the chat service accepts. */
@@ -87,13 +87,13 @@ async function readBody(request: IncomingMessage): Promise<string> {
 }
 
 export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo> {
-  const { stateFolder, port = 0, clock = sharedClock, items } = options;
-  const world = new World({ clock, file: join(stateFolder, "world.json"), items });
+  const { stateFolder, port = 0, clock = sharedClock, itemCount } = options;
+  const world = new World({ clock, file: join(stateFolder, "world.json"), items: itemCount });
   const api = new Api(world);
   const control = new Control(world);
   const cloud = new CloudState({
     folder: stateFolder,
-    findKeyOwner: (key) => world.playerWithKey(key),
+    findKeyOwner: (key) => world.getPlayerByKey(key),
     serverData: {
       realtime: () => ({ loot: getCloudLootData(world), stocks: { restocks: getCloudStocks(world) } }),
       document: (path) => (path.startsWith("stocks-main/") ? getStockHistory(world, path.slice(12)) : undefined),
@@ -239,7 +239,9 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   return {
     port: serverPort,
     key: world.state.players[0]!.key,
-    names: Object.fromEntries(serviceNames.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${serverPort}`])),
+    addressesByHostName: Object.fromEntries(
+      serviceNames.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${serverPort}`]),
+    ),
     makers: [odette.id, ines.id],
     chatToken,
     clockOffset: () => clock.offset,

@@ -2,7 +2,7 @@ import { crc32, deflateSync } from "node:zlib";
 import { seededRandom } from "./seeded_random.ts";
 
 /** Returns an SVG image for an item or player: a coloured tile with a letter. */
-export function createTile(seed: string, letter: string): string {
+export function createTileSvg(seed: string, letter: string): string {
   const hue = Math.floor(seededRandom("hue", seed) * 360);
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 48 48"><rect width="48" height="48" rx="6" fill="hsl(${hue} 40% 32%)"/><text x="24" y="32" font-family="sans-serif" font-size="22" font-weight="700" text-anchor="middle" fill="hsl(${hue} 60% 85%)">${letter}</text></svg>`;
 }
@@ -16,12 +16,12 @@ function createPngChunk(type: string, data: Buffer): Buffer {
   return chunkBytes;
 }
 
-const [width, height] = [320, 240];
-const canvases = new Map<number, Buffer>();
+const [paintingWidth, paintingHeight] = [320, 240];
+const pixelCache = new Map<number, Buffer>();
 
 /** Returns an image of soft waves in 256 shades, compressed. Cached, because paintings differ only in their colours. */
 function getPixels(n: number): Buffer {
-  const cachedPixels = canvases.get(n);
+  const cachedPixels = pixelCache.get(n);
   if (cachedPixels) return cachedPixels;
   const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => seededRandom(name, n) * 0.05 + 0.01) as [
     number,
@@ -29,22 +29,22 @@ function getPixels(n: number): Buffer {
     number,
     number,
   ];
-  const pixelRows = Buffer.alloc((width + 1) * height);
-  for (let y = 0; y < height; y++) {
-    for (let x = 0; x < width; x++) {
-      pixelRows[y * (width + 1) + x + 1] = 127.5 + 63 * (Math.sin(x * a + y * b) + Math.sin(y * c - x * d));
+  const pixelRows = Buffer.alloc((paintingWidth + 1) * paintingHeight);
+  for (let y = 0; y < paintingHeight; y++) {
+    for (let x = 0; x < paintingWidth; x++) {
+      pixelRows[y * (paintingWidth + 1) + x + 1] = 127.5 + 63 * (Math.sin(x * a + y * b) + Math.sin(y * c - x * d));
     }
   }
   const pixels = deflateSync(pixelRows);
-  canvases.set(n, pixels);
+  pixelCache.set(n, pixels);
   return pixels;
 }
 
 /** Returns a PNG image that takes browsers as much work as a small photograph. */
-export function createPainting(n: number): Buffer {
+export function createPaintingPng(n: number): Buffer {
   const headerBytes = Buffer.alloc(13);
-  headerBytes.writeUInt32BE(width, 0);
-  headerBytes.writeUInt32BE(height, 4);
+  headerBytes.writeUInt32BE(paintingWidth, 0);
+  headerBytes.writeUInt32BE(paintingHeight, 4);
   headerBytes.set([8, 3, 0, 0, 0], 8);
   const [startColour, to] = [0, 1].map((end) =>
     [0, 1, 2].map((part) => seededRandom("colour", n, end, part) * 255),

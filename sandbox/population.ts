@@ -5,7 +5,7 @@ import type { World } from "./world.ts";
 
 /** The players and factions of a new world. The files in `subjects/` add all other data. */
 
-const newFactions: [Pick<Faction, "id" | "name" | "tag">, members: number][] = [
+const initialFactions: [Pick<Faction, "id" | "name" | "tag">, members: number][] = [
   [{ id: 41_207, name: "Harbour Lanterns", tag: "GLOW" }, 50],
   [{ id: 9_533, name: "Fox & Thistle", tag: "F&T" }, 48],
   [{ id: 27_010, name: "The Late Shift", tag: "LATE" }, 4],
@@ -68,7 +68,7 @@ export function createPopulation(): { players: NewPlayer[]; factions: Pick<Facti
     level,
     faction,
   }));
-  for (const [{ id: faction }, members] of newFactions) {
+  for (const [{ id: faction }, members] of initialFactions) {
     for (let n = players.filter((player) => player.faction === faction).length; n < members; n++) {
       players.push(createPlayer(players.length + 1, faction));
     }
@@ -78,7 +78,7 @@ export function createPopulation(): { players: NewPlayer[]; factions: Pick<Facti
     for (let n = members; n < warFactionSize; n++) players.push(createPlayer(players.length + 1, faction));
   }
   // Copies the factions, because each world adds its own fields to them.
-  return { players, factions: newFactions.map(([faction]) => ({ ...faction })) };
+  return { players, factions: initialFactions.map(([faction]) => ({ ...faction })) };
 }
 
 /** Returns the players and factions for which the world has prepared data. */

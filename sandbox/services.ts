@@ -25,14 +25,14 @@ export interface ServiceResponse {
 /** Handles a request to an outside service. Returns undefined for an unknown address. */
 export type ServiceHandler = (call: ServiceCall) => ServiceResponse | undefined;
 
-const services: Partial<Record<string, ServiceHandler>> = Object.assign(
+const serviceHandlers: Partial<Record<string, ServiceHandler>> = Object.assign(
   {},
   ...subjects.map((subject) => subject.services),
 );
 
 export function handleServiceRequest(call: ServiceCall): ServiceResponse {
   const [, name = "", path = "/"] = /^\/([^/]*)(\/.*)?$/.exec(call.path) ?? [];
-  const service = Object.hasOwn(services, name) ? services[name] : undefined;
+  const service = Object.hasOwn(serviceHandlers, name) ? serviceHandlers[name] : undefined;
   return (
     service?.({ ...call, path }) ?? {
       status: 404,

@@ -1,6 +1,6 @@
 import { seededInteger, seededRandom } from "./seeded_random.ts";
 import type { Player } from "./state.ts";
-import { day } from "./times.ts";
+import { daySeconds } from "./times.ts";
 import type { World } from "./world.ts";
 
 const spiedStatNames = ["strength", "speed", "defense", "dexterity"] as const;
@@ -23,7 +23,10 @@ export function getSpiedStats(world: World, caller: Player, site: string): Spied
         if (seededRandom(site, stat, player.id) < 0.08) return null;
         const daysAgo = seededInteger(0, 500, site, player.id) + seededInteger(0, 9, stat, player.id);
         const growthFactor = 1 - Math.min(0.6, daysAgo / 900);
-        return { value: Math.max(1, Math.round(player[stat] * growthFactor)), at: world.now() - daysAgo * day };
+        return {
+          value: Math.max(1, Math.round(player[stat] * growthFactor)),
+          at: world.nowSeconds() - daysAgo * daySeconds,
+        };
       };
       const spiedValues = {
         strength: getSpiedValue("strength"),

@@ -2,7 +2,7 @@ import type { simulatedServiceNames } from "../src/platform/service_names.ts";
 import type { JsonWritable } from "../src/utils/exact_json.ts";
 import type { ApiCall } from "./api_call.ts";
 import type { ServiceHandler } from "./services.ts";
-import type { Page, ScriptResponse } from "./site/page.ts";
+import type { Page, ScriptResponder } from "./site/page.ts";
 import type { Faction, Player, State } from "./state.ts";
 import type { World } from "./world.ts";
 
@@ -16,7 +16,7 @@ export type InitialValues<Owner> = {
   [Field in keyof Owner]?: (owner: Owner, world: World) => Owner[Field];
 };
 
-export interface Icon {
+export interface StatusIcon {
   id: number;
   title: string;
   description?: string;
@@ -34,28 +34,28 @@ export interface Subject {
    * Initial values of the subject's fields. The field types are declared in the subject's file. Factions are filled
    * first, then players, then the rest.
    */
-  faction?: InitialValues<Faction>;
-  player?: InitialValues<Player>;
-  state?: InitialValues<State>;
+  initialFactionValues?: InitialValues<Faction>;
+  initialPlayerValues?: InitialValues<Player>;
+  initialStateValues?: InitialValues<State>;
 
   /** Selections of API version 1, by section. */
   v1?: Partial<Record<"user" | "faction" | "company" | "zendra", Record<string, SelectionHandler>>>;
   /**
    * Selections of "/user" in API version 2: the new format, and for some the old format, which requests can ask for.
    */
-  v2User?: Record<string, { newFormat: SelectionHandler; oldFormat?: SelectionHandler; isPublic?: boolean }>;
+  v2UserSelections?: Record<string, { newFormat: SelectionHandler; oldFormat?: SelectionHandler; isPublic?: boolean }>;
   /** All other addresses of API version 2, without "/v2". The pattern's first group becomes the call's `id`. */
   v2?: [RegExp, SelectionHandler][];
   /** Returns the status icons beside a player's name. `isOwnPlayer` includes those that only the player sees. */
-  icons?(world: World, player: Player, isOwnPlayer: boolean): Icon[];
+  icons?(world: World, player: Player, isOwnPlayer: boolean): StatusIcon[];
 
   /** Web pages of the game, and their entries on the city's map: street, address and name. */
   pages?: Page[];
   /** Responses to the web pages' scripts, which request them with `ajaxWrapper`. */
-  scriptResponses?: ScriptResponse[];
-  map?: [(typeof cityMapStreetNames)[number], string, string][];
+  scriptResponders?: ScriptResponder[];
+  cityMapEntries?: [(typeof cityMapStreetNames)[number], string, string][];
   /** Script of the subject's web pages. It runs on every page of the website, so it must first check the page. */
-  script?: string;
+  pageScript?: string;
 
   /** Properties of a player that tests and the control page can change. */
   playerPropertySetters?: Record<string, (world: World, player: Player, value: unknown) => void>;
@@ -64,12 +64,12 @@ export interface Subject {
 }
 
 /** Returns initial values by the owner's name, and a general one for all other owners. */
-export const initialValueByName =
+export const createInitialValueGetter =
   <Owner extends { name: string }, Value>(
     getKnownValues: (now: number) => Record<string, Value>,
     getOtherValue: (owner: Owner, world: World) => Value,
   ) =>
   (owner: Owner, world: World): Value => {
-    const valuesByName = getKnownValues(world.now());
+    const valuesByName = getKnownValues(world.nowSeconds());
     return Object.hasOwn(valuesByName, owner.name) ? valuesByName[owner.name]! : getOtherValue(owner, world);
   };

@@ -1,4 +1,4 @@
-import { day, hour, minute } from "./times.ts";
+import { daySeconds, hourSeconds, minuteSeconds } from "./times.ts";
 
 export const escapeHtml = (text: string | number) =>
   String(text).replace(/[&<>"']/g, (c) => `&${{ "&": "amp", "<": "lt", ">": "gt", '"': "quot", "'": "#39" }[c]};`);
@@ -9,13 +9,13 @@ export const formatDollars = (amount: number) =>
 const formatCount = (n: number, unit: string) => `${n} ${unit}${n === 1 ? "" : "s"}`;
 
 export function formatAge(seconds: number) {
-  if (seconds < hour) return `${formatCount(Math.floor(seconds / minute), "minute")} ago`;
-  if (seconds < day) return `${formatCount(Math.floor(seconds / hour), "hour")} ago`;
-  return `${formatCount(Math.floor(seconds / day), "day")} ago`;
+  if (seconds < hourSeconds) return `${formatCount(Math.floor(seconds / minuteSeconds), "minute")} ago`;
+  if (seconds < daySeconds) return `${formatCount(Math.floor(seconds / hourSeconds), "hour")} ago`;
+  return `${formatCount(Math.floor(seconds / daySeconds), "day")} ago`;
 }
 
 export function formatDuration(seconds: number) {
-  const minutes = Math.ceil(seconds / minute);
+  const minutes = Math.ceil(seconds / minuteSeconds);
   return minutes < 60
     ? formatCount(minutes, "min")
     : `${formatCount(Math.floor(minutes / 60), "hr")} ${formatCount(minutes % 60, "min")}`;
@@ -23,4 +23,4 @@ export function formatDuration(seconds: number) {
 
 /** Formats a duration for the game's icons, with all units even if they are zero. */
 export const formatIconDuration = (s: number) =>
-  `${Math.floor(s / day)} days, ${Math.floor((s % day) / hour)} hours, ${Math.floor((s % hour) / minute)} minutes and ${s % minute} seconds`;
+  `${Math.floor(s / daySeconds)} days, ${Math.floor((s % daySeconds) / hourSeconds)} hours, ${Math.floor((s % hourSeconds) / minuteSeconds)} minutes and ${s % minuteSeconds} seconds`;

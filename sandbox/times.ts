@@ -1,8 +1,8 @@
 import type { World } from "./world.ts";
 
 /** Durations in seconds. */
-export const minute = 60;
-export const hour = 3_600;
-export const day = 86_400;
+export const minuteSeconds = 60;
+export const hourSeconds = 3_600;
+export const daySeconds = 86_400;
 
-export const daysSince = (world: World, time: number) => Math.floor((world.now() - time) / day);
+export const daysSince = (world: World, time: number) => Math.floor((world.nowSeconds() - time) / daySeconds);

@@ -30,12 +30,12 @@ export class World {
   selectionsInOldFormat = "";
   /** Called for each chat message, to deliver it to other players' devices. */
   onChatMessage: ((line: ChatMessage) => void) | undefined;
-  private readonly _file: string;
+  private readonly _filePath: string;
 
   constructor(options: { clock: GameClock; file: string; items?: number }) {
     this.clock = options.clock;
     this.items = createItems(options.items);
-    this._file = options.file;
+    this._filePath = options.file;
     const savedState = this._readFile();
     if (savedState?.clockOffset) this.clock.setOffset(savedState.clockOffset);
     this._startWithState(savedState ?? this._createState());
@@ -43,7 +43,7 @@ export class World {
 
   private _readFile(): State | null {
     try {
-      const savedState = JSON.parse(readFileSync(this._file, "utf8")) as State;
+      const savedState = JSON.parse(readFileSync(this._filePath, "utf8")) as State;
       return savedState.version === stateVersion ? savedState : null;
     } catch {
       // Returns null without a readable file, so that a new world is created.
@@ -54,7 +54,7 @@ export class World {
   private _createState(): State {
     const constantFields = {
       version: stateVersion,
-      born: this.now(),
+      born: this.nowSeconds(),
       clockOffset: 0,
       port: 0,
       nextId: 5_000_000,
@@ -66,11 +66,12 @@ export class World {
     this.state = state;
     // Adds the non-player characters to worlds that earlier versions saved without them.
     state.bosses ??= createBosses() as Player[];
-    for (const { faction } of subjects) for (const one of state.factions) addMissingFields(one, faction, this);
-    for (const { player } of subjects) {
-      for (const one of [...state.players, ...state.bosses]) addMissingFields(one, player, this);
+    for (const { initialFactionValues } of subjects)
+      for (const one of state.factions) addMissingFields(one, initialFactionValues, this);
+    for (const { initialPlayerValues } of subjects) {
+      for (const one of [...state.players, ...state.bosses]) addMissingFields(one, initialPlayerValues, this);
     }
-    for (const subject of subjects) addMissingFields(state, subject.state, this);
+    for (const subject of subjects) addMissingFields(state, subject.initialStateValues, this);
     this.save();
   }
 
@@ -78,9 +79,9 @@ export class World {
   save() {
     this.state.clockOffset = this.clock.offset;
     try {
-      mkdirSync(dirname(this._file), { recursive: true, mode: 0o700 });
-      writeFileSync(`${this._file}.new`, JSON.stringify(this.state), { mode: 0o600 });
-      renameSync(`${this._file}.new`, this._file);
+      mkdirSync(dirname(this._filePath), { recursive: true, mode: 0o700 });
+      writeFileSync(`${this._filePath}.new`, JSON.stringify(this.state), { mode: 0o600 });
+      renameSync(`${this._filePath}.new`, this._filePath);
     } catch (error) {
       // Continues after an error such as a full disk. The next change saves everything.
       log(`The local game can't be saved: ${errorText(error)}`, "sandbox");
@@ -99,31 +100,31 @@ export class World {
     while (players.length < count) {
       const newPlayer = createPlayer(players.length + 1) as Player;
       players.push(newPlayer);
-      for (const { player } of subjects) addMissingFields(newPlayer, player, this);
+      for (const { initialPlayerValues } of subjects) addMissingFields(newPlayer, initialPlayerValues, this);
     }
   }
 
-  now() {
+  nowSeconds() {
     return this.clock.seconds();
   }
-  newId() {
+  createId() {
     return this.state.nextId++;
   }
 
-  player(id: number) {
+  getPlayer(id: number) {
     const { players, bosses } = this.state;
     return players.find((player) => player.id === id) ?? bosses.find((boss) => boss.id === id);
   }
   isBoss(player: Player) {
     return this.state.bosses.includes(player);
   }
-  playerWithKey(key: string) {
+  getPlayerByKey(key: string) {
     return key ? this.state.players.find((player) => player.key === key || player.moreKeys.includes(key)) : undefined;
   }
-  faction(id: number) {
+  getFaction(id: number) {
     return this.state.factions.find((faction) => faction.id === id);
   }
-  item(id: number) {
+  getItem(id: number) {
     return this.items[id - 1];
   }
 }

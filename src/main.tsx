@@ -129,7 +129,7 @@ function onBack({ lastTouched, isByKey: byKey }: BackRequest): boolean {
   const isInApp = byKey ? !lastTouched?.closest("#browser-side") : lastTouched?.closest("#app-side [data-page]");
   const isBesideBrowser = browser?.webViewSplitActive && isInApp;
   if (browser?.browserShowInForeground && !isBesideBrowser) {
-    if (browser.currentPage?.closeFind?.()) return true;
+    if (browser.currentPage?.closeFindBar?.()) return true;
     if (browser.verticalMenuIsOpen) browser.verticalMenuClose();
     // Leaves full screen if there is no tab strip, because "back" is the only way out there.
     else if (browser.currentUiMode === "fullScreen" && !settings.useTabsFullBrowser) browser.setCurrentUiMode("window");

@@ -8,8 +8,8 @@ import type { CloudFields } from "../../src/platform/cloud.ts";
 import { CloudError } from "./cloud_error.ts";
 import type { CloudDocument } from "./documents.ts";
 
-export const editableFiles = ["remote_config", "realtime"] as const;
-export type EditableFile = (typeof editableFiles)[number];
+export const editableFileNames = ["remote_config", "realtime"] as const;
+export type EditableFileName = (typeof editableFileNames)[number];
 
 /** A player's online backup: settings by key, and which of them others may load. */
 export interface Backup {
@@ -84,7 +84,7 @@ export class CloudState {
    * Reads an editable file. "remote_config" holds texts by key, "realtime" the tree of the realtime database. Both can
    * be edited at any time.
    */
-  async readEditableFile(name: EditableFile): Promise<{ content: Record<string, unknown>; version: number }> {
+  async readEditableFile(name: EditableFileName): Promise<{ content: Record<string, unknown>; version: number }> {
     const filePath = join(this.options.folder, `${name}.json`);
     try {
       const { mtimeMs } = await stat(filePath);
@@ -94,7 +94,7 @@ export class CloudState {
       throw error;
     }
   }
-  writeEditableFile(name: EditableFile, content: Record<string, unknown>) {
+  writeEditableFile(name: EditableFileName, content: Record<string, unknown>) {
     return replaceFile(join(this.options.folder, `${name}.json`), JSON.stringify(content, null, 2));
   }
 

@@ -24,7 +24,7 @@ function splitFieldPath(path: string): string[] {
   );
 }
 
-function getValue(fields: WireFields, path: string[]): WireValue | undefined {
+function getValueAtPath(fields: WireFields, path: string[]): WireValue | undefined {
   let value: WireValue | undefined = { mapValue: { fields } };
   for (const part of path) value = value?.mapValue?.fields?.[part];
   return value;
@@ -33,10 +33,10 @@ function getValue(fields: WireFields, path: string[]): WireValue | undefined {
 /**
  * Returns the fields with the value at this path set, or removed if undefined. Missing maps on the path are created.
  */
-function setValue(fields: WireFields, [first = "", ...rest]: string[], value: WireValue | undefined): WireFields {
+function setValueAtPath(fields: WireFields, [first = "", ...rest]: string[], value: WireValue | undefined): WireFields {
   const { [first]: old, ...others } = fields;
   if (rest.length > 0)
-    return { ...fields, [first]: { mapValue: { fields: setValue(old?.mapValue?.fields ?? {}, rest, value) } } };
+    return { ...fields, [first]: { mapValue: { fields: setValueAtPath(old?.mapValue?.fields ?? {}, rest, value) } } };
   return value === undefined ? others : { ...fields, [first]: value };
 }
 
@@ -55,7 +55,10 @@ export function applyWrite(all: Map<string, CloudDocument>, path: string, write:
   const fields = mask
     ? mask
         .map(splitFieldPath)
-        .reduce((now, fieldPath) => setValue(now, fieldPath, getValue(sentData, fieldPath)), old?.fields ?? {})
+        .reduce(
+          (now, fieldPath) => setValueAtPath(now, fieldPath, getValueAtPath(sentData, fieldPath)),
+          old?.fields ?? {},
+        )
     : sentData;
   all.set(path, { fields, createTime: old?.createTime ?? updateTime, updateTime });
 }

@@ -7,13 +7,13 @@ import { CloudError } from "./cloud_error.ts";
 import type { Backup, CloudState } from "./cloud_state.ts";
 import type { WireFields } from "./documents.ts";
 
-interface FunctionCaller {
+interface FunctionContext {
   state: CloudState;
   /** The signed-in user's id; null without one. */
   uid: string | null;
 }
 
-const getText = (fields: WireFields | undefined, name: string) => String(fields?.[name]?.stringValue ?? "");
+const getTextField = (fields: WireFields | undefined, name: string) => String(fields?.[name]?.stringValue ?? "");
 
 /** Converts a value from the cloud's format to plain JSON. */
 function toPlainValue(value: WireFields[string]): unknown {
@@ -33,10 +33,10 @@ const getPlayerDocument = async ({ documents }: CloudState, uid: string | null) 
 /** Returns all players' documents, in the cloud's format and as plain values. */
 export async function getPlayerDocuments({ documents }: CloudState) {
   const playerDocuments = [...(await documents.readValues())].filter(([path]) => path.startsWith("players/"));
-  return playerDocuments.map(([uid, { fields: wire }]) => ({
-    uid,
-    wire,
-    wants: toPlainFields(wire) as Record<string, unknown>,
+  return playerDocuments.map(([path, { fields: wireFields }]) => ({
+    uid: path,
+    wire: wireFields,
+    fields: toPlainFields(wireFields) as Record<string, unknown>,
   }));
 }
 
@@ -49,9 +49,9 @@ export async function sendAlert(
   body: string,
   data: Record<string, string> = {},
 ): Promise<boolean> {
-  const vibration = await getNotificationChannelsModifiers(getText(player, "vibration") || "medium");
+  const vibration = await getNotificationChannelsModifiers(getTextField(player, "vibration") || "medium");
   const { id } = getChannel(subject, vibration);
-  return state.sendPush(getText(player, "token"), {
+  return state.sendPush(getTextField(player, "token"), {
     notification: { title, body },
     data: { channelId: id, title, body, ...data },
   });
@@ -62,10 +62,15 @@ export async function sendAlert(
  * an id is sent, too, it must match.
  */
 function createBackupFunction(
-  answer: (player: string, backup: Backup | undefined, sentData: SentData, caller: FunctionCaller) => Promise<object>,
+  answer: (
+    player: string,
+    backup: Backup | undefined,
+    sentData: BackupRequest,
+    caller: FunctionContext,
+  ) => Promise<object>,
 ) {
-  return async (data: unknown, caller: FunctionCaller) => {
-    const sentData: SentData = JSON.parse(String(data));
+  return async (data: unknown, caller: FunctionContext) => {
+    const sentData: BackupRequest = JSON.parse(String(data));
     const player = caller.state.options.findKeyOwner(String(sentData.key))?.id;
     if (player === undefined) return JSON.stringify({ success: false, message: "Your API key isn't known" });
     if (sentData.id && sentData.id !== player) {
@@ -75,7 +80,7 @@ function createBackupFunction(
     return JSON.stringify(await answer(String(player), backup, sentData, caller));
   };
 }
-type SentData = Record<string, unknown>;
+type BackupRequest = Record<string, unknown>;
 
 const disabledSharingSettings: Backup["share"] = { ownShareEnabled: false, ownSharePassword: "", ownSharePrefs: [] };
 
@@ -106,7 +111,7 @@ function describeOpponent(attack: AssistRequest): string[] {
 }
 
 /** The cloud's functions by name. */
-export const cloudFunctions: Record<string, (data: unknown, caller: FunctionCaller) => Promise<unknown>> = {
+export const cloudFunctions: Record<string, (data: unknown, caller: FunctionContext) => Promise<unknown>> = {
   /**
    * Returns the newest other user with this API key, so that a player who has lost their cloud user gets their alerts
    * back.
@@ -116,7 +121,7 @@ export const cloudFunctions: Record<string, (data: unknown, caller: FunctionCall
     if (!uid) throw new CloudError(401, "UNAUTHENTICATED");
     if (!apiKey) throw new CloudError(400, "INVALID_ARGUMENT");
     const newestDocument = [...(await state.documents.readValues())]
-      .filter(([path, { fields }]) => path.startsWith("players/") && getText(fields, "apiKey") === apiKey)
+      .filter(([path, { fields }]) => path.startsWith("players/") && getTextField(fields, "apiKey") === apiKey)
       .map(([path, document]) => ({ ...document, uid: path.slice("players/".length) }))
       .filter((other) => other.uid !== currentUid)
       .sort((a, b) => b.updateTime.localeCompare(a.updateTime))[0];
@@ -133,7 +138,7 @@ export const cloudFunctions: Record<string, (data: unknown, caller: FunctionCall
    * identify the members, because anybody can write a wrong name or faction into their own document.
    */
   async "factionAssist-sendAssistMessage"(data, { state, uid }) {
-    const getKeyOwner = (fields: WireFields | undefined) => state.options.findKeyOwner(getText(fields, "apiKey"));
+    const getKeyOwner = (fields: WireFields | undefined) => state.options.findKeyOwner(getTextField(fields, "apiKey"));
     const caller = getKeyOwner(await getPlayerDocument(state, uid));
     if (!caller?.faction) return -2;
     const attack = data as AssistRequest;

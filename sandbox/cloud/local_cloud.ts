@@ -5,7 +5,7 @@ import { encodeFields } from "../../host/cloud/document_values.ts";
 import { replaceFile } from "../../host/files/atomic_files.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { CloudError } from "./cloud_error.ts";
-import { type CloudPush, type CloudState, editableFiles } from "./cloud_state.ts";
+import { type CloudPush, type CloudState, editableFileNames } from "./cloud_state.ts";
 import { applyWrite, type DocumentWrite } from "./documents.ts";
 import { cloudFunctions, getPlayerDocuments } from "./functions.ts";
 
@@ -51,7 +51,7 @@ async function createUserToken(state: CloudState, uid: string, project: string) 
 }
 
 /** Returns the id of the signed-in user, or null without a token. Invalid and expired tokens are refused. */
-async function getCaller({ state, request, url }: CloudCall): Promise<string | null> {
+async function getSignedInUserId({ state, request, url }: CloudCall): Promise<string | null> {
   const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1] ?? url.searchParams.get("auth");
   if (!token) return null;
   const [head, claims = "", signature = ""] = token.split(".");
@@ -72,7 +72,7 @@ async function requirePushSenderPassword({ state, request }: CloudCall) {
  * Checks access to a document and returns its path, such as "players/UID". Players can access only their own document
  * there, and can read all other collections.
  */
-function checkAccess(name: string, caller: string | null, writes: boolean): string {
+function checkDocumentAccess(name: string, caller: string | null, writes: boolean): string {
   const [, collection, id] = /\/documents\/([^/]+)\/([^/]+)$/.exec(name) ?? [];
   if (!collection || !id) throw new CloudError(400, "INVALID_ARGUMENT", "That is no document's name");
   const isAllowed = caller !== null && (collection === "players" ? id === caller : !writes);
@@ -90,19 +90,19 @@ function getServerDocument({ options }: CloudState, path: string, time: string) 
  * itself. Documents whose device still receives pushes belong to another device and stay.
  */
 async function deleteAbandonedUserDocuments(state: CloudState, apiKey: unknown) {
-  for (const { uid: path, wants } of await getPlayerDocuments(state)) {
-    if (!apiKey || wants.apiKey !== apiKey || (await state.isPushTokenRegistered(String(wants.token)))) continue;
+  for (const { uid: path, fields } of await getPlayerDocuments(state)) {
+    if (!apiKey || fields.apiKey !== apiKey || (await state.isPushTokenRegistered(String(fields.token)))) continue;
     await state.documents.updateValues((all) => void all.delete(path));
   }
 }
 
-const identityKitPattern = "identitytoolkit\\.googleapis\\.com/v1/accounts";
+const identityToolkitPattern = "identitytoolkit\\.googleapis\\.com/v1/accounts";
 const remoteConfigPattern = "firebaseremoteconfig(?:realtime)?\\.googleapis\\.com/v1/projects/[^/]+/namespaces";
 
 const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promise<unknown>][] = [
   [
     "POST",
-    new RegExp(`^${identityKitPattern}:signUp$`),
+    new RegExp(`^${identityToolkitPattern}:signUp$`),
     async ({ state }) => {
       const uid = randomBytes(21).toString("base64url");
       const refreshToken = randomBytes(48).toString("base64url");
@@ -136,14 +136,14 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     "POST",
     /^v1\/projects\/[^/]+\/databases\/\(default\)\/documents:batchGet$/,
     async (call) => {
-      const caller = await getCaller(call);
+      const caller = await getSignedInUserId(call);
       const { documents = [] } = (await call.readJson()) as { documents?: string[] };
       const all = await call.state.documents.readValues();
       const readTime = new Date().toISOString();
       return documents.map((name) => {
         const foundDocument =
-          all.get(checkAccess(name, caller, false)) ??
-          getServerDocument(call.state, checkAccess(name, caller, false), readTime);
+          all.get(checkDocumentAccess(name, caller, false)) ??
+          getServerDocument(call.state, checkDocumentAccess(name, caller, false), readTime);
         return foundDocument ? { found: { name, ...foundDocument }, readTime } : { missing: name, readTime };
       });
     },
@@ -152,9 +152,11 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     "POST",
     /^v1\/projects\/[^/]+\/databases\/\(default\)\/documents:commit$/,
     async (call) => {
-      const caller = await getCaller(call);
+      const caller = await getSignedInUserId(call);
       const { writes = [] } = (await call.readJson()) as { writes?: DocumentWrite[] };
-      const documentPaths = writes.map((write) => checkAccess(write.update?.name ?? write.delete ?? "", caller, true));
+      const documentPaths = writes.map((write) =>
+        checkDocumentAccess(write.update?.name ?? write.delete ?? "", caller, true),
+      );
       const updateTime = new Date().toISOString();
       const previousDocuments = await call.state.documents.readValues();
       const deletedDocuments = writes.flatMap((write, i) =>
@@ -248,7 +250,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     /^control\/(\w+)$/,
     async (call) => {
       await requirePushSenderPassword(call);
-      const name = editableFiles.find((file) => file === call.pathParts[0]);
+      const name = editableFileNames.find((file) => file === call.pathParts[0]);
       if (!name) throw new CloudError(404, "NOT_FOUND");
       await call.state.writeEditableFile(name, await call.readJson());
       return {};
@@ -258,7 +260,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     "GET",
     /^(.+)\.json$/,
     async (call) => {
-      if ((await getCaller(call)) === null) throw new CloudError(401, "UNAUTHENTICATED");
+      if ((await getSignedInUserId(call)) === null) throw new CloudError(401, "UNAUTHENTICATED");
       const { content } = await call.state.readEditableFile("realtime");
       let value: unknown = { ...call.state.options.serverData?.realtime(), ...content };
       for (const key of call.pathParts[0]!.split("/")) {
@@ -275,7 +277,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
       const cloudFunction = Object.hasOwn(cloudFunctions, name) ? cloudFunctions[name] : undefined;
       if (!cloudFunction) throw new CloudError(404, "NOT_FOUND");
       const { data = null } = await call.readJson();
-      return { result: await cloudFunction(data as never, { state: call.state, uid: await getCaller(call) }) };
+      return { result: await cloudFunction(data as never, { state: call.state, uid: await getSignedInUserId(call) }) };
     },
   ],
 ];

@@ -1,5 +1,5 @@
 import { type Html, html } from "./html.ts";
-import type { Page, PageView, ScriptResponse } from "./page.ts";
+import type { Page, PageRequest, ScriptResponder } from "./page.ts";
 
 const rowsPerPage = 10;
 
@@ -7,15 +7,15 @@ const rowsPerPage = 10;
  * Returns a web page with a long list. The page's script loads the first rows after the page, and further rows when the
  * player turns the page.
  */
-export function createPagedList(path: string, title: string, rows: (view: PageView) => Html[], list: string) {
+export function createPagedList(path: string, title: string, rows: (request: PageRequest) => Html[], list: string) {
   const getPartAddress = (start: number) => `${path}?step=list&start=${start}`;
   const page: Page = { path, title, draw: () => html`<div data-part="${getPartAddress(0)}"></div>` };
-  const listResponse: ScriptResponse = {
+  const listResponder: ScriptResponder = {
     path,
     query: { step: /^list$/ },
-    respond(view) {
-      const allRows = rows(view);
-      const startIndex = Number(view.query.get("start")) || 0;
+    respond(request) {
+      const allRows = rows(request);
+      const startIndex = Number(request.query.get("start")) || 0;
       const pageStarts = allRows.flatMap((_, n) => (n % rowsPerPage === 0 ? n : []));
       return html`<ul class="${list}">${allRows.slice(startIndex, startIndex + rowsPerPage)}</ul>
       <p class="gallery-wrapper">${pageStarts.map(
@@ -24,5 +24,5 @@ export function createPagedList(path: string, title: string, rows: (view: PageVi
       )}</p>`;
     },
   };
-  return { page, listResponse };
+  return { page, listResponse: listResponder };
 }

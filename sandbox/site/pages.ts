@@ -4,7 +4,7 @@ import { subjects } from "../subjects/subjects.ts";
 export const pages = subjects.flatMap((subject) => subject.pages ?? []);
 
 /** The scripts of all web pages. Each is in a block of its own, so that names can't collide. */
-export const pageScripts = subjects.flatMap(({ script }) => (script ? `{\n${script}\n}` : [])).join("\n");
+export const pageScripts = subjects.flatMap(({ pageScript }) => (pageScript ? `{\n${pageScript}\n}` : [])).join("\n");
 
 /** All responses for the scripts. They take precedence over a page with the same address. */
-export const scriptResponses = subjects.flatMap((subject) => subject.scriptResponses ?? []);
+export const scriptResponders = subjects.flatMap((subject) => subject.scriptResponders ?? []);

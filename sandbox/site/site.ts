@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { type JsonWritable, writeJson } from "../../src/utils/exact_json.ts";
-import { createPainting, createTile } from "../pictures.ts";
+import { createPaintingPng, createTileSvg } from "../pictures.ts";
 import type { Player } from "../state.ts";
 import {
   createIdToken,
@@ -12,8 +12,8 @@ import {
 import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
 import { Html, html } from "./html.ts";
-import { heading, type Page, type PageView } from "./page.ts";
-import { pageScripts, pages, scriptResponses } from "./pages.ts";
+import { drawHeading, type Page, type PageRequest } from "./page.ts";
+import { pageScripts, pages, scriptResponders } from "./pages.ts";
 import { siteScript, styleSheet, themeScript } from "./static.ts";
 
 export interface SiteRequest {
@@ -78,7 +78,7 @@ ${
 <form method="post" action="logout.php"><button title="${player.name}">Log out</button></form>`
 }
 </header>
-<main class="content-wrapper">${heading(title)}
+<main class="content-wrapper">${drawHeading(title)}
 ${content}
 </main>
 ${player && drawChat(player)}
@@ -111,7 +111,7 @@ const getSessionToken = (cookie: string) => /(?:^|;\s*)PHPSESSID=([\w-]+)/.exec(
 export function getSignedInPlayer(world: World, cookie: string): Player | undefined {
   const { sessions } = world.state;
   const token = getSessionToken(cookie);
-  return Object.hasOwn(sessions, token) ? world.player(sessions[token]!) : undefined;
+  return Object.hasOwn(sessions, token) ? world.getPlayer(sessions[token]!) : undefined;
 }
 
 function logIn(world: World, form: URLSearchParams): SiteReply {
@@ -125,7 +125,7 @@ function logIn(world: World, form: URLSearchParams): SiteReply {
 function startSession(world: World, player: Player, location: string): SiteReply {
   const token = randomBytes(24).toString("base64url");
   world.state.sessions[token] = player.id;
-  player.seen = world.now();
+  player.seen = world.nowSeconds();
   world.save();
   const headers = { location, "set-cookie": `PHPSESSID=${token}; Path=/; HttpOnly; SameSite=Lax` };
   return htmlResponse(html`Welcome`, 303, headers);
@@ -167,8 +167,8 @@ const staticFiles: Record<string, [type: string, body: string]> = {
   "style.css": ["text/css", styleSheet],
   "theme.js": ["text/javascript", themeScript],
   "site.js": ["text/javascript", `${siteScript}\n${pageScripts}`],
-  "mark.svg": ["image/svg+xml", createTile("Zendra", "Z")],
-  "images/v2/main/ajax-loader.gif": ["image/svg+xml", createTile("Loading", "…")],
+  "mark.svg": ["image/svg+xml", createTileSvg("Zendra", "Z")],
+  "images/v2/main/ajax-loader.gif": ["image/svg+xml", createTileSvg("Loading", "…")],
   "files/newspaper.txt": [
     "text/plain; charset=utf-8",
     "THE HARBOUR GAZETTE\n\nNothing happened today. More tomorrow.\n",
@@ -186,12 +186,16 @@ function getFile(world: World, path: string): SiteReply | undefined {
     return createCachedResponse(type, body, path.startsWith("files/") ? { "content-disposition": "attachment" } : {});
   }
   if (path === "files/poster.png")
-    return createCachedResponse("image/png", createPainting(7), { "content-disposition": "attachment" });
+    return createCachedResponse("image/png", createPaintingPng(7), { "content-disposition": "attachment" });
   const [, kind = "", id = ""] =
     /^images\/(items|city_items|players|museum)\/(\d{1,9})(?:\/large)?\.(?:svg|png)$/.exec(path) ?? [];
-  if (kind === "museum") return createCachedResponse("image/png", createPainting(Number(id)));
-  const pictureLabel = kind.endsWith("items") ? world.item(Number(id))?.name : kind && world.player(Number(id))?.name;
-  return pictureLabel ? createCachedResponse("image/svg+xml", createTile(pictureLabel, pictureLabel[0]!)) : undefined;
+  if (kind === "museum") return createCachedResponse("image/png", createPaintingPng(Number(id)));
+  const pictureLabel = kind.endsWith("items")
+    ? world.getItem(Number(id))?.name
+    : kind && world.getPlayer(Number(id))?.name;
+  return pictureLabel
+    ? createCachedResponse("image/svg+xml", createTileSvg(pictureLabel, pictureLabel[0]!))
+    : undefined;
 }
 
 export async function handleSiteRequest(world: World, request: SiteRequest): Promise<SiteReply> {
@@ -214,11 +218,11 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
   if (path === "login.php") return htmlResponse(html`Welcome`, 303, { location: "index.php" });
   const matchesRequest = (one: Pick<Page, "path" | "query">) =>
     one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? ""));
-  player.seen = world.now();
-  const pageView: PageView = { world, player, query };
-  const scriptResponse = scriptResponses.find(matchesRequest);
+  player.seen = world.nowSeconds();
+  const pageRequest: PageRequest = { world, player, query };
+  const scriptResponse = scriptResponders.find(matchesRequest);
   if (scriptResponse) {
-    const scriptReply = scriptResponse.respond(pageView, form);
+    const scriptReply = scriptResponse.respond(pageRequest, form);
     world.save();
     if (scriptReply instanceof Html) return htmlResponse(scriptReply);
     return jsonResponse(scriptReply);
@@ -234,9 +238,9 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
       404,
     );
 
-  const resultNote = method === "POST" ? page.handleForm?.(pageView, form) : undefined;
-  const title = typeof page.title === "string" ? page.title : page.title(pageView);
-  const content = page.draw(pageView);
+  const resultNote = method === "POST" ? page.handleForm?.(pageRequest, form) : undefined;
+  const title = typeof page.title === "string" ? page.title : page.title(pageRequest);
+  const content = page.draw(pageRequest);
   world.save();
   return htmlResponse(
     drawPageLayout(

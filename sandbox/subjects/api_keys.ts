@@ -1,6 +1,6 @@
 import { seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { button, form } from "../site/page.ts";
+import { drawButton, drawForm } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 
@@ -19,15 +19,15 @@ function createKey({ id, moreKeys }: Player): string {
   return Array.from({ length: 16 }, randomCharacter).join("");
 }
 
-export const apiKeys: Subject = {
-  player: { moreKeys: () => [] },
+export const apiKeysSubject: Subject = {
+  initialPlayerValues: { moreKeys: () => [] },
   pages: [
     {
       path: "preferences.php",
       title: "API Keys",
       draw: ({ player }) => html`<p>Programs that ask the game in your name need one of these.</p>
       <ul>${[player.key, ...player.moreKeys].map((key) => html`<li><code>${key}</code></li>`)}</ul>
-      ${form(button("Make a new key", "make", "key"))}`,
+      ${drawForm(drawButton("Make a new key", "make", "key"))}`,
       handleForm({ player }) {
         if (player.moreKeys.length >= 10) return "You have enough keys.";
         player.moreKeys.push(createKey(player));
@@ -35,5 +35,5 @@ export const apiKeys: Subject = {
       },
     },
   ],
-  map: [["Getting by", "preferences.php", "API keys"]],
+  cityMapEntries: [["Getting by", "preferences.php", "API keys"]],
 };

@@ -1,6 +1,6 @@
-import { itemEffects } from "../catalogue.ts";
+import { itemEffectsByType } from "../catalogue.ts";
 import { html } from "../site/html.ts";
-import type { PageView } from "../site/page.ts";
+import type { PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import type { World } from "../world.ts";
@@ -18,7 +18,7 @@ declare module "../state.ts" {
 const refillPoints = 30;
 
 function refillBar(world: World, player: Player, bar: "energy" | "nerve"): string {
-  const faction = world.faction(player.faction);
+  const faction = world.getFaction(player.faction);
   if (!faction) return "You have no faction.";
   const { current, maximum } = getBar(world, player, bar);
   if (current >= maximum) return `Your ${bar} bar is full.`;
@@ -29,16 +29,16 @@ function refillBar(world: World, player: Player, bar: "energy" | "nerve"): strin
 }
 
 /** The armoury on the faction's page. The script below shows it only at the armoury's address. */
-export const drawArmoury = ({ world, player }: PageView) => {
-  const faction = world.faction(player.faction);
+export const drawArmoury = ({ world, player }: PageRequest) => {
+  const faction = world.getFaction(player.faction);
   return html`<section id="faction-armoury" hidden><h5>Armoury</h5>
     <p>${faction?.points ?? 0} points</p>
     <ul>${Object.entries(faction?.armoury ?? {}).map(
-      ([id, count]) => html`<li><span class="name">${world.item(Number(id))!.name}</span> x${count}</li>`,
+      ([id, count]) => html`<li><span class="name">${world.getItem(Number(id))!.name}</span> x${count}</li>`,
     )}</ul></section>`;
 };
 
-const script = `
+const armouryScript = `
 const armoury = document.getElementById("faction-armoury");
 if (armoury) {
   const show = () => {
@@ -51,13 +51,13 @@ if (armoury) {
 }
 `;
 
-export const armoury: Subject = {
-  faction: {
+export const armourySubject: Subject = {
+  initialFactionValues: {
     armoury: (_, world) =>
-      Object.fromEntries(Object.keys(itemEffects).map((type, n) => [getItemIdOfType(world, type), 20 + n * 7])),
+      Object.fromEntries(Object.keys(itemEffectsByType).map((type, n) => [getItemIdOfType(world, type), 20 + n * 7])),
     points: () => 1_200,
   },
-  scriptResponses: [
+  scriptResponders: [
     {
       path: "factions.php",
       query: { rfcv: /./ },
@@ -68,5 +68,5 @@ export const armoury: Subject = {
       },
     },
   ],
-  script,
+  pageScript: armouryScript,
 };

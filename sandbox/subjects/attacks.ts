@@ -1,19 +1,19 @@
-import { type ApiCall, getLimit, requireOwnFaction, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
-import { type Fields, findPlayer, requireNumber, toFields } from "../control_fields.ts";
+import { type ApiCall, getRequestedLimit, requireOwnFaction, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
+import { findPlayer, type JsonFields, requireNumber, toJsonFields } from "../control_fields.ts";
 import { getMainPlayers } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { button, form, getPlayerFromQuery, type Page, type PageView, playerLink } from "../site/page.ts";
+import { drawButton, drawForm, drawPlayerLink, getPlayerFromQuery, type Page, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
-import { minute } from "../times.ts";
+import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getBar, setBar } from "./bars.ts";
-import { addHit } from "./chain.ts";
+import { addChainHit } from "./chain.ts";
 import { addEvent, getPlayerLinkText } from "./events.ts";
 import { getTotalStats } from "./gym.ts";
-import { getAttackerText, getBlockedReason, getPlight, getStatus, homeCity } from "./status.ts";
+import { getAttackerText, getBlockedReason, getStatus, getStatusCauses, homeCity } from "./status.ts";
 import { getWars } from "./wars.ts";
 
 declare module "../state.ts" {
@@ -44,9 +44,9 @@ function createAttacks(world: World): Attack[] {
     const isOurAttack = seededRandom("ours", n) < 0.55;
     const ownPlayer = n % 4 === 0 ? mara : seededPick(friends, "own", n);
     const opponent = n % 9 === 0 ? foe : seededPick(rivals, "other", n);
-    const endedAt = world.now() - 5 * minute - (89 - n) * 31 * minute;
+    const endedAt = world.nowSeconds() - 5 * minuteSeconds - (89 - n) * 31 * minuteSeconds;
     return {
-      id: world.newId(),
+      id: world.createId(),
       started: endedAt - seededInteger(8, 90, "fight", n),
       ended: endedAt,
       attacker: isOurAttack ? ownPlayer.id : opponent.id,
@@ -73,7 +73,7 @@ function calculateRespect(world: World, attack: Attack) {
     warlord_bonus: 1,
   };
   const isWon = ["Attacked", "Mugged", "Hospitalized"].includes(attack.result);
-  const baseRespect = ((world.player(attack.defender)?.level ?? 1) + 197) / 198;
+  const baseRespect = ((world.getPlayer(attack.defender)?.level ?? 1) + 197) / 198;
   const totalModifier = Object.values(modifiers).reduce((product, modifier) => product * modifier, 1);
   const respect = isWon
     ? Math.round(baseRespect * totalModifier * (attack.result === "Mugged" ? 0.75 : 1) * 10_000) / 10_000
@@ -83,12 +83,12 @@ function calculateRespect(world: World, attack: Attack) {
 
 function listAttacks(call: ApiCall, list: Attack[]): ApiResponse {
   const { world, caller } = call;
-  const latestAttacks = list.toSorted((a, b) => b.ended - a.ended).slice(0, getLimit(call));
+  const latestAttacks = list.toSorted((a, b) => b.ended - a.ended).slice(0, getRequestedLimit(call));
   const createOpponentFields = (player: Player | undefined, role: string, hidden: boolean): ApiResponse => ({
     [`${role}_id`]: hidden ? "" : (player?.id ?? ""),
     [`${role}_name`]: hidden ? "" : (player?.name ?? ""),
     [`${role}_faction`]: hidden ? "" : (player?.faction ?? 0),
-    [`${role}_factionname`]: hidden ? "" : escapeHtml(world.faction(player?.faction ?? 0)?.name ?? ""),
+    [`${role}_factionname`]: hidden ? "" : escapeHtml(world.getFaction(player?.faction ?? 0)?.name ?? ""),
   });
   return {
     attacks: toKeyedObject(
@@ -96,14 +96,14 @@ function listAttacks(call: ApiCall, list: Attack[]): ApiResponse {
       ({ id }) => id,
       (attack) => {
         const { modifiers, respect } = calculateRespect(world, attack);
-        const attacker = world.player(attack.attacker);
+        const attacker = world.getPlayer(attack.attacker);
         const isAttackerHidden = attack.stealthed && attacker !== caller && attacker?.faction !== caller.faction;
         return {
           code: (attack.id * 2_654_435_761).toString(16).padStart(16, "a"),
           timestamp_started: attack.started,
           timestamp_ended: attack.ended,
           ...createOpponentFields(attacker, "attacker", isAttackerHidden),
-          ...createOpponentFields(world.player(attack.defender), "defender", false),
+          ...createOpponentFields(world.getPlayer(attack.defender), "defender", false),
           result: attack.result,
           stealthed: attack.stealthed ? 1 : 0,
           respect,
@@ -122,20 +122,20 @@ function listAttacks(call: ApiCall, list: Attack[]): ApiResponse {
 const isWarBetween = (world: World, one: Player, opponent: Player) =>
   getWars(world).some(({ sides, start, end }) => {
     const ids = sides.map((side) => side.faction.id);
-    return start <= world.now() && !end && ids.includes(one.faction) && ids.includes(opponent.faction);
+    return start <= world.nowSeconds() && !end && ids.includes(one.faction) && ids.includes(opponent.faction);
   });
 
 /** Returns attacks that didn't come from a user's action, but from the daily routine of the other players. */
 function getSimulatedAttacks(world: World): Attack[] {
   return world.state.players.flatMap((player, index) => {
     // Leaves out players without a faction, because only factions' lists show these attacks.
-    const hospital = player.faction === 0 ? undefined : getPlight(world, player).hospital;
+    const hospital = player.faction === 0 ? undefined : getStatusCauses(world, player).hospital;
     const { by = 0, at: ended = 0 } = hospital?.beaten ?? {};
-    const attacker = world.player(by);
+    const attacker = world.getPlayer(by);
     if (!attacker) return [];
     return {
       // The attack's id, which is smaller than the ids of players' own attacks.
-      id: 1_000_000 + (Math.floor(ended / minute) % 4_000) * 1_000 + index,
+      id: 1_000_000 + (Math.floor(ended / minuteSeconds) % 4_000) * 1_000 + index,
       started: ended - seededInteger(8, 90, "fight", player.id, ended),
       ended,
       attacker: by,
@@ -151,12 +151,12 @@ function getSimulatedAttacks(world: World): Attack[] {
 }
 
 /** Records a fight in both factions' lists and puts the loser into hospital. */
-function recordAttack(world: World, player: Player, target: Player, won: boolean, seconds = 45 * minute) {
-  const now = world.now();
-  const faction = world.faction(player.faction);
-  const chainHitCount = won && faction ? addHit(world, faction) : 0;
+function recordAttack(world: World, player: Player, target: Player, won: boolean, seconds = 45 * minuteSeconds) {
+  const now = world.nowSeconds();
+  const faction = world.getFaction(player.faction);
+  const chainHitCount = won && faction ? addChainHit(world, faction) : 0;
   world.state.attacks.push({
-    id: world.newId(),
+    id: world.createId(),
     started: now,
     ended: now,
     attacker: player.id,
@@ -185,35 +185,35 @@ function tryToAttack(world: World, player: Player, target: Player): string {
   setBar(world, player, "energy", energy - 25);
 
   const strengthRatio = getTotalStats(player) / getTotalStats(target);
-  const won = strengthRatio > 0.8 + seededRandom("fight", player.id, target.id, world.now()) * 0.4;
+  const won = strengthRatio > 0.8 + seededRandom("fight", player.id, target.id, world.nowSeconds()) * 0.4;
   recordAttack(world, player, target, won);
   return won ? `You won. ${target.name} needs a doctor.` : `You lost against ${target.name}.`;
 }
 
-function attackPage(view: PageView) {
-  const { world } = view;
-  const target = getPlayerFromQuery(view);
+function drawAttackPage(request: PageRequest) {
+  const { world } = request;
+  const target = getPlayerFromQuery(request);
   if (!target) return html`<p>There is no such player.</p>`;
   const { current, maximum } = getBar(world, target, "life");
   return html`
-    <p>${playerLink(target)}, level ${target.level}</p>
+    <p>${drawPlayerLink(target)}, level ${target.level}</p>
     <p><meter value="${current}" max="${maximum}"></meter> ${current} / ${maximum} life</p>
     <p>${getStatus(world, target).description}</p>
-    ${form(button("Start fight", "do", "attack"))}`;
+    ${drawForm(drawButton("Start fight", "do", "attack"))}`;
 }
 const createAttackPage = (path: string, sid: string): Page => ({
   path,
   query: { sid: new RegExp(`^${sid}$`), user2ID: /^\d+$/ },
   title: "Attacking",
-  draw: attackPage,
-  handleForm: (view) => {
-    const target = getPlayerFromQuery(view);
-    return target ? tryToAttack(view.world, view.player, target) : "There is no such player.";
+  draw: drawAttackPage,
+  handleForm: (request) => {
+    const target = getPlayerFromQuery(request);
+    return target ? tryToAttack(request.world, request.player, target) : "There is no such player.";
   },
 });
 
-export const attacks: Subject = {
-  state: { attacks: (_, world) => createAttacks(world) },
+export const attacksSubject: Subject = {
+  initialStateValues: { attacks: (_, world) => createAttacks(world) },
   v1: {
     user: {
       attacks(call) {
@@ -228,7 +228,7 @@ export const attacks: Subject = {
     faction: {
       attacks(call) {
         const { id } = requireOwnFaction(call);
-        const isOurPlayer = (player: number) => call.world.player(player)?.faction === id;
+        const isOurPlayer = (player: number) => call.world.getPlayer(player)?.faction === id;
         const all = [...call.world.state.attacks, ...getSimulatedAttacks(call.world)];
         return listAttacks(
           call,
@@ -245,8 +245,8 @@ export const attacks: Subject = {
   playerPropertySetters: {
     /** Lets another player put this one into hospital: the attacker's name or id, or `{ by, seconds }`. */
     hit(world, player, value) {
-      const sentData: Fields = typeof value === "object" ? toFields(value) : { by: value };
-      const { by, seconds = 45 * minute } = sentData;
+      const sentData: JsonFields = typeof value === "object" ? toJsonFields(value) : { by: value };
+      const { by, seconds = 45 * minuteSeconds } = sentData;
       recordAttack(world, findPlayer(world, by), player, true, requireNumber(seconds, "seconds"));
     },
   },

@@ -2,7 +2,7 @@ import { seededRandom } from "../seeded_random.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
 import type { Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
-import { day, daysSince } from "../times.ts";
+import { daySeconds, daysSince } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
@@ -120,7 +120,7 @@ function getProgress(world: World, player: Player, { title, goal }: Award) {
   return {
     current: Math.min(goal, activityCount),
     isDone: activityCount >= goal,
-    awarded: world.now() - daysSinceAward * day,
+    awarded: world.nowSeconds() - daysSinceAward * daySeconds,
   };
 }
 
@@ -183,7 +183,7 @@ const loginPage: ServiceResponse = { body: null, text: "<!doctype html><title>Lo
 /** The awards site. It identifies a browser by its cookies, which only the app's sign-in sets. */
 export function handleAwardsSite({ world, method, path, headers, body }: ServiceCall): ServiceResponse | undefined {
   if (path === "/api/v1/auth/") {
-    const player = world.playerWithKey(headers["api-key"] ?? "");
+    const player = world.getPlayerByKey(headers["api-key"] ?? "");
     if (!player || !headers.authorization?.startsWith("Basic "))
       return { status: 400, body: { error: "Who is that?" } };
     const sessionCookies = [`csrftoken=guard-${player.id}; Path=/`, `sessionid=visit-${player.id}; Path=/; HttpOnly`];
@@ -191,7 +191,7 @@ export function handleAwardsSite({ world, method, path, headers, body }: Service
   }
   if (!path.startsWith("/awards/")) return undefined;
   const signedInPlayerId = /sessionid=visit-(\d+)/.exec(headers.cookie ?? "")?.[1];
-  const player = signedInPlayerId ? world.player(Number(signedInPlayerId)) : undefined;
+  const player = signedInPlayerId ? world.getPlayer(Number(signedInPlayerId)) : undefined;
   if (!player) return loginPage;
   if (path === "/awards/") return { body: listAwards(world, player) };
   if (path !== "/awards/pin/" || method !== "POST") return undefined;
@@ -204,4 +204,4 @@ export function handleAwardsSite({ world, method, path, headers, body }: Service
   return { body: { pinnedAwards: player.pinnedAwards } };
 }
 
-export const awards: Subject = { player: { pinnedAwards: () => [] } };
+export const awardsSubject: Subject = { initialPlayerValues: { pinnedAwards: () => [] } };

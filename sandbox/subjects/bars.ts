@@ -2,9 +2,9 @@ import { requireOwnPlayer } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
 import { html } from "../site/html.ts";
 import type { Player } from "../state.ts";
-import { type Icon, initialValueByName, type Subject } from "../subject.ts";
+import { createInitialValueGetter, type StatusIcon, type Subject } from "../subject.ts";
 import { formatDuration, formatIconDuration } from "../texts.ts";
-import { day, hour, minute } from "../times.ts";
+import { daySeconds, hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getChain } from "./chain.ts";
 import { getHomeKind, propertyKinds } from "./housing.ts";
@@ -22,7 +22,7 @@ export type BarName = (typeof barNames)[number];
 const cooldownNames = ["drug", "medical", "booster"] as const;
 export type CooldownName = (typeof cooldownNames)[number];
 
-const barRules: Record<BarName, { interval: number; increment: (maximum: number) => number }> = {
+const barRefillRules: Record<BarName, { interval: number; increment: (maximum: number) => number }> = {
   energy: { interval: 600, increment: () => 5 },
   nerve: { interval: 300, increment: () => 1 },
   happy: { interval: 900, increment: () => 5 },
@@ -30,14 +30,14 @@ const barRules: Record<BarName, { interval: number; increment: (maximum: number)
 };
 
 export function getBar(world: World, player: Player, name: BarName) {
-  const now = world.now();
+  const now = world.nowSeconds();
   const maximum = {
     energy: player.donator ? 150 : 100,
     nerve: 10 + Math.floor(player.level / 2),
     happy: propertyKinds[getHomeKind(world, player)]![1],
     life: 100 + player.level * 25,
   }[name];
-  const { interval, increment } = barRules[name];
+  const { interval, increment } = barRefillRules[name];
   const amountPerTick = increment(maximum);
   const { value, at } = player.bars[name];
   const tickCount = Math.max(0, Math.floor(now / interval) - Math.floor(at / interval));
@@ -59,10 +59,10 @@ export function getBar(world: World, player: Player, name: BarName) {
 /** Returns the maximum of the nerve bar without bonuses. */
 export const getNaturalNerve = (world: World, player: Player) => getBar(world, player, "nerve").maximum;
 export function setBar(world: World, player: Player, name: BarName, value: number) {
-  player.bars[name] = { value: Math.max(0, Math.round(value)), at: world.now() };
+  player.bars[name] = { value: Math.max(0, Math.round(value)), at: world.nowSeconds() };
 }
 export const getCooldown = (world: World, player: Player, name: CooldownName) =>
-  Math.max(0, player.cooldowns[name] - world.now());
+  Math.max(0, player.cooldowns[name] - world.nowSeconds());
 
 export function drawBars(world: World, player: Player) {
   const bars = barNames.map((name) => {
@@ -81,21 +81,21 @@ for (const name of barNames) {
 }
 for (const name of cooldownNames) {
   barSetters[name] = (world, player, value) => {
-    player.cooldowns[name] = world.now() + requireNumber(value, name);
+    player.cooldowns[name] = world.nowSeconds() + requireNumber(value, name);
   };
 }
 
 /** For each cooldown: title, first icon id, and the remaining seconds from which the next icons apply. */
 const cooldownIcons: [CooldownName, string, number, number[]][] = [
-  ["booster", "Booster Cooldown", 39, [6 * hour, 12 * hour, 18 * hour, day]],
-  ["medical", "Medical Cooldown", 44, [90 * minute, 3 * hour, 270 * minute, 6 * hour]],
-  ["drug", "Drug Cooldown", 49, [10 * minute, hour, 2 * hour, 5 * hour]],
+  ["booster", "Booster Cooldown", 39, [6 * hourSeconds, 12 * hourSeconds, 18 * hourSeconds, daySeconds]],
+  ["medical", "Medical Cooldown", 44, [90 * minuteSeconds, 3 * hourSeconds, 270 * minuteSeconds, 6 * hourSeconds]],
+  ["drug", "Drug Cooldown", 49, [10 * minuteSeconds, hourSeconds, 2 * hourSeconds, 5 * hourSeconds]],
 ];
 
 /** The player's bars and cooldowns. */
-export const bars: Subject = {
-  player: {
-    bars: initialValueByName(
+export const barsSubject: Subject = {
+  initialPlayerValues: {
+    bars: createInitialValueGetter(
       (now) => ({
         MaraQuill: {
           energy: { value: 85, at: now },
@@ -105,7 +105,7 @@ export const bars: Subject = {
         },
       }),
       ({ level }, world) => {
-        const at = world.now();
+        const at = world.nowSeconds();
         return {
           energy: { value: 50, at },
           nerve: { value: 8, at },
@@ -114,10 +114,10 @@ export const bars: Subject = {
         };
       },
     ),
-    cooldowns: initialValueByName(
+    cooldowns: createInitialValueGetter(
       (now) => ({
-        MaraQuill: { drug: now + 95 * minute, medical: 0, booster: now + 7 * hour },
-        OdetteMarsh: { drug: 0, medical: now + 3 * hour, booster: 0 },
+        MaraQuill: { drug: now + 95 * minuteSeconds, medical: 0, booster: now + 7 * hourSeconds },
+        OdetteMarsh: { drug: 0, medical: now + 3 * hourSeconds, booster: 0 },
       }),
       () => ({ drug: 0, medical: 0, booster: 0 }),
     ),
@@ -127,12 +127,12 @@ export const bars: Subject = {
       bars(call) {
         const { world } = call;
         const player = requireOwnPlayer(call);
-        const faction = world.faction(player.faction);
+        const faction = world.getFaction(player.faction);
         const { current, max, timeout, modifier, cooldown } = faction
           ? getChain(world, faction)
           : { current: 0, max: 0, timeout: 0, modifier: 1, cooldown: 0 };
         return {
-          server_time: world.now(),
+          server_time: world.nowSeconds(),
           happy: getBar(world, player, "happy"),
           life: getBar(world, player, "life"),
           energy: getBar(world, player, "energy"),
@@ -154,7 +154,7 @@ export const bars: Subject = {
   },
   icons(world, player, isOwnPlayer) {
     if (!isOwnPlayer) return [];
-    const icons: Icon[] = [];
+    const icons: StatusIcon[] = [];
     const { current, maximum } = getBar(world, player, "life");
     if (current <= maximum / 4) icons.push({ id: 12, title: "Low Life", description: "You should see a doctor" });
     for (const [name, title, firstIconId, minSecondsPerIcon] of cooldownIcons) {
@@ -165,7 +165,7 @@ export const bars: Subject = {
           id,
           title,
           description: formatIconDuration(remainingSeconds),
-          until: world.now() + remainingSeconds,
+          until: world.nowSeconds() + remainingSeconds,
         });
     }
     return icons;

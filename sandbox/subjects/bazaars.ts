@@ -1,16 +1,16 @@
 import { html } from "../site/html.ts";
-import { delayedContent, type PageView } from "../site/page.ts";
+import { drawDelayedContent, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
 
-const getOwner = ({ world, player, query }: PageView) => world.player(Number(query.get("userId"))) ?? player;
+const getOwner = ({ world, player, query }: PageRequest) => world.getPlayer(Number(query.get("userId"))) ?? player;
 
 /** Shows a bazaar's items. Like on the real website, the layout differs between narrow and wide screens. */
 const drawOffers = (world: World, owner: Player) =>
-  delayedContent(html`<div class="offers___b1">${owner.bazaar.map(({ item, quantity, price }) => {
-    const { name } = world.item(item)!;
+  drawDelayedContent(html`<div class="offers___b1">${owner.bazaar.map(({ item, quantity, price }) => {
+    const { name } = world.getItem(item)!;
     return html`<form method="post" class="item___b1">
       <span>${name}</span> <span class="price___b1">${formatDollars(price)}</span>
       <span class="amount___b1">(${quantity.toLocaleString("en-US")} in stock)</span>
@@ -21,23 +21,23 @@ const drawOffers = (world: World, owner: Player) =>
   ${owner.bazaar.length === 0 && html`<p>Nothing is for sale.</p>`}`);
 
 /** The form for adding items, which the script shows at the address "#/add". */
-const drawAddForm = ({ world, player }: PageView) =>
+const drawAddForm = ({ world, player }: PageRequest) =>
   html`<form method="post" class="add-items">${Object.entries(player.items).map(([id, count]) => {
-    const item = world.item(Number(id))!;
+    const item = world.getItem(Number(id))!;
     return html`<div class="clearfix no-mods">
       <span>${item.name} ${count > 1 && html`<b class="t-show">x${count.toLocaleString("en-US")}</b>`}</span>
       <span class="amount"><input class="clear-all" name="amount${id}" inputmode="numeric" aria-label="Amount"></span>
     </div>`;
   })}<p><button name="add" value="1">Add to bazaar</button></p></form>`;
 
-function handleForm(view: PageView, sentForm: URLSearchParams): string {
-  const { world, player } = view;
-  const owner = getOwner(view);
+function handleForm(request: PageRequest, sentForm: URLSearchParams): string {
+  const { world, player } = request;
+  const owner = getOwner(request);
   if (sentForm.has("add")) {
     const addedOffers = Object.keys(player.items).flatMap((id) => {
       const amount = Number(sentForm.get(`amount${id}`));
       const isAvailable = Number.isInteger(amount) && amount > 0 && amount <= player.items[id]!;
-      return isAvailable ? [{ item: Number(id), quantity: amount, price: world.item(Number(id))!.marketValue }] : [];
+      return isAvailable ? [{ item: Number(id), quantity: amount, price: world.getItem(Number(id))!.marketValue }] : [];
     });
     for (const { item, quantity } of addedOffers) {
       player.items[item]! -= quantity;
@@ -60,21 +60,21 @@ function handleForm(view: PageView, sentForm: URLSearchParams): string {
 }
 
 /** Players' own shops in the home city. */
-export const bazaars: Subject = {
+export const bazaarsSubject: Subject = {
   pages: [
     {
       path: "bazaar.php",
-      title: (view) => (getOwner(view) === view.player ? "Your Bazaar" : `${getOwner(view).name}'s Bazaar`),
-      draw: (view) => {
-        const owner = getOwner(view);
-        if (owner !== view.player) return drawOffers(view.world, owner);
-        return html`<p><a class="button" href="bazaar.php#/add">Add items</a></p>${drawAddForm(view)}${drawOffers(view.world, owner)}`;
+      title: (request) => (getOwner(request) === request.player ? "Your Bazaar" : `${getOwner(request).name}'s Bazaar`),
+      draw: (request) => {
+        const owner = getOwner(request);
+        if (owner !== request.player) return drawOffers(request.world, owner);
+        return html`<p><a class="button" href="bazaar.php#/add">Add items</a></p>${drawAddForm(request)}${drawOffers(request.world, owner)}`;
       },
       handleForm,
     },
   ],
-  map: [["Getting by", "bazaar.php", "Your bazaar"]],
-  script: `
+  cityMapEntries: [["Getting by", "bazaar.php", "Your bazaar"]],
+  pageScript: `
 const showAdding = () =>
   document.querySelector(".add-items")?.classList.toggle("open", location.hash.startsWith("#/add"));
 addEventListener("hashchange", showAdding);

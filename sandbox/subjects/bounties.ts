@@ -1,8 +1,8 @@
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { type PageView, playerLink } from "../site/page.ts";
+import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import { createPagedList } from "../site/paged_list.ts";
-import { initialValueByName, type Subject } from "../subject.ts";
+import { createInitialValueGetter, type Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
 import { getStatus } from "./status.ts";
 
@@ -12,20 +12,20 @@ declare module "../state.ts" {
   }
 }
 
-const drawBounties = ({ world }: PageView) =>
+const drawBounties = ({ world }: PageRequest) =>
   world.state.players.flatMap((player) => {
     if (!player.bounty) return [];
     const { state, color } = getStatus(world, player);
-    return html`<li>${playerLink(player)} <b>${formatDollars(player.bounty.amount)}</b> <span class="level">Level: ${player.level}</span>
+    return html`<li>${drawPlayerLink(player)} <b>${formatDollars(player.bounty.amount)}</b> <span class="level">Level: ${player.level}</span>
       <span class="user-${color}-status">${state}</span>
       <a href="loader.php?sid=attack&user2ID=${player.id}">Attack</a></li>`;
   });
 
 const { page, listResponse } = createPagedList("bounties.php", "Bounties", drawBounties, "bounties-list");
 
-export const bounties: Subject = {
-  player: {
-    bounty: initialValueByName(
+export const bountiesSubject: Subject = {
+  initialPlayerValues: {
+    bounty: createInitialValueGetter(
       () => ({ TobiasFenn: { amount: 250_000, reason: "Ate Mara's sandwich" } }),
       ({ id, key }) => {
         if (key || seededRandom("bounty", id) > 0.25) return null;
@@ -39,6 +39,6 @@ export const bounties: Subject = {
     return [{ id: 13, title: "Bounty", description }];
   },
   pages: [page],
-  scriptResponses: [listResponse],
-  map: [["Getting into trouble", "bounties.php", "Bounties"]],
+  scriptResponders: [listResponse],
+  cityMapEntries: [["Getting into trouble", "bounties.php", "Bounties"]],
 };

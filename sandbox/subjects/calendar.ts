@@ -1,6 +1,6 @@
 import { seededInteger } from "../seeded_random.ts";
 import type { Subject } from "../subject.ts";
-import { day } from "../times.ts";
+import { daySeconds } from "../times.ts";
 
 /** Month, day, length in days, title, description, and whether the event starts at the same time for all players. */
 const festivals = [
@@ -11,7 +11,7 @@ const festivals = [
   [12, 20, 12, "Long Night", "Shops stay open.", true],
 ] as const;
 
-export const calendar: Subject = {
+export const calendarSubject: Subject = {
   v2: [
     [
       /^\/user\/calendar$/,
@@ -20,17 +20,17 @@ export const calendar: Subject = {
     [
       /^\/zendra\/calendar$/,
       ({ world }) => {
-        const year = new Date(world.now() * 1000).getUTCFullYear();
+        const year = new Date(world.nowSeconds() * 1000).getUTCFullYear();
         const events = festivals.map(([month, date, days, title, description, isFixedStart]) => {
           const start = Date.UTC(year, month - 1, date) / 1000;
-          return { title, description, start, end: start + days * day, fixed_start_time: isFixedStart };
+          return { title, description, start, end: start + days * daySeconds, fixed_start_time: isFixedStart };
         });
         const start = Date.UTC(year, 9, 1) / 1000;
         const competition = {
           title: "Grand Scavenger Hunt",
           description: "Ten clues.",
           start,
-          end: start + 14 * day,
+          end: start + 14 * daySeconds,
           fixed_start_time: true,
         };
         return { calendar: { competitions: [competition], events } };

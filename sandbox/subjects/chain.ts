@@ -1,8 +1,8 @@
 import { GameError, getRequestedFaction } from "../api_call.ts";
-import { ControlError, type Fields, requireNumber, toFields } from "../control_fields.ts";
+import { ControlError, type JsonFields, requireNumber, toJsonFields } from "../control_fields.ts";
 import type { Faction } from "../state.ts";
-import { initialValueByName, type Subject } from "../subject.ts";
-import { hour, minute } from "../times.ts";
+import { createInitialValueGetter, type Subject } from "../subject.ts";
+import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
@@ -12,30 +12,30 @@ declare module "../state.ts" {
   }
 }
 
-const milestones = [10, 25, 50, 100, 250, 500, 1_000, 2_500, 5_000, 10_000, 25_000, 50_000, 100_000];
+const chainMilestones = [10, 25, 50, 100, 250, 500, 1_000, 2_500, 5_000, 10_000, 25_000, 50_000, 100_000];
 
 export function getChain(world: World, faction: Faction) {
-  const now = world.now();
+  const now = world.nowSeconds();
   const emptyChain = { current: 0, max: 10, timeout: 0, modifier: 1, cooldown: 0, start: 0 };
   if (!faction.chain) return emptyChain;
   const { hits, start, last, pace, partyEnds } = faction.chain;
   const automaticHitCount = pace ? Math.max(0, Math.floor((Math.min(now, partyEnds) - last) / pace)) : 0;
   const hitCount = hits + automaticHitCount;
-  const endsAt = last + automaticHitCount * pace + 5 * minute;
+  const endsAt = last + automaticHitCount * pace + 5 * minuteSeconds;
   const activeChain = {
     current: hitCount,
-    max: milestones.find((milestone) => milestone > hitCount) ?? hitCount,
-    modifier: 1 + milestones.filter((milestone) => milestone <= hitCount).length * 0.125,
+    max: chainMilestones.find((milestone) => milestone > hitCount) ?? hitCount,
+    modifier: 1 + chainMilestones.filter((milestone) => milestone <= hitCount).length * 0.125,
     start,
   };
-  if (endsAt > now) return { ...emptyChain, ...activeChain, timeout: Math.min(5 * minute, endsAt - now) };
+  if (endsAt > now) return { ...emptyChain, ...activeChain, timeout: Math.min(5 * minuteSeconds, endsAt - now) };
   const cooldown = hitCount < 10 ? 0 : endsAt + hitCount * 6 - now;
   return cooldown > 0 ? { ...emptyChain, ...activeChain, cooldown } : emptyChain;
 }
 
 /** Adds a hit to the faction's chain and returns its new length. */
-export function addHit(world: World, faction: Faction): number {
-  const now = world.now();
+export function addChainHit(world: World, faction: Faction): number {
+  const now = world.nowSeconds();
   const { current, start, timeout } = getChain(world, faction);
   const isChainRunning = current > 0 && timeout > 0;
   const hits = isChainRunning ? current + 1 : 1;
@@ -48,22 +48,31 @@ export function addHit(world: World, faction: Faction): number {
  * Sets a chain with this number of hits. It breaks after `timeout` seconds, or is over with `cooldown` seconds
  * remaining.
  */
-function setChain(world: World, faction: Faction, sentData: Fields) {
-  const { hits = 0, timeout = 5 * minute, cooldown = 0, pace = 0 } = sentData;
+function setChain(world: World, faction: Faction, sentData: JsonFields) {
+  const { hits = 0, timeout = 5 * minuteSeconds, cooldown = 0, pace = 0 } = sentData;
   const hitCount = requireNumber(hits, "hits");
   const secondsUntilEnd = cooldown
     ? requireNumber(cooldown, "cooldown") - hitCount * 6
     : requireNumber(timeout, "timeout");
-  const lastHitAt = world.now() + secondsUntilEnd - 5 * minute;
-  const automaticHitFields = { pace: requireNumber(pace, "pace"), partyEnds: pace ? world.now() + 3 * hour : 0 };
+  const lastHitAt = world.nowSeconds() + secondsUntilEnd - 5 * minuteSeconds;
+  const automaticHitFields = {
+    pace: requireNumber(pace, "pace"),
+    partyEnds: pace ? world.nowSeconds() + 3 * hourSeconds : 0,
+  };
   faction.chain = hitCount > 0 ? { ...automaticHitFields, hits: hitCount, start: lastHitAt, last: lastHitAt } : null;
 }
 
-export const chain: Subject = {
-  faction: {
-    chain: initialValueByName(
+export const chainSubject: Subject = {
+  initialFactionValues: {
+    chain: createInitialValueGetter(
       (now) => ({
-        "Harbour Lanterns": { hits: 27, start: now - hour, last: now - 20, pace: 100, partyEnds: now + 3 * hour },
+        "Harbour Lanterns": {
+          hits: 27,
+          start: now - hourSeconds,
+          last: now - 20,
+          pace: 100,
+          partyEnds: now + 3 * hourSeconds,
+        },
       }),
       () => null,
     ),
@@ -81,10 +90,10 @@ export const chain: Subject = {
   playerPropertySetters: {
     /** The chain of the player's faction: "hit" adds one, `{ hits, timeout, cooldown, pace }` sets it. */
     chain(world, player, value) {
-      const faction = world.faction(player.faction);
+      const faction = world.getFaction(player.faction);
       if (!faction) throw new ControlError(`${player.name} is in no faction`);
-      if (value === "hit") addHit(world, faction);
-      else setChain(world, faction, toFields(value));
+      if (value === "hit") addChainHit(world, faction);
+      else setChain(world, faction, toJsonFields(value));
     },
   },
 };

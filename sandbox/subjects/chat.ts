@@ -1,7 +1,7 @@
-import { ControlError, toFields } from "../control_fields.ts";
+import { ControlError, toJsonFields } from "../control_fields.ts";
 import { getMainPlayers } from "../population.ts";
 import { html } from "../site/html.ts";
-import { button } from "../site/page.ts";
+import { drawButton } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import type { World } from "../world.ts";
@@ -31,7 +31,7 @@ export interface ChatUser {
 const maxMessages = 200;
 
 /** Returns the channels that a player belongs to. */
-export function getChannels({ faction, company }: Player): string[] {
+export function getChatChannels({ faction, company }: Player): string[] {
   return [
     ...(faction ? [`faction-${faction}`] : []),
     ...(company ? [`company-${company}`] : []),
@@ -46,7 +46,7 @@ export const getChatUser = ({ state: { chat } }: World, { id }: Player): ChatUse
 };
 
 export function sendChatMessage(world: World, from: Player, channel: string, text: string): ChatMessage {
-  const chatMessage = { id: world.newId(), channel, from: from.id, at: world.now(), text };
+  const chatMessage = { id: world.createId(), channel, from: from.id, at: world.nowSeconds(), text };
   const { chat } = world.state;
   chat.said = [...chat.said, chatMessage].slice(-maxMessages);
   world.onChatMessage?.(chatMessage);
@@ -55,16 +55,16 @@ export function sendChatMessage(world: World, from: Player, channel: string, tex
 
 const getChannelName = (channel: string) => channel.replace(/-.*/, "").replace(/^./, (first) => first.toUpperCase());
 
-export const chat: Subject = {
-  state: {
+export const chatSubject: Subject = {
+  initialStateValues: {
     chat: (_, world) => {
       const { odette, ines } = getMainPlayers(world);
       const channel = `faction-${odette.faction}`;
       const createChatMessage = (from: Player, text: string) => ({
-        id: world.newId(),
+        id: world.createId(),
         channel,
         from: from.id,
-        at: world.now(),
+        at: world.nowSeconds(),
         text,
       });
       return {
@@ -78,17 +78,17 @@ export const chat: Subject = {
       path: "chat.php",
       title: "Chat",
       draw: ({ world, player }) =>
-        html`${getChannels(player).map(
+        html`${getChatChannels(player).map(
           (channel) => html`<h5>${getChannelName(channel)}</h5>
 ${world.state.chat.said
   .filter((line) => line.channel === channel)
   .slice(-20)
-  .map(({ from, text }) => html`<p><b>${world.player(from)?.name ?? "Somebody"}</b>: ${text}</p>`)}
-<form method="post"><input name="text" aria-label="${getChannelName(channel)} message" required>${button("Say", "channel", channel)}</form>`,
+  .map(({ from, text }) => html`<p><b>${world.getPlayer(from)?.name ?? "Somebody"}</b>: ${text}</p>`)}
+<form method="post"><input name="text" aria-label="${getChannelName(channel)} message" required>${drawButton("Say", "channel", channel)}</form>`,
         )}`,
       handleForm({ world, player }, sentForm) {
         const channel = sentForm.get("channel") ?? "";
-        if (!getChannels(player).includes(channel)) return "You aren't in this chat.";
+        if (!getChatChannels(player).includes(channel)) return "You aren't in this chat.";
         sendChatMessage(world, player, channel, sentForm.get("text") ?? "");
         return "Said.";
       },
@@ -97,8 +97,8 @@ ${world.state.chat.said
   playerPropertySetters: {
     /** Sends a message from this player: `{ in, text }`, with "faction", "company" or "elimination" as channel. */
     says(world, player, value) {
-      const { in: channelKind = "faction", text = "" } = toFields(value);
-      const channel = getChannels(player).find((one) => one.startsWith(`${channelKind}-`));
+      const { in: channelKind = "faction", text = "" } = toJsonFields(value);
+      const channel = getChatChannels(player).find((one) => one.startsWith(`${channelKind}-`));
       if (!channel) throw new ControlError("They aren't in such a chat");
       sendChatMessage(world, player, channel, String(text));
     },

@@ -1,5 +1,5 @@
 import { html } from "../site/html.ts";
-import { button, type PageView } from "../site/page.ts";
+import { drawButton, type PageRequest } from "../site/page.ts";
 import { cityMapStreetNames, type Subject } from "../subject.ts";
 import { drawItemMap } from "./lost_items.ts";
 
@@ -10,7 +10,7 @@ const newspaperStories = [
   "Fog expected to stay",
 ];
 
-const newspaper = () => html`
+const drawNewspaper = () => html`
     <p><a href="newspaper.php" target="_blank" rel="opener">Open in a new window</a> ·
     <a href="files/newspaper.txt" download>Download this issue</a></p>
     <p><a href="mailto:editor@zendra.localhost">Write to the editor</a> ·
@@ -21,7 +21,7 @@ const newspaper = () => html`
       <p><label>Title <input name="title" maxlength="80"></label></p>
       <p><label>Text <textarea name="text" rows="4"></textarea></label></p>
       <p><label>Picture <input type="file" accept="image/*"></label></p>
-      <p>${button("Send to the editor", "do", "send")}
+      <p>${drawButton("Send to the editor", "do", "send")}
       <button type="button" data-alert="The editor is at lunch.">Ring the editor</button>
       <button type="button" data-alert="80 stories wait for you." data-confirm="Cancel the newspaper for ever?">Cancel subscription</button></p>
     </form>
@@ -31,25 +31,25 @@ const newspaper = () => html`
       <p>${"Witnesses saw nothing, twice. The harbour master promised to look into it as soon as the fog lifts. ".repeat(3)}</p></article>`,
     )}`;
 
-function cityMap(view: PageView) {
-  const { world } = view;
-  const mapEntries = world.subjects.flatMap(({ map = [] }) => map);
+function drawCityMap(request: PageRequest) {
+  const { world } = request;
+  const mapEntries = world.subjects.flatMap(({ cityMapEntries = [] }) => cityMapEntries);
   return html`${cityMapStreetNames.map(
     (street) =>
       html`<h5>${street}</h5><ul class="street">${mapEntries
         .filter(([where]) => where === street)
         .map(([, address, name]) => html`<li><a href="${address}">${name}</a></li>`)}</ul>`,
-  )}${drawItemMap(view)}`;
+  )}${drawItemMap(request)}`;
 }
 
 /** The city's map, newspaper, archive and museum. */
-export const city: Subject = {
+export const citySubject: Subject = {
   pages: [
-    { path: "city.php", title: "City", draw: cityMap },
+    { path: "city.php", title: "City", draw: drawCityMap },
     {
       path: "newspaper.php",
       title: "Newspaper",
-      draw: newspaper,
+      draw: drawNewspaper,
       handleForm: (_, sentForm) => `Thank you for "${sentForm.get("title") || "nothing"}".`,
     },
     {
@@ -64,15 +64,15 @@ export const city: Subject = {
         html`<p><a href="files/poster.png">Poster of the exhibition</a></p><p class="museum">${Array.from({ length: 200 }, (_, n) => html`<img src="images/museum/${n + 1}.png" alt="Exhibit ${n + 1}" width="160" height="120"> `)}</p>`,
     },
   ],
-  scriptResponses: [
+  scriptResponders: [
     { path: "archive.php", query: { card: /^\d+$/ }, respond: ({ query }) => ({ card: query.get("card") ?? "" }) },
   ],
-  script: `
+  pageScript: `
 // Requests each card separately, like some of the game's older web pages.
 const cards = document.querySelector("[data-cards]");
 const asked = Array.from({ length: cards?.dataset.cards ?? 0 }, (_, n) => fetch("archive.php?card=" + n));
 Promise.all(asked).then((all) => cards?.append(all.length + " cards"));`,
-  map: [
+  cityMapEntries: [
     ["Getting bored", "newspaper.php", "Newspaper"],
     ["Getting bored", "museum.php", "Museum"],
     ["Getting bored", "archive.php?cards=500", "Archive"],

@@ -1,11 +1,11 @@
 import { type ApiCall, GameError, getRequestedPlayer } from "../api_call.ts";
 import { seededInteger, seededPick } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { button, form } from "../site/page.ts";
+import { drawButton, drawForm } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, initialValueByName, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
-import { day, daysSince } from "../times.ts";
+import { daySeconds, daysSince } from "../times.ts";
 import { getLastAction, getStatus } from "./status.ts";
 
 declare module "../state.ts" {
@@ -75,7 +75,7 @@ const getJobPoints = (player: Player) => ({
     : [],
 });
 
-function employees({ world, caller }: ApiCall): ApiResponse {
+function listEmployees({ world, caller }: ApiCall): ApiResponse {
   if (!caller.company) throw new GameError(7);
   const staff = world.state.players.filter((player) => player.company === caller.company);
   return {
@@ -116,15 +116,15 @@ const companyProducts = [
   ["Chopsticks", 15, 125],
 ] as const;
 
-const companyPage = () =>
-  form(html`<table><tr><th>Article</th><th>Stock</th><th>Sold a day</th><th>Order</th></tr>
+const drawCompanyPage = () =>
+  drawForm(html`<table><tr><th>Article</th><th>Stock</th><th>Sold a day</th><th>Order</th></tr>
     ${companyProducts.map(
       ([name, stock, sold]) => html`<tr data-stock="${stock}" data-sold="${sold}"><td>${name}</td><td>${stock}</td>
         <td>${sold}</td><td><input name="${name}" type="number" min="0" size="4" aria-label="${name}"></td></tr>`,
-    )}</table><p>${button("Order", "do", "order")}</p>`);
+    )}</table><p>${drawButton("Order", "do", "order")}</p>`);
 
-export const companies: Subject = {
-  player: {
+export const companiesSubject: Subject = {
+  initialPlayerValues: {
     company: ({ id, name }) =>
       jobByPlayerName[name]?.[0] ?? seededPick([...companyList.map((one) => one.id), 0], "company", id),
     job: (player) => {
@@ -134,8 +134,8 @@ export const companies: Subject = {
         seededPick(type ? companyKinds[type]!.slice(1) : starterJobs, "job", player.id)
       );
     },
-    hired: ({ id }, world) => world.now() - seededInteger(5, 400, "hired", id) * day,
-    work: initialValueByName(
+    hired: ({ id }, world) => world.nowSeconds() - seededInteger(5, 400, "hired", id) * daySeconds,
+    work: createInitialValueGetter(
       () => ({ PietNovice: { manual_labor: 5, intelligence: 5, endurance: 5 } }),
       ({ id }) => ({
         manual_labor: seededInteger(500, 90_000, "manual", id),
@@ -144,8 +144,8 @@ export const companies: Subject = {
       }),
     ),
   },
-  v1: { company: { employees } },
-  v2User: {
+  v1: { company: { employees: listEmployees } },
+  v2UserSelections: {
     job: {
       isPublic: true,
       newFormat(call) {
@@ -191,7 +191,7 @@ export const companies: Subject = {
     {
       path: "companies.php",
       title: ({ player }) => getCompany(player)?.name ?? "Company",
-      draw: companyPage,
+      draw: drawCompanyPage,
       handleForm: (_, sentForm) =>
         `Ordered: ${companyProducts.map(([name]) => `${Number(sentForm.get(name)) || 0} ${name}`).join(", ")}.`,
     },

@@ -1,13 +1,13 @@
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { button, form, heading, type PageView } from "../site/page.ts";
+import { drawButton, drawForm, drawHeading, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { initialValueByName, type Subject } from "../subject.ts";
+import { createInitialValueGetter, type Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
-import { minute } from "../times.ts";
+import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getBar, setBar } from "./bars.ts";
-import { getBlockedReason, getPlight } from "./status.ts";
+import { getBlockedReason, getStatusCauses } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -24,7 +24,7 @@ const crimeKinds = [
 ] as const;
 
 /** Names of the crime skills by slug. */
-const skillNames = {
+const skillNamesBySlug = {
   search_for_cash: "Search for Cash",
   bootlegging: "Bootlegging",
   graffiti: "Graffiti",
@@ -54,8 +54,8 @@ function commitCrime(world: World, player: Player, cost: number, maxReward: numb
   player.crimes++;
   const randomValue = seededRandom("crime", player.id, player.crimes);
   if (randomValue < 0.1) {
-    const jailedUntil = world.now() + seededInteger(5, 40, "term", player.id, player.crimes) * minute;
-    player.plight = { ...getPlight(world, player), jail: { until: jailedUntil, details: "Caught in the act" } };
+    const jailedUntil = world.nowSeconds() + seededInteger(5, 40, "term", player.id, player.crimes) * minuteSeconds;
+    player.plight = { ...getStatusCauses(world, player), jail: { until: jailedUntil, details: "Caught in the act" } };
     return "Somebody was watching. You are in jail.";
   }
   const rewardDollars = Math.round(maxReward * randomValue);
@@ -66,32 +66,36 @@ function commitCrime(world: World, player: Player, cost: number, maxReward: numb
 const drawCrimes = ({
   world,
   player,
-}: PageView) => html`<p>You have ${getBar(world, player, "nerve").current} nerve.</p>
-  ${form(crimeKinds.map(([name, nerve], n) => html`<p class="choice"><span>${name} (${nerve}&nbsp;nerve)</span> ${button("Go", "crime", n)}</p>`))}`;
+}: PageRequest) => html`<p>You have ${getBar(world, player, "nerve").current} nerve.</p>
+  ${drawForm(crimeKinds.map(([name, nerve], n) => html`<p class="choice"><span>${name} (${nerve}&nbsp;nerve)</span> ${drawButton("Go", "crime", n)}</p>`))}`;
 
 /** Handles a crime from the old crimes page, which sends the crime's name and its nerve cost. */
-function handleCrimeForm(view: PageView, sentForm: URLSearchParams): string {
+function handleCrimeForm(request: PageRequest, sentForm: URLSearchParams): string {
   const [crime, nerve] = [sentForm.get("crime") ?? "", Number(sentForm.get("nervetake"))];
   const requiredStep = nerve > 3 ? "docrime4" : "docrime2";
-  if (!/^\w+$/.test(crime) || !(nerve >= 2) || view.query.get("step") !== requiredStep)
+  if (!/^\w+$/.test(crime) || !(nerve >= 2) || request.query.get("step") !== requiredStep)
     return "There is no such crime.";
-  return `${crime}: ${commitCrime(view.world, view.player, nerve, nerve ** 2 * 300)}`;
+  return `${crime}: ${commitCrime(request.world, request.player, nerve, nerve ** 2 * 300)}`;
 }
 
-export const crimes: Subject = {
-  player: {
-    crimes: initialValueByName(
+export const crimesSubject: Subject = {
+  initialPlayerValues: {
+    crimes: createInitialValueGetter(
       () => ({ MaraQuill: 6_210, TobiasFenn: 14_800, OdetteMarsh: 420, PietNovice: 0, InesCalloway: 41_000 }),
       ({ id, level }) => Math.round(level ** 2 * (1 + seededRandom("crimes", id) * 4)),
     ),
   },
-  v2User: {
+  v2UserSelections: {
     skills: {
       newFormat: ({ caller }) => ({
-        skills: Object.entries(skillNames).map(([slug, name]) => ({ slug, name, level: getSkillLevel(caller, slug) })),
+        skills: Object.entries(skillNamesBySlug).map(([slug, name]) => ({
+          slug,
+          name,
+          level: getSkillLevel(caller, slug),
+        })),
       }),
       oldFormat: ({ caller }) =>
-        Object.fromEntries(Object.keys(skillNames).map((slug) => [slug, getSkillLevel(caller, slug).toFixed(2)])),
+        Object.fromEntries(Object.keys(skillNamesBySlug).map((slug) => [slug, getSkillLevel(caller, slug).toFixed(2)])),
     },
   },
   pages: [
@@ -105,13 +109,13 @@ export const crimes: Subject = {
       },
     },
   ],
-  scriptResponses: [
+  scriptResponders: [
     {
       path: "crimes.php",
       query: { step: /^docrime/ },
-      respond: (view, sentForm) =>
-        html`${heading("Crimes")}<p class="note" role="status">${handleCrimeForm(view, sentForm)}</p>${drawCrimes(view)}`,
+      respond: (request, sentForm) =>
+        html`${drawHeading("Crimes")}<p class="note" role="status">${handleCrimeForm(request, sentForm)}</p>${drawCrimes(request)}`,
     },
   ],
-  map: [["Getting by", "crimes.php", "Crimes"]],
+  cityMapEntries: [["Getting by", "crimes.php", "Crimes"]],
 };

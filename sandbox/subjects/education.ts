@@ -1,8 +1,8 @@
 import { requireOwnPlayer } from "../api_call.ts";
 import { seededRandom } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { initialValueByName, type Subject } from "../subject.ts";
-import { day, hour } from "../times.ts";
+import { createInitialValueGetter, type Subject } from "../subject.ts";
+import { daySeconds, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
@@ -32,25 +32,25 @@ const courses = courseSubjects.flatMap(([subject, lesson], s) =>
     code: `${subject.slice(0, 3).toUpperCase()}${t + 1}${String(s + 1).padStart(2, "0")}0`,
     money_cost: [250, 25_000, 400_000][t]!,
     tier: t + 1,
-    duration: [7, 14, 28][t]! * day,
+    duration: [7, 14, 28][t]! * daySeconds,
     prerequisites: t === 0 ? [] : [s * 3 + t],
   })),
 );
 
 function getEducation(world: World, { course, courses }: Player) {
-  if (!course || course.until > world.now()) return { complete: courses, current: course };
+  if (!course || course.until > world.nowSeconds()) return { complete: courses, current: course };
   return { complete: [...courses, course.id], current: null };
 }
 
-export const education: Subject = {
-  player: {
-    courses: initialValueByName(
+export const educationSubject: Subject = {
+  initialPlayerValues: {
+    courses: createInitialValueGetter(
       () => ({ MaraQuill: [1, 2, 4, 10, 11, 16], PietNovice: [] }),
       (player) =>
         courses.map(({ id }) => id).filter((id) => seededRandom("course", player.id, id) < player.level / 120),
     ),
-    course: initialValueByName(
-      (now) => ({ MaraQuill: { id: 3, until: now + 3 * day + 5 * hour } }),
+    course: createInitialValueGetter(
+      (now) => ({ MaraQuill: { id: 3, until: now + 3 * daySeconds + 5 * hourSeconds } }),
       () => null,
     ),
   },
@@ -60,14 +60,14 @@ export const education: Subject = {
         const { complete, current } = getEducation(call.world, requireOwnPlayer(call));
         return {
           education_current: current?.id ?? 0,
-          education_timeleft: current ? current.until - call.world.now() : 0,
+          education_timeleft: current ? current.until - call.world.nowSeconds() : 0,
           education_completed: complete,
         };
       },
     },
     zendra: { education: () => ({ education: new Map(courses.map(({ id, ...course }) => [String(id), course])) }) },
   },
-  v2User: {
+  v2UserSelections: {
     education: {
       newFormat: ({ world, caller }) => {
         const { complete, current } = getEducation(world, caller);
@@ -76,7 +76,7 @@ export const education: Subject = {
     },
   },
   icons(world, { course }, isOwnPlayer) {
-    if (!isOwnPlayer || !course || course.until > world.now()) return [];
+    if (!isOwnPlayer || !course || course.until > world.nowSeconds()) return [];
     const { name } = courses.find(({ id }) => id === course.id)!;
     return [{ id: 20, title: "Education", description: `You have completed ${name}` }];
   },

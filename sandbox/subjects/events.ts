@@ -1,11 +1,11 @@
-import { type ApiCall, getLimit, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
+import { type ApiCall, getRequestedLimit, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
 import { getMainPlayers } from "../population.ts";
 import { seededInteger } from "../seeded_random.ts";
 import { Html, html } from "../site/html.ts";
 import type { Player, State } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
 import { escapeHtml, formatAge } from "../texts.ts";
-import { day, hour, minute } from "../times.ts";
+import { daySeconds, hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
@@ -18,62 +18,70 @@ declare module "../state.ts" {
 export const getPlayerLinkText = ({ id, name }: Player) => `<a href="/profiles.php?XID=${id}">${escapeHtml(name)}</a>`;
 
 /** Adds an event for a player. `at` may be in the future. Links must be relative to the website. */
-export function addEvent(world: World, player: Player, html: string, at = world.now()) {
-  world.state.events.push({ id: world.newId(), to: player.id, at, html, read: false });
+export function addEvent(world: World, player: Player, html: string, at = world.nowSeconds()) {
+  world.state.events.push({ id: world.createId(), to: player.id, at, html, read: false });
 }
 
 function createEvents(world: World): State["events"] {
   const { mara, tobias, odette, piet, ines, foe } = getMainPlayers(world);
-  const now = world.now();
+  const now = world.nowSeconds();
   const events: State["events"] = [];
   const addInitialEvent = (to: Player, secondsAgo: number, html: string, read = true) =>
-    events.push({ id: world.newId(), to: to.id, at: now - secondsAgo, html, read });
+    events.push({ id: world.createId(), to: to.id, at: now - secondsAgo, html, read });
   const viewLink = '[<a href="/loader.php?sid=attackLog&ID=1">view</a>]';
-  addInitialEvent(odette, 8 * minute, `${getPlayerLinkText(foe)} attacked and hospitalized you ${viewLink}`, false);
+  addInitialEvent(
+    odette,
+    8 * minuteSeconds,
+    `${getPlayerLinkText(foe)} attacked and hospitalized you ${viewLink}`,
+    false,
+  );
   addInitialEvent(
     tobias,
-    12 * hour,
+    12 * hourSeconds,
     `You have been selected by ${getPlayerLinkText(foe)} to take part in a crime in 21 hours`,
   );
-  addInitialEvent(piet, 2 * hour, "Welcome to the city. The <b>harbour master</b> left $750 for you", false);
+  addInitialEvent(piet, 2 * hourSeconds, "Welcome to the city. The <b>harbour master</b> left $750 for you", false);
   const collectLink = '<a href="/bank.php">Please click here to collect your funds.</a>';
-  addInitialEvent(ines, hour, `Your bank investment has ended. ${collectLink}`, false);
+  addInitialEvent(ines, hourSeconds, `Your bank investment has ended. ${collectLink}`, false);
   const maraEvents: [number, string][] = [
-    [3 * minute, `${getPlayerLinkText(foe)} attacked you and lost`],
-    [25 * minute, `You were sent 3x Toffee Anchor from ${getPlayerLinkText(odette)} with the message: for the road`],
-    [2 * hour, `${getPlayerLinkText(ines)} has given you access to the faction vault`],
-    [5 * hour, `Someone bought 4x Plush Turtle from your bazaar for $246,000`],
-    [9 * hour, "You came 3rd in the Harbour Run race. <br />Your best lap was 01:12"],
-    [14 * hour, "Your faction's next ranked war has been announced"],
-    [20 * hour, "You upgraded your level to 38. Congratulations!"],
-    [27 * hour, `${getPlayerLinkText(foe)} mugged you and stole $12,400`],
-    [31 * hour, "The education course you were taking has ended: <b>Introduction to Law</b>"],
-    [50 * hour, "You can begin programming a new virus"],
-    [53 * hour, `The director of <b>Mara&#39;s Noodle Bar</b> has changed your wage to $85,000`],
-    [70 * hour, `${getPlayerLinkText(tobias)} has accepted your proposal, you are now engaged`],
+    [3 * minuteSeconds, `${getPlayerLinkText(foe)} attacked you and lost`],
+    [
+      25 * minuteSeconds,
+      `You were sent 3x Toffee Anchor from ${getPlayerLinkText(odette)} with the message: for the road`,
+    ],
+    [2 * hourSeconds, `${getPlayerLinkText(ines)} has given you access to the faction vault`],
+    [5 * hourSeconds, `Someone bought 4x Plush Turtle from your bazaar for $246,000`],
+    [9 * hourSeconds, "You came 3rd in the Harbour Run race. <br />Your best lap was 01:12"],
+    [14 * hourSeconds, "Your faction's next ranked war has been announced"],
+    [20 * hourSeconds, "You upgraded your level to 38. Congratulations!"],
+    [27 * hourSeconds, `${getPlayerLinkText(foe)} mugged you and stole $12,400`],
+    [31 * hourSeconds, "The education course you were taking has ended: <b>Introduction to Law</b>"],
+    [50 * hourSeconds, "You can begin programming a new virus"],
+    [53 * hourSeconds, `The director of <b>Mara&#39;s Noodle Bar</b> has changed your wage to $85,000`],
+    [70 * hourSeconds, `${getPlayerLinkText(tobias)} has accepted your proposal, you are now engaged`],
   ];
   for (const [n, [secondsAgo, html]] of maraEvents.entries()) addInitialEvent(mara, secondsAgo, html, n > 1);
   for (let n = 0; n < 40; n++) {
     addInitialEvent(
       mara,
-      (75 + n * 7) * hour,
+      (75 + n * 7) * hourSeconds,
       `You found ${seededInteger(2, 9, "coins", n)} coins behind the clock tower`,
     );
   }
   // Adds events that appear only in the future.
   addInitialEvent(
     mara,
-    -(3 * day + 5 * hour),
+    -(3 * daySeconds + 5 * hourSeconds),
     "The education course you were taking has ended: <b>Advanced Locks</b>",
     false,
   );
-  addInitialEvent(mara, -9 * day, 'Your bank investment has ended [<a href="/bank.php">view</a>]', false);
+  addInitialEvent(mara, -9 * daySeconds, 'Your bank investment has ended [<a href="/bank.php">view</a>]', false);
   return events;
 }
 
 /** Returns a player's events, the newest first. */
 export function getEvents(world: World, player: Player) {
-  const now = world.now();
+  const now = world.nowSeconds();
   return world.state.events
     .filter(({ to, at }) => to === player.id && at <= now)
     .sort((a, b) => b.at - a.at || b.id - a.id);
@@ -89,15 +97,15 @@ function listEvents(call: ApiCall, unreadOnly: boolean): ApiResponse {
   );
   return {
     events: toKeyedObject(
-      playerEvents.slice(0, getLimit(call)),
+      playerEvents.slice(0, getRequestedLimit(call)),
       ({ id }) => id,
       ({ at, html }) => ({ timestamp: at, event: makeLinksAbsolute(html, call.siteAddress) }),
     ),
   };
 }
 
-export const events: Subject = {
-  state: { events: (_, world) => createEvents(world) },
+export const eventsSubject: Subject = {
+  initialStateValues: { events: (_, world) => createEvents(world) },
   v1: { user: { events: (call) => listEvents(call, false), newevents: (call) => listEvents(call, true) } },
   pages: [
     {
@@ -107,7 +115,7 @@ export const events: Subject = {
         const playerEvents = getEvents(world, player);
         const page = html`<ul class="events">${playerEvents.map(
           ({ at, html: text, read }) =>
-            html`<li class="${read ? "read" : "unread"}"><span>${formatAge(world.now() - at)}</span> ${new Html(text)}</li>`,
+            html`<li class="${read ? "read" : "unread"}"><span>${formatAge(world.nowSeconds() - at)}</span> ${new Html(text)}</li>`,
         )}</ul>`;
         for (const event of playerEvents) event.read = true;
         return page;

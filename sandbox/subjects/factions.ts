@@ -2,11 +2,11 @@ import { type ApiCall, getRequestedFaction, getRequestedPlayer } from "../api_ca
 import { requireNumber } from "../control_fields.ts";
 import { seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { type PageView, playerLink } from "../site/page.ts";
+import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, initialValueByName, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
-import { day, daysSince } from "../times.ts";
+import { daySeconds, daysSince } from "../times.ts";
 import type { World } from "../world.ts";
 import { drawArmoury } from "./armoury.ts";
 import { getChain } from "./chain.ts";
@@ -40,7 +40,7 @@ export const getMembers = (world: World, faction: number) =>
   world.state.players.filter((player) => player.faction === faction).sort((a, b) => a.joined - b.joined);
 
 export function getPlayerFactionJson(world: World, player: Player) {
-  const faction = world.faction(player.faction);
+  const faction = world.getFaction(player.faction);
   return {
     position: faction ? player.position : "None",
     faction_id: player.faction,
@@ -94,9 +94,9 @@ function getBasicFactionData(call: ApiCall): ApiResponse {
   };
 }
 
-function factionPage(view: PageView) {
-  const { world, player, query } = view;
-  const faction = world.faction(query.get("step") === "profile" ? Number(query.get("ID")) : player.faction);
+function drawFactionPage(request: PageRequest) {
+  const { world, player, query } = request;
+  const faction = world.getFaction(query.get("step") === "profile" ? Number(query.get("ID")) : player.faction);
   if (!faction) return html`<p>There is no such faction.</p>`;
   const chain = getChain(world, faction);
   const war = getWars(world).find(({ sides, end }) => !end && sides.some((side) => side.faction === faction));
@@ -106,35 +106,35 @@ function factionPage(view: PageView) {
     ${
       war &&
       html`<p>Ranked war: ${war.sides.map(({ faction: { name }, score }) => html`<b>${name}</b> ${score} `)}
-      ${war.start > world.now() && `starts ${new Date(war.start * 1000).toISOString().slice(0, 16).replace("T", " ")}`}</p>`
+      ${war.start > world.nowSeconds() && `starts ${new Date(war.start * 1000).toISOString().slice(0, 16).replace("T", " ")}`}</p>`
     }
     <table><tr><th>Member</th><th>Level</th><th>Position</th><th>Status</th></tr>
     ${getMembers(world, faction.id).map(
-      (member) => html`<tr><td>${playerLink(member)}</td><td>${member.level}</td><td>${member.position}</td>
+      (member) => html`<tr><td>${drawPlayerLink(member)}</td><td>${member.level}</td><td>${member.position}</td>
         <td>${getStatus(world, member).description}</td></tr>`,
     )}</table>
-    ${drawArmoury(view)}`;
+    ${drawArmoury(request)}`;
 }
 
-export const factions: Subject = {
+export const factionsSubject: Subject = {
   playerPropertySetters: {
     /** Moves the player to the faction with this id; 0 for none. */
     faction(_, player, value) {
       player.faction = requireNumber(value, "faction");
     },
   },
-  faction: {
-    founded: (_, world) => world.now() - 1_500 * day,
-    respect: initialValueByName(
+  initialFactionValues: {
+    founded: (_, world) => world.nowSeconds() - 1_500 * daySeconds,
+    respect: createInitialValueGetter(
       () => ({ "Harbour Lanterns": 2_418_330, "Fox & Thistle": 1_906_712, "The Late Shift": 18_450 }),
       () => 9_120,
     ),
-    bestChain: initialValueByName(
+    bestChain: createInitialValueGetter(
       () => ({ "Harbour Lanterns": 1_000, "Fox & Thistle": 500, "The Late Shift": 50 }),
       () => 25,
     ),
   },
-  player: {
+  initialPlayerValues: {
     // Chooses the player's position. If no player with a fixed position is the leader, the first other member is.
     position: (player, { state }) => {
       const fixedPosition = positionByPlayerName[player.name];
@@ -143,24 +143,24 @@ export const factions: Subject = {
       const hasLeader = factionMembers.some(({ name }) => positionByPlayerName[name] === "Leader");
       return !hasLeader && factionMembers.find(({ key }) => !key) === player ? "Leader" : "Member";
     },
-    joined: initialValueByName(
+    joined: createInitialValueGetter(
       (now) => ({
-        MaraQuill: now - 1_400 * day,
-        TobiasFenn: now - 1_100 * day,
-        InesCalloway: now - 1_500 * day,
+        MaraQuill: now - 1_400 * daySeconds,
+        TobiasFenn: now - 1_100 * daySeconds,
+        InesCalloway: now - 1_500 * daySeconds,
       }),
       ({ id, position }, world) =>
-        world.now() - (position === "Leader" ? 1_300 : seededInteger(20, 990, "joined", id)) * day,
+        world.nowSeconds() - (position === "Leader" ? 1_300 : seededInteger(20, 990, "joined", id)) * daySeconds,
     ),
     factionAccess: ({ name }) => name !== "OdetteMarsh" && name !== "PietNovice",
   },
   v1: { faction: { "": getBasicFactionData, basic: getBasicFactionData } },
-  v2User: {
+  v2UserSelections: {
     faction: {
       isPublic: true,
       newFormat(call) {
         const player = getRequestedPlayer(call);
-        const faction = call.world.faction(player.faction);
+        const faction = call.world.getFaction(player.faction);
         return {
           faction: faction
             ? {
@@ -176,15 +176,15 @@ export const factions: Subject = {
     },
   },
   icons(world, player) {
-    const faction = world.faction(player.faction);
+    const faction = world.getFaction(player.faction);
     return faction ? [{ id: 9, title: "Faction", description: `${player.position} of ${faction.name}` }] : [];
   },
   pages: [
     {
       path: "factions.php",
-      title: ({ world, player }) => world.faction(player.faction)?.name ?? "Faction",
-      draw: factionPage,
+      title: ({ world, player }) => world.getFaction(player.faction)?.name ?? "Faction",
+      draw: drawFactionPage,
     },
   ],
-  map: [["Getting into trouble", "factions.php?step=your", "Faction"]],
+  cityMapEntries: [["Getting into trouble", "factions.php?step=your", "Faction"]],
 };

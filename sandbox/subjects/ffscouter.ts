@@ -3,10 +3,10 @@ import { seededInteger, seededRandom } from "../seeded_random.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
 import type { Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
-import { day, hour, minute } from "../times.ts";
+import { daySeconds, hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getTotalStats, statNames } from "./gym.ts";
-import { getLastAction, getPlight, getStatus } from "./status.ts";
+import { getLastAction, getStatus, getStatusCauses } from "./status.ts";
 
 declare module "../state.ts" {
   interface State {
@@ -15,7 +15,7 @@ declare module "../state.ts" {
   }
 }
 
-const formatShort = (total: number) =>
+const formatShortStats = (total: number) =>
   total >= 1e9
     ? `${(total / 1e9).toFixed(2)}b`
     : total >= 1e6
@@ -28,14 +28,14 @@ function estimateStats(world: World, me: Player, player: Player | undefined, id:
     return { player_id: id, fair_fight: null, bs_estimate: null, bs_estimate_human: null, last_updated: null };
   }
   const estimatedStats = Math.round(getTotalStats(player) * (0.85 + 0.3 * seededRandom("scouted", id)));
-  const updatedAt = world.now() - seededInteger(1, 40 * 24, "scouted", id) * hour;
+  const updatedAt = world.nowSeconds() - seededInteger(1, 40 * 24, "scouted", id) * hourSeconds;
   const hasDistribution = seededRandom("distribution", id) < 0.5;
   const sortedStatNames = [...statNames].sort((one, other) => player[other] - player[one]);
   return {
     player_id: id,
     fair_fight: Math.round(Math.min(5, 1 + (8 / 3) * Math.sqrt(estimatedStats / getTotalStats(me))) * 100) / 100,
     bs_estimate: estimatedStats,
-    bs_estimate_human: formatShort(estimatedStats),
+    bs_estimate_human: formatShortStats(estimatedStats),
     last_updated: updatedAt,
     bss_public: Math.round(2 * Math.sqrt(estimatedStats)),
     source: "bss",
@@ -54,7 +54,7 @@ function estimateStats(world: World, me: Player, player: Player | undefined, id:
 /** Returns the probability that a player is online at this time. Most have regular hours, some never play. */
 function getOnlineProbability(id: number, time: number): number {
   if (seededRandom("idle", id) < 0.1) return 0;
-  const hoursApart = Math.abs((time % day) / hour - seededInteger(0, 23, "awake", id));
+  const hoursApart = Math.abs((time % daySeconds) / hourSeconds - seededInteger(0, 23, "awake", id));
   return Math.max(0.04, 0.95 - 0.13 * Math.min(hoursApart, 24 - hoursApart));
 }
 
@@ -94,12 +94,12 @@ function getActivity({ world, path, query }: ServiceCall): ServiceResponse {
 }
 
 function getFlights({ world, query }: ServiceCall): ServiceResponse {
-  const player = world.player(Number(query.get("target")));
-  const currentFlight = player && getPlight(world, player).flight;
+  const player = world.getPlayer(Number(query.get("target")));
+  const currentFlight = player && getStatusCauses(world, player).flight;
   const isInAir = player && currentFlight && getStatus(world, player).state === "Traveling";
   const getArrivalRange = (before: number, after: number) => ({
-    earliest_arrival_time: currentFlight!.arrives - before * minute,
-    latest_arrival_time: currentFlight!.arrives + after * minute,
+    earliest_arrival_time: currentFlight!.arrives - before * minuteSeconds,
+    latest_arrival_time: currentFlight!.arrives + after * minuteSeconds,
   });
   return {
     body: {
@@ -144,7 +144,7 @@ function getTargets({ world, query }: ServiceCall, me: Player): ServiceResponse 
   );
   return {
     body: {
-      parameters: { preset: filterPreset, limit: getNumber("limit", 25), generated_at: world.now() },
+      parameters: { preset: filterPreset, limit: getNumber("limit", 25), generated_at: world.nowSeconds() },
       targets: matchingTargets.slice(0, getNumber("limit", 25)),
     },
   };
@@ -155,9 +155,9 @@ const createError = (code: number, error: string): ServiceResponse => ({ status:
 function registerKey({ world, body }: ServiceCall): ServiceResponse {
   const { scouted } = world.state;
   const { key = "", agree_to_data_policy: hasAgreed } = JSON.parse(body) as Record<string, unknown>;
-  scouted.attempts = [...scouted.attempts.filter((at) => at > world.now() - minute), world.now()];
+  scouted.attempts = [...scouted.attempts.filter((at) => at > world.nowSeconds() - minuteSeconds), world.nowSeconds()];
   if (scouted.attempts.length > 5) return createError(7, "Too many attempts");
-  if (typeof key !== "string" || !world.playerWithKey(key)) return createError(6, "The game doesn't know this key");
+  if (typeof key !== "string" || !world.getPlayerByKey(key)) return createError(6, "The game doesn't know this key");
   if (hasAgreed !== true) return createError(2, "The data policy must be agreed to");
   if (scouted.keys.includes(key)) return createError(8, "This key is registered already");
   scouted.keys.push(key);
@@ -176,7 +176,7 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   const endpoint = /^\/api\/v1(\/.+)$/.exec(path)?.[1];
   if (endpoint === "/register" && method === "POST") return registerKey(call);
   const key = query.get("key") ?? "";
-  const me = world.playerWithKey(key);
+  const me = world.getPlayerByKey(key);
   const isRegistered = world.state.scouted.keys.includes(key);
   if (endpoint === "/check-key") {
     return { body: { key, is_registered: isRegistered, registered_at: isRegistered ? world.state.born : null } };
@@ -186,7 +186,7 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
     case "/get-stats": {
       const ids = (query.get("targets") ?? "").split(",").map(Number);
       if (ids.length > 205) return createError(4, "Too many targets");
-      return { body: ids.map((id): JsonWritable => estimateStats(world, me, world.player(id), id)) };
+      return { body: ids.map((id): JsonWritable => estimateStats(world, me, world.getPlayer(id), id)) };
     }
     case "/get-targets":
       return getTargets(call, me);
@@ -199,7 +199,7 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   return undefined;
 }
 
-export const ffscouter: Subject = {
-  state: { scouted: () => ({ keys: [], attempts: [] }) },
+export const ffscouterSubject: Subject = {
+  initialStateValues: { scouted: () => ({ keys: [], attempts: [] }) },
   services: { ffscouter: handleRequest },
 };

@@ -4,7 +4,7 @@ import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
 import { getOffers } from "./foreign_stocks.ts";
-import { getLocation, getPlight, getStatus } from "./status.ts";
+import { getLocation, getStatus, getStatusCauses } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -15,24 +15,24 @@ declare module "../state.ts" {
 
 const maxItemsPerTrip = 15;
 
-const countBought = (world: World, player: Player) =>
-  player.souvenirs.departed === getPlight(world, player).flight?.departed ? player.souvenirs.count : 0;
+const countItemsBoughtOnTrip = (world: World, player: Player) =>
+  player.souvenirs.departed === getStatusCauses(world, player).flight?.departed ? player.souvenirs.count : 0;
 
 export function drawForeignShop(world: World, player: Player) {
-  const boughtCount = countBought(world, player);
+  const boughtCount = countItemsBoughtOnTrip(world, player);
   const offerRows = getOffers(world, getLocation(world, player)).map(
-    ({ item, price, left }) => html`<li>
+    ({ item, price, quantity }) => html`<li>
       <div class="row___s1">
         <button type="button" class="item-picture" aria-label="About it">
           <img class="zendra-item" src="images/items/${item.id}/large.png" alt="" width="32" height="32">
         </button>
         <span>${item.name}</span><span>${item.type}</span><span>${formatDollars(price)}</span>
-        <div class="inlineStock___s1 tabletColC___s1"><span>stock:</span> ${left}</div>
+        <div class="inlineStock___s1 tabletColC___s1"><span>stock:</span> ${quantity}</div>
         <button type="button" class="basket" aria-label="Buy some">+</button>
       </div>
       <form method="post" class="buyPanel___s1 tabletColE___s1">
         <p class="question___s1">How many? Each costs ${formatDollars(price)}</p>
-        <input class="input-money" name="amount" inputmode="numeric" aria-label="Amount" data-money="${Math.min(left, maxItemsPerTrip - boughtCount)}">
+        <input class="input-money" name="amount" inputmode="numeric" aria-label="Amount" data-money="${Math.min(quantity, maxItemsPerTrip - boughtCount)}">
         <input type="hidden" name="item" value="${item.id}">
         <button type="submit" class="zendra-btn">BUY</button>
       </form>
@@ -55,20 +55,20 @@ export function buyInForeignShop(world: World, player: Player, sentForm: URLSear
     ({ item }) => String(item.id) === sentForm.get("item"),
   );
   const amount = Number(sentForm.get("amount"));
-  const boughtCount = countBought(world, player);
+  const boughtCount = countItemsBoughtOnTrip(world, player);
   if (!offer || !Number.isInteger(amount) || amount < 1) return "How many?";
-  if (amount > Math.min(offer.left, maxItemsPerTrip - boughtCount)) return "So many can't be bought or carried.";
+  if (amount > Math.min(offer.quantity, maxItemsPerTrip - boughtCount)) return "So many can't be bought or carried.";
   if (player.money.wallet < offer.price * amount) return "You can't pay for so many.";
   player.money.wallet -= offer.price * amount;
   player.items[offer.item.id] = (player.items[offer.item.id] ?? 0) + amount;
-  player.souvenirs = { departed: getPlight(world, player).flight?.departed ?? 0, count: boughtCount + amount };
+  player.souvenirs = { departed: getStatusCauses(world, player).flight?.departed ?? 0, count: boughtCount + amount };
   return `You bought ${amount} x ${offer.item.name}.`;
 }
 
 /** The shops abroad. They appear on the travel page. */
-export const foreignShops: Subject = {
-  player: { souvenirs: () => ({ departed: 0, count: 0 }) },
-  script: `
+export const foreignShopsSubject: Subject = {
+  initialPlayerValues: { souvenirs: () => ({ departed: 0, count: 0 }) },
+  pageScript: `
 document.addEventListener("click", (event) => {
   const { target } = event;
   const row = target.closest("[class*='stockTableWrapper'] li");

@@ -3,7 +3,7 @@ import type { Item } from "../catalogue.ts";
 import { seededInteger } from "../seeded_random.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
 import type { Subject } from "../subject.ts";
-import { hour, minute } from "../times.ts";
+import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { countries } from "./status.ts";
 
@@ -19,7 +19,7 @@ declare module "../state.ts" {
 interface Offer {
   item: Item;
   price: number;
-  left: number;
+  quantity: number;
 }
 
 const getCountryCode = (country: string) => CountryHelper.getCodeFromName(country)!;
@@ -36,7 +36,7 @@ function getItemsSoldIn(world: World, country: string): Item[] {
 
 /** Returns the nth delivery of an item: its time and quantity, and when the item sells out. */
 function getDelivery(country: string, { id }: Item, n: number) {
-  const intervalSeconds = seededInteger(3 * 60, 7 * 60, "every", country, id) * minute;
+  const intervalSeconds = seededInteger(3 * 60, 7 * 60, "every", country, id) * minuteSeconds;
   const arrivedAt = n * intervalSeconds + seededInteger(0, intervalSeconds / 8, "late", country, id, n);
   const deliveredQuantity = seededInteger(100, 2400, "brought", country, id, n);
   return {
@@ -66,14 +66,14 @@ export const getOffers = (world: World, country: string): Offer[] =>
   getItemsSoldIn(world, country).map((item) => ({
     item,
     price: getForeignPrice(item),
-    left: getQuantityAt(country, item, world.now()),
+    quantity: getQuantityAt(country, item, world.nowSeconds()),
   }));
 
 /** Returns when a country's stocks were last reported. Distant countries are reported less often. */
 function getLastReportTime(world: World, country: string, countryIndex: number) {
-  const intervalSeconds = (4 + countryIndex * 5) * minute;
+  const intervalSeconds = (4 + countryIndex * 5) * minuteSeconds;
   const reportOffset = seededInteger(0, intervalSeconds, "visited", country);
-  return Math.floor((world.now() - reportOffset) / intervalSeconds) * intervalSeconds + reportOffset;
+  return Math.floor((world.nowSeconds() - reportOffset) / intervalSeconds) * intervalSeconds + reportOffset;
 }
 
 type StockSite = keyof World["state"]["stockReports"];
@@ -92,7 +92,7 @@ function createStocksResponse(world: World, site: StockSite): ServiceResponse {
     const { at: update, items } = userReport && userReport.at > at ? userReport : { at, items: currentItems };
     const namedItems = items.map(({ id, quantity, cost }) => ({
       id,
-      name: world.item(id)?.name ?? "?",
+      name: world.getItem(id)?.name ?? "?",
       quantity,
       cost,
     }));
@@ -106,7 +106,7 @@ function saveStockReport(world: World, site: StockSite, body: string): ServiceRe
   const { country, items } = JSON.parse(body) as { country: string; items: StockReports[string]["items"] };
   if (!countries.some(([name]) => getCountryCode(name) === country))
     return { status: 400, body: { error: "Where is that?" } };
-  world.state.stockReports[site][country] = { at: world.now(), items };
+  world.state.stockReports[site][country] = { at: world.nowSeconds(), items };
   world.save();
   return { body: { message: "Thank you" } };
 }
@@ -121,7 +121,7 @@ export function handleOvikTravel({ world, method, path, body }: ServiceCall): Se
 export function getCloudStocks(world: World) {
   const entries = countries.flatMap(([country]) =>
     getItemsSoldIn(world, country).map((item) => {
-      const lastUpdated = world.now() - seededInteger(20, 50, "copied", country) * minute;
+      const lastUpdated = world.nowSeconds() - seededInteger(20, 50, "copied", country) * minuteSeconds;
       const quantity = getQuantityAt(country, item, lastUpdated);
       const { id, name } = item;
       return [
@@ -139,10 +139,13 @@ export function getStockHistory(world: World, name: string) {
   const country = countries.find(([one]) => getCountryCode(one) === code)?.[0];
   const item = country && getItemsSoldIn(world, country).find((one) => one.name === itemName);
   if (!item) return undefined;
-  const now = world.now();
+  const now = world.nowSeconds();
   const latestDeliveryIndex = getLatestDeliveryIndex(country, item, now);
   const deliveries = Array.from({ length: 12 }, (_, back) => getDelivery(country, item, latestDeliveryIndex - back));
-  const samples = Array.from({ length: 97 }, (_, n) => now - (now % (15 * minute)) - 24 * hour + n * 15 * minute);
+  const samples = Array.from(
+    { length: 97 },
+    (_, n) => now - (now % (15 * minuteSeconds)) - 24 * hourSeconds + n * 15 * minuteSeconds,
+  );
   const soldOutDeliveries = deliveries.filter(({ soldOutAt }) => soldOutAt <= now);
   return {
     periodicMap: Object.fromEntries(samples.map((at) => [String(at), getQuantityAt(country, item, at)])),
@@ -152,8 +155,8 @@ export function getStockHistory(world: World, name: string) {
 }
 
 /** Stocks in foreign shops, and the sites that collect them. The shops themselves are in `foreign_shops.ts`. */
-export const foreignStocks: Subject = {
-  state: { stockReports: () => ({ ovik: {}, prometheus: {} }) },
+export const foreignStocksSubject: Subject = {
+  initialStateValues: { stockReports: () => ({ ovik: {}, prometheus: {} }) },
   services: {
     prometheus({ world, method, path, body }) {
       if (path !== "/api/travel") return undefined;

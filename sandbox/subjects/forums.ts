@@ -7,7 +7,7 @@ const boards = [
 ] as const;
 
 /** The game's forums. "#/p=newthread&f=19" opens the form for a new thread, "#/p=threads&f=67&t=1" a thread. */
-export const forums: Subject = {
+export const forumsSubject: Subject = {
   pages: [
     {
       path: "forums.php",
@@ -22,8 +22,8 @@ export const forums: Subject = {
       handleForm: (_, sentForm) => `Your thread "${sentForm.get("title") || "nothing"}" is there.`,
     },
   ],
-  map: [["Getting bored", "forums.php", "Forums"]],
-  script: `
+  cityMapEntries: [["Getting bored", "forums.php", "Forums"]],
+  pageScript: `
 function showForum() {
   document.querySelector(".new-thread")?.classList.toggle("open", location.hash.includes("p=newthread"));
   document.querySelector(".thread")?.classList.toggle("open", location.hash.includes("p=threads"));

@@ -1,9 +1,9 @@
 import { type ApiCall, requireOwnPlayer } from "../api_call.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { button, form } from "../site/page.ts";
+import { drawButton, drawForm } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, initialValueByName, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
 import type { World } from "../world.ts";
 import { getBar, setBar } from "./bars.ts";
 import { getBlockedReason } from "./status.ts";
@@ -42,7 +42,7 @@ function getStatEffects(player: Player, stat: StatName) {
 const sumStatEffects = (player: Player, stat: StatName) =>
   getStatEffects(player, stat).reduce((sum, { value }) => sum + value, 0);
 
-function battleStats(call: ApiCall): ApiResponse {
+function getBattleStats(call: ApiCall): ApiResponse {
   const player = requireOwnPlayer(call);
   return Object.fromEntries([
     ...statNames.map((stat) => [stat, player[stat]]),
@@ -67,20 +67,20 @@ function trainStat(world: World, player: Player, stat: string): string {
 }
 
 const createInitialStat = (stat: StatName) =>
-  initialValueByName<Player, number>(
+  createInitialValueGetter<Player, number>(
     () => ({ PietNovice: 10 }),
     ({ id, level }) => Math.round(2 ** (6 + level / 5) * (0.6 + seededRandom(stat, id)) * 10),
   );
 
-export const gym: Subject = {
-  player: {
+export const gymSubject: Subject = {
+  initialPlayerValues: {
     strength: createInitialStat("strength"),
     defense: createInitialStat("defense"),
     speed: createInitialStat("speed"),
     dexterity: createInitialStat("dexterity"),
   },
-  v1: { user: { battlestats: battleStats } },
-  v2User: {
+  v1: { user: { battlestats: getBattleStats } },
+  v2UserSelections: {
     battlestats: {
       newFormat: ({ caller }) => ({
         battlestats: {
@@ -93,7 +93,7 @@ export const gym: Subject = {
           total: getTotalStats(caller),
         },
       }),
-      oldFormat: battleStats,
+      oldFormat: getBattleStats,
     },
   },
   pages: [
@@ -101,14 +101,14 @@ export const gym: Subject = {
       path: "gym.php",
       title: "Gym",
       draw: ({ world, player }) => html`<p>You have ${getBar(world, player, "energy").current} energy.</p>
-      ${form(
+      ${drawForm(
         (["strength", "defense", "speed", "dexterity"] as const).map(
           (stat) =>
-            html`<p class="choice"><span>${stat}: ${player[stat].toLocaleString("en-US")}</span> ${button("Train", "train", stat)}</p>`,
+            html`<p class="choice"><span>${stat}: ${player[stat].toLocaleString("en-US")}</span> ${drawButton("Train", "train", stat)}</p>`,
         ),
       )}`,
       handleForm: ({ world, player }, sentForm) => trainStat(world, player, sentForm.get("train") ?? ""),
     },
   ],
-  map: [["Getting by", "gym.php", "Gym"]],
+  cityMapEntries: [["Getting by", "gym.php", "Gym"]],
 };

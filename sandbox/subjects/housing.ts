@@ -1,8 +1,8 @@
 import type { ApiCall } from "../api_call.ts";
 import { getMainPlayers } from "../population.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, initialValueByName, type Subject } from "../subject.ts";
-import { day } from "../times.ts";
+import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
+import { daySeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
@@ -25,7 +25,7 @@ export const propertyKinds: Record<number, readonly [string, number, number, num
 
 /** Returns the kind of property in which the player lives. */
 export const getHomeKind = (world: World, { rents, home: homeKind }: Player) =>
-  rents && rents.until > world.now() ? rents.kind : homeKind;
+  rents && rents.until > world.nowSeconds() ? rents.kind : homeKind;
 
 /** Returns the properties that a player owns or rents, with their tenants. */
 function listProperties({ world, caller }: ApiCall) {
@@ -53,15 +53,15 @@ function listProperties({ world, caller }: ApiCall) {
   ];
   for (const tenant of world.state.players) {
     const { rents } = tenant;
-    if (!rents || rents.until <= world.now() || (tenant !== caller && rents.from !== caller.id)) continue;
-    const remainingDays = Math.ceil((rents.until - world.now()) / day);
+    if (!rents || rents.until <= world.nowSeconds() || (tenant !== caller && rents.from !== caller.id)) continue;
+    const remainingDays = Math.ceil((rents.until - world.nowSeconds()) / daySeconds);
     const rentalTerms = {
       cost: 700_000,
       cost_per_day: 50_000,
       rental_period: 14,
       rental_period_remaining: remainingDays,
     };
-    const owner = world.player(rents.from)!;
+    const owner = world.getPlayer(rents.from)!;
     properties.push(
       createProperty(rents.kind, owner, {
         used_by: [getIdAndName(tenant)],
@@ -74,16 +74,16 @@ function listProperties({ world, caller }: ApiCall) {
   return properties;
 }
 
-export const housing: Subject = {
-  player: {
-    home: initialValueByName(
+export const housingSubject: Subject = {
+  initialPlayerValues: {
+    home: createInitialValueGetter(
       () => ({ MaraQuill: 3, TobiasFenn: 4, OdetteMarsh: 2, PietNovice: 1, InesCalloway: 5 }),
       ({ level }) => Math.min(5, 1 + Math.floor(level / 20)),
     ),
     rents: (player, world) => {
       const { mara, ines } = getMainPlayers(world);
-      return player === mara ? { kind: 4, from: ines.id, until: world.now() + 6 * day } : null;
+      return player === mara ? { kind: 4, from: ines.id, until: world.nowSeconds() + 6 * daySeconds } : null;
     },
   },
-  v2User: { properties: { newFormat: (call) => ({ properties: listProperties(call) }) } },
+  v2UserSelections: { properties: { newFormat: (call) => ({ properties: listProperties(call) }) } },
 };

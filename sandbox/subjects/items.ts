@@ -1,14 +1,14 @@
 import type { JsonWritable } from "../../src/utils/exact_json.ts";
-import { type Item, itemEffects } from "../catalogue.ts";
+import { type Item, itemEffectsByType } from "../catalogue.ts";
 import { requireNumber } from "../control_fields.ts";
 import { html } from "../site/html.ts";
-import { button, form, type PageView } from "../site/page.ts";
+import { drawButton, drawForm, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
-import { minute } from "../times.ts";
+import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getBar, getCooldown, setBar } from "./bars.ts";
-import { getPlight } from "./status.ts";
+import { getStatusCauses } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -28,7 +28,7 @@ export const getItemIdOfType = ({ items }: World, type: string, n = 0) =>
 
 /** Uses an item from the player's inventory or the faction's armoury. */
 function consumeItem(world: World, player: Player, item: Item | undefined, inventory: Record<string, number>): string {
-  const itemEffect = item && itemEffects[item.type];
+  const itemEffect = item && itemEffectsByType[item.type];
   if (!itemEffect || !inventory[item.id]) return "You can't use that.";
   const cooldown = getCooldown(world, player, itemEffect.cooldown);
   if (cooldown > 0 && itemEffect.cooldown === "drug") return "Not so soon after the last one.";
@@ -37,9 +37,9 @@ function consumeItem(world: World, player: Player, item: Item | undefined, inven
   const { current, maximum } = getBar(world, player, itemEffect.bar);
   const newValue = current + itemEffect.amount;
   setBar(world, player, itemEffect.bar, itemEffect.bar === "life" ? Math.min(maximum, newValue) : newValue);
-  player.cooldowns[itemEffect.cooldown] = world.now() + cooldown + itemEffect.minutes * minute;
-  const { hospital } = getPlight(world, player);
-  if (itemEffect.bar === "life" && hospital) hospital.until -= 20 * minute;
+  player.cooldowns[itemEffect.cooldown] = world.nowSeconds() + cooldown + itemEffect.minutes * minuteSeconds;
+  const { hospital } = getStatusCauses(world, player);
+  if (itemEffect.bar === "life" && hospital) hospital.until -= 20 * minuteSeconds;
   return `You used one ${item.name}.`;
 }
 
@@ -55,7 +55,7 @@ function getEquippablePieceIds({ items, newIds }: Player, { id, type }: Item): s
   return type === "Temporary" && count > 0 ? [String(id * 1000 + (newIds[id] ?? 0))] : [];
 }
 
-const getItemByPieceId = (world: World, id: string) => world.item(Math.floor(Number(id) / 1000));
+const getItemByPieceId = (world: World, id: string) => world.getItem(Math.floor(Number(id) / 1000));
 
 function equipItem(world: World, player: Player, id: string): string | null {
   const item = getItemByPieceId(world, id);
@@ -75,11 +75,11 @@ const anchorByItemType: Record<string, string> = {
   Booster: "boosters",
 };
 
-const getInventory = ({ world, player }: PageView) =>
-  Object.entries(player.items).map(([id, count]) => ({ item: world.item(Number(id)) as Item, count }));
+const getInventory = ({ world, player }: PageRequest) =>
+  Object.entries(player.items).map(([id, count]) => ({ item: world.getItem(Number(id)) as Item, count }));
 
 /** A row of the item list: a stack of equal items, or a single piece with its own id. */
-function drawRow({ player }: PageView, item: Item, count: number, id = "") {
+function drawItemRow({ player }: PageRequest, item: Item, count: number, id = "") {
   const isPiece = equippableTypes.includes(item.type);
   const isEquipped = player.worn.includes(id);
   const drawBonus = (kind: string, value: number) =>
@@ -89,41 +89,41 @@ function drawRow({ player }: PageView, item: Item, count: number, id = "") {
     <img src="images/items/${item.id}.svg" alt="" width="48" height="48">
     <span class="name-wrap"><span class="name">${item.name}</span>${!isPiece && ` x${count}`}${isEquipped && " (worn)"}</span>
     ${isPiece && html`<ul class="bonuses-wrap">${drawBonus("damage", 20 + (Number(id) % 17))}${drawBonus("accuracy", 50)}</ul>`}
-    <div class="actions-wrap">${itemEffects[item.type] && form(button("Use", "use", item.id))}
+    <div class="actions-wrap">${itemEffectsByType[item.type] && drawForm(drawButton("Use", "use", item.id))}
     ${id !== "" && html`<form method="post"><button data-action="equip" name="equip" value="${id}">Equip</button></form>`}</div>
   </li>`;
 }
 
-const drawRows = (view: PageView, inventory: { item: Item; count: number }[]) =>
+const drawItemRows = (request: PageRequest, inventory: { item: Item; count: number }[]) =>
   inventory.flatMap(({ item, count }) => {
-    const ids = getEquippablePieceIds(view.player, item);
-    return ids.length > 0 ? ids.map((id) => drawRow(view, item, count, id)) : drawRow(view, item, count);
+    const ids = getEquippablePieceIds(request.player, item);
+    return ids.length > 0 ? ids.map((id) => drawItemRow(request, item, count, id)) : drawItemRow(request, item, count);
   });
 
-function drawItemPage(view: PageView) {
-  const inventory = getInventory(view);
+function drawItemPage(request: PageRequest) {
+  const inventory = getInventory(request);
   const itemTypes = [...new Set([...Object.keys(anchorByItemType), ...inventory.map(({ item }) => item.type)])];
   const itemSections = itemTypes.map((type) => {
-    const itemRows = drawRows(
-      view,
+    const itemRows = drawItemRows(
+      request,
       inventory.filter(({ item }) => item.type === type),
     );
     return html`<section id="${anchorByItemType[type] ?? type.toLowerCase()}-items"><h5>${type}</h5>
       <ul class="items">${itemRows}</ul>${itemRows.length === 0 && html`<p>None.</p>`}</section>`;
   });
-  return html`<p id="worn">${drawEquipped(view)}</p>
+  return html`<p id="worn">${drawEquippedItems(request)}</p>
   <p><a href="#" class="link-icon-svg list active">List</a> <a href="#" class="link-icon-svg thumbnails">Grid</a></p>
   <div class="items-wrap"><template id="all-items">${itemSections}</template></div>`;
 }
 
-const drawEquipped = ({ world, player }: PageView) =>
+const drawEquippedItems = ({ world, player }: PageRequest) =>
   html`You wear: ${player.worn.map((id) => getItemByPieceId(world, id)?.name).join(", ") || "nothing"}.`;
 
 /**
  * Draws the item list some time after the page, and its end only when scrolled to. On narrow screens, the button has
  * the piece's id instead of the row. The app's tools have to handle the same on the real website.
  */
-const script = `
+const itemPageScript = `
 const allItems = document.getElementById("all-items");
 if (allItems) {
   const parts = [...allItems.content.children];
@@ -164,22 +164,22 @@ window.loadEquippedItems = async () => {
 `;
 
 /** Handles requests from the page's script. `step` selects the function. */
-function handleScriptRequest(view: PageView, sentForm: URLSearchParams): { [key: string]: JsonWritable } {
-  const { world, player } = view;
+function handleScriptRequest(request: PageRequest, sentForm: URLSearchParams): { [key: string]: JsonWritable } {
+  const { world, player } = request;
   const step = sentForm.get("step");
   if (step === "getSearchList") {
     const searchText = (sentForm.get("q") ?? "").toLowerCase();
-    const matchingItems = getInventory(view).filter(({ item }) => item.name.toLowerCase().includes(searchText));
-    return { success: true, html: html`${drawRows(view, matchingItems)}`.text };
+    const matchingItems = getInventory(request).filter(({ item }) => item.name.toLowerCase().includes(searchText));
+    return { success: true, html: html`${drawItemRows(request, matchingItems)}`.text };
   }
   if (step === "actionForm" && sentForm.get("action") === "equip") {
     const resultText = equipItem(world, player, sentForm.get("id") ?? "");
     return resultText ? { success: true, text: resultText } : { success: false, text: "Wrong itemID" };
   }
   if (step !== "useItem") return { success: false, text: "You can't do that." };
-  const item = world.item(Number(sentForm.get("itemID")));
+  const item = world.getItem(Number(sentForm.get("itemID")));
   const isOfFaction = sentForm.get("fac") === "1";
-  const inventory = isOfFaction ? world.faction(player.faction)?.armoury : player.items;
+  const inventory = isOfFaction ? world.getFaction(player.faction)?.armoury : player.items;
   const resultText = consumeItem(world, player, item, inventory ?? {});
   const followUpLinks =
     item && inventory?.[item.id]
@@ -188,8 +188,8 @@ function handleScriptRequest(view: PageView, sentForm: URLSearchParams): { [key:
   return { success: resultText.startsWith("You used"), text: resultText, links: followUpLinks };
 }
 
-export const items: Subject = {
-  player: {
+export const itemsSubject: Subject = {
+  initialPlayerValues: {
     items: ({ name }, world) => {
       if (name !== "MaraQuill") return {};
       const types = ["Drug", "Medical", "Candy", "Energy Drink", "Melee", "Temporary", "Flower", "Plushie", "Book"];
@@ -233,12 +233,12 @@ export const items: Subject = {
       handleForm({ world, player }, sentForm) {
         const id = sentForm.get("equip");
         if (id !== null) return equipItem(world, player, id) ?? "You don't have that.";
-        return consumeItem(world, player, world.item(Number(sentForm.get("use"))), player.items);
+        return consumeItem(world, player, world.getItem(Number(sentForm.get("use"))), player.items);
       },
     },
   ],
-  scriptResponses: [
-    { path: "item.php", query: { worn: /./ }, respond: drawEquipped },
+  scriptResponders: [
+    { path: "item.php", query: { worn: /./ }, respond: drawEquippedItems },
     { path: "item.php", query: { rfcv: /./ }, respond: handleScriptRequest },
     {
       path: "page.php",
@@ -251,7 +251,7 @@ export const items: Subject = {
       },
     },
   ],
-  script,
+  pageScript: itemPageScript,
   playerPropertySetters: {
     /** Gives the player's temporary weapons new ids, as the game does even while a page shows the old ones. */
     reissue({ items }, player) {
@@ -260,5 +260,5 @@ export const items: Subject = {
     /** Sets the size of the item catalogue until the local game restarts. */
     catalogue: (world, _, count) => world.setCatalogueSize(requireNumber(count, "catalogue")),
   },
-  map: [["Getting by", "item.php", "Items"]],
+  cityMapEntries: [["Getting by", "item.php", "Items"]],
 };

@@ -1,14 +1,14 @@
 import { createPlayer } from "../population.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { type PageView, playerLink } from "../site/page.ts";
+import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import { createPagedList } from "../site/paged_list.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
-import { minute } from "../times.ts";
+import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getBar, setBar } from "./bars.ts";
-import { getBlockedReason, getPlight, getStatus } from "./status.ts";
+import { getBlockedReason, getStatus, getStatusCauses } from "./status.ts";
 
 declare module "../state.ts" {
   interface State {
@@ -32,13 +32,13 @@ const bustNerveCost = 5;
  * inmate.
  */
 function getInmates(world: World): Inmate[] {
-  const now = world.now();
+  const now = world.nowSeconds();
   const jailedPlayers = world.state.players.flatMap((player) => {
     const { state, until } = getStatus(world, player);
     return state === "Jail" ? [{ ...player, until }] : [];
   });
   const inventedInmates = Array.from({ length: cellCount }, (_, cell) => {
-    const termSeconds = seededInteger(10, cell % 3 ? 200 : 1500, "cell", cell) * minute;
+    const termSeconds = seededInteger(10, cell % 3 ? 200 : 1500, "cell", cell) * minuteSeconds;
     const termOffset = seededInteger(0, termSeconds, "since", cell);
     const termIndex = Math.floor((now + termOffset) / termSeconds);
     const { id, name, level } = createPlayer(1000 + cell + (termIndex % 1000) * cellCount);
@@ -48,19 +48,19 @@ function getInmates(world: World): Inmate[] {
 }
 
 function formatTimeLeft(seconds: number) {
-  const totalMinutes = Math.ceil(seconds / minute);
+  const totalMinutes = Math.ceil(seconds / minuteSeconds);
   const hours = Math.floor(totalMinutes / 60);
   return hours > 0 ? `${hours}h ${totalMinutes % 60}m` : `${totalMinutes}m`;
 }
 
 const getBailPrice = ({ level, until }: Inmate, now: number) => Math.ceil((level * (until - now)) / 60) * 100;
 
-function drawInmates({ world }: PageView) {
-  const now = world.now();
+function drawInmates({ world }: PageRequest) {
+  const now = world.nowSeconds();
   return getInmates(world).map((inmate) => {
-    const player = world.player(inmate.id);
+    const player = world.getPlayer(inmate.id);
     const getRescueAddress = (step: string) => `jailview.php?XID=${inmate.id}&action=rescue&step=${step}`;
-    return html`<li><span class="user name">${player ? playerLink(player) : inmate.name}</span>
+    return html`<li><span class="user name">${player ? drawPlayerLink(player) : inmate.name}</span>
       <span class="level">Level: ${inmate.level}</span> <span class="time">Time left: ${formatTimeLeft(inmate.until - now)}</span>
       <a class="bye" href="${getRescueAddress("buy")}"><span class="bye-icon">$</span> Bail</a>
       <a class="bust" href="${getRescueAddress("breakout")}"><span class="bust-icon">!</span> Bust</a></li>`;
@@ -68,17 +68,17 @@ function drawInmates({ world }: PageView) {
 }
 
 function freeInmate(world: World, inmate: Inmate) {
-  const player = world.player(inmate.id);
-  if (player) player.plight = { ...getPlight(world, player), jail: undefined };
+  const player = world.getPlayer(inmate.id);
+  if (player) player.plight = { ...getStatusCauses(world, player), jail: undefined };
   else world.state.freed[inmate.id] = inmate.until;
 }
 
 /** Handles "Bail" and "Bust". Addresses that end in "1" skip the confirmation. */
-function drawRescue({ world, player, query }: PageView) {
+function handleRescue({ world, player, query }: PageRequest) {
   const inmate = getInmates(world).find(({ id }) => String(id) === query.get("XID"));
   if (!inmate) return html`<p>This one is out already.</p>`;
   const [, step, isConfirmed] = /^(buy|breakout)(1?)$/.exec(query.get("step") ?? "") ?? [];
-  const bailPrice = getBailPrice(inmate, world.now());
+  const bailPrice = getBailPrice(inmate, world.nowSeconds());
   if (!isConfirmed) {
     const question =
       step === "buy" ? `Bail ${inmate.name} out for ${formatDollars(bailPrice)}?` : `Try to bust ${inmate.name} out?`;
@@ -103,9 +103,9 @@ function drawRescue({ world, player, query }: PageView) {
 
 const { page, listResponse } = createPagedList("jailview.php", "Jail", drawInmates, "users-list");
 
-export const jail: Subject = {
-  state: { freed: () => ({}) },
-  pages: [{ path: "jailview.php", query: { step: /^(buy|breakout)1?$/ }, title: "Jail", draw: drawRescue }, page],
-  scriptResponses: [listResponse],
-  map: [["Getting into trouble", "jailview.php", "Jail"]],
+export const jailSubject: Subject = {
+  initialStateValues: { freed: () => ({}) },
+  pages: [{ path: "jailview.php", query: { step: /^(buy|breakout)1?$/ }, title: "Jail", draw: handleRescue }, page],
+  scriptResponders: [listResponse],
+  cityMapEntries: [["Getting into trouble", "jailview.php", "Jail"]],
 };

@@ -3,7 +3,7 @@ import { getLootLevel } from "../../src/services/loot_levels.ts";
 import { seededInteger } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
-import { hour, minute } from "../times.ts";
+import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
 /** Ids of the bosses in joint attacks, in order. */
@@ -13,31 +13,31 @@ const otherBossIds = [20, 21];
 const trackedBossIds = [4, 15, 19, 20, 21];
 
 /** Time between two joint attacks. Long enough for a boss to leave hospital and reach the highest loot level. */
-const jointAttackIntervalSeconds = 10 * hour;
-const jointAttackDurationSeconds = 10 * minute;
+const jointAttackIntervalSeconds = 10 * hourSeconds;
+const jointAttackDurationSeconds = 10 * minuteSeconds;
 /** After an attack, no next one is announced for this time. */
-const announcementPauseSeconds = 30 * minute;
+const announcementPauseSeconds = 30 * minuteSeconds;
 
 const romanNumerals = ["I", "II", "III", "IV", "V"];
 
 export interface BossDefeat {
   n: number;
   at: number;
-  until: number;
+  releasedAt: number;
 }
 
 /** Returns when the clock last put a boss into hospital. Attacks by players aren't included. */
 export function getLastDefeat(world: World, { id }: Player): BossDefeat {
   const attackOffset = otherBossIds.includes(id)
     ? seededInteger(0, jointAttackIntervalSeconds, "boss", id)
-    : (jointAttackBossIds.indexOf(id) + 1) * 2 * minute;
-  const n = Math.floor((world.now() - attackOffset) / jointAttackIntervalSeconds);
+    : (jointAttackBossIds.indexOf(id) + 1) * 2 * minuteSeconds;
+  const n = Math.floor((world.nowSeconds() - attackOffset) / jointAttackIntervalSeconds);
   const at = n * jointAttackIntervalSeconds + attackOffset;
-  return { n, at, until: at + seededInteger(30, 120, "ward", id, n) * minute };
+  return { n, at, releasedAt: at + seededInteger(30, 120, "ward", id, n) * minuteSeconds };
 }
 
 const getReleaseTime = (world: World, boss: Player) =>
-  Math.max(getLastDefeat(world, boss).until, boss.plight?.hospital?.until ?? 0);
+  Math.max(getLastDefeat(world, boss).releasedAt, boss.plight?.hospital?.until ?? 0);
 
 /** Returns the loot level as text for a boss outside hospital, and "" for everybody else. */
 export function getLootLevelText(world: World, player: Player): string {
@@ -46,7 +46,7 @@ export function getLootLevelText(world: World, player: Player): string {
 }
 
 const getReleaseTimes = (world: World) =>
-  trackedBossIds.map((id) => [String(id), getReleaseTime(world, world.player(id)!)] as const);
+  trackedBossIds.map((id) => [String(id), getReleaseTime(world, world.getPlayer(id)!)] as const);
 
 /** Returns the data about bosses in the app's cloud. */
 export const getCloudLootData = (world: World) => ({
@@ -57,7 +57,7 @@ export const getCloudLootData = (world: World) => ({
 
 /** Returns when the next joint attack takes place. */
 function getAttackSchedule(world: World) {
-  const now = world.now();
+  const now = world.nowSeconds();
   const secondsSinceAttack = now % jointAttackIntervalSeconds;
   const isAttackRunning = secondsSinceAttack < jointAttackDurationSeconds;
   const isNextAttackUnplanned =
@@ -80,6 +80,6 @@ function getAttackSchedule(world: World) {
 }
 
 /** Non-player characters that are attacked for loot. Their loot grows with the time since they left hospital. */
-export const loot: Subject = {
+export const lootSubject: Subject = {
   services: { loot: ({ world, path }) => (path === "/loot" ? { body: getAttackSchedule(world) } : undefined) },
 };

@@ -1,9 +1,9 @@
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import type { PageView } from "../site/page.ts";
+import type { PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
-import { hour } from "../times.ts";
+import { hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
@@ -15,7 +15,7 @@ declare module "../state.ts" {
 
 /** Returns the items that lie in the city. New ones appear every six hours. */
 function getLostItems(world: World, player: Player) {
-  const periodIndex = Math.floor(world.now() / (6 * hour));
+  const periodIndex = Math.floor(world.nowSeconds() / (6 * hourSeconds));
   return Array.from({ length: seededInteger(2, 5, "lost", player.id, periodIndex) }, (_, n) => {
     const item = seededPick(world.items, "thing", player.id, periodIndex, n % 3);
     const [x, y] = ["x", "y"].map((axis) => Math.round(8 + 84 * seededRandom(axis, player.id, periodIndex, n)));
@@ -24,19 +24,19 @@ function getLostItems(world: World, player: Player) {
 }
 
 /** The map, whose items the script draws some time after the page. */
-export const drawItemMap = ({ world, player }: PageView) =>
+export const drawItemMap = ({ world, player }: PageRequest) =>
   html`<h5>Lost and found</h5><div id="map" data-things="${JSON.stringify(getLostItems(world, player))}"></div>`;
 
-function pickUpItem({ world, player }: PageView, sentForm: URLSearchParams) {
+function pickUpItem({ world, player }: PageRequest, sentForm: URLSearchParams) {
   const foundItem = getLostItems(world, player).find(({ thing }) => thing === sentForm.get("thing"));
   if (!foundItem) return { text: "Somebody was quicker." };
   player.found = [...player.found, foundItem.thing].slice(-20);
   player.items[foundItem.id] = (player.items[foundItem.id] ?? 0) + 1;
-  return { text: `You found one ${world.item(foundItem.id)?.name}.` };
+  return { text: `You found one ${world.getItem(foundItem.id)?.name}.` };
 }
 
 /** A minimal map library, with the names that the game's real one uses. The app's tools access the map through them. */
-const script = `
+const mapScript = `
 {
   const element = document.getElementById("map");
   class Layer {
@@ -127,8 +127,8 @@ const script = `
 }
 `;
 
-export const lostItems: Subject = {
-  player: { found: () => [] },
-  scriptResponses: [{ path: "city.php", query: { step: /^pickUp$/ }, respond: pickUpItem }],
-  script,
+export const lostItemsSubject: Subject = {
+  initialPlayerValues: { found: () => [] },
+  scriptResponders: [{ path: "city.php", query: { step: /^pickUp$/ }, respond: pickUpItem }],
+  pageScript: mapScript,
 };

@@ -2,7 +2,7 @@ import { type ApiCall, GameError, getRequestedPlayer, paginate } from "../api_ca
 import type { Item } from "../catalogue.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import type { Subject } from "../subject.ts";
-import { minute } from "../times.ts";
+import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getItemIdOfType } from "./items.ts";
 
@@ -14,14 +14,14 @@ declare module "../state.ts" {
 }
 
 /** Returns all offers of an item, the cheapest first. */
-function getOffers(world: World, item: Item) {
-  const periodIndex = Math.floor(world.now() / (10 * minute));
+function getItemOffers(world: World, item: Item) {
+  const periodIndex = Math.floor(world.nowSeconds() / (10 * minuteSeconds));
   const unknownOffers = Array.from({ length: seededInteger(3, 140, "offers", item.id) }, (_, n) => ({
     price: Math.max(1, Math.round(item.marketValue * (0.97 + seededRandom("offer", item.id, periodIndex, n) * 0.4))),
     amount: seededInteger(1, 30, "amount", item.id, periodIndex, n),
   }));
-  const playerOffers = world.state.players.flatMap(({ listings: getListings }) =>
-    getListings.filter((offer) => offer.item === item.id),
+  const playerOffers = world.state.players.flatMap(({ listings }) =>
+    listings.filter((offer) => offer.item === item.id),
   );
   return [...unknownOffers, ...playerOffers.map(({ price, amount }) => ({ price, amount }))].sort(
     (a, b) => a.price - b.price,
@@ -31,7 +31,7 @@ function getOffers(world: World, item: Item) {
 const rarityColors = ["yellow", "orange", "red"];
 function getMarketListings({ world, caller }: ApiCall) {
   return caller.listings.map((offer) => {
-    const item = world.item(offer.item)!;
+    const item = world.getItem(offer.item)!;
     const isWeapon = item.weaponType !== null;
     return {
       id: offer.id,
@@ -54,8 +54,8 @@ function getMarketListings({ world, caller }: ApiCall) {
 }
 
 /** Items that players sell in their bazaars and on the item market. */
-export const market: Subject = {
-  player: {
+export const marketSubject: Subject = {
+  initialPlayerValues: {
     bazaar: ({ name }, world) =>
       name === "MaraQuill"
         ? [
@@ -71,12 +71,12 @@ export const market: Subject = {
           ]
         : [],
   },
-  v2User: {
+  v2UserSelections: {
     bazaar: {
       isPublic: true,
       newFormat: (call) => ({
         bazaar: getRequestedPlayer(call).bazaar.map(({ item, quantity, price }) => {
-          const { name, type, marketValue } = call.world.item(item)!;
+          const { name, type, marketValue } = call.world.getItem(item)!;
           return { ID: item, name, type, quantity, price, market_price: marketValue };
         }),
       }),
@@ -95,14 +95,14 @@ export const market: Subject = {
       /^\/market\/(\d+)\/itemmarket$/,
       (call) => {
         const { world, id } = call;
-        const item = world.item(Number(id));
+        const item = world.getItem(Number(id));
         if (!item) throw new GameError(6);
-        const { rows, _metadata } = paginate(call, `/market/${item.id}/itemmarket`, getOffers(world, item), 100);
+        const { rows, _metadata } = paginate(call, `/market/${item.id}/itemmarket`, getItemOffers(world, item), 100);
         return {
           itemmarket: {
             item: { id: item.id, name: item.name, type: item.type, average_price: item.marketValue },
             listings: rows,
-            cache_timestamp: world.now() - (world.now() % 30),
+            cache_timestamp: world.nowSeconds() - (world.nowSeconds() % 30),
           },
           _metadata,
         };

@@ -1,12 +1,12 @@
-import { type ApiCall, getLimit, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
-import { findPlayer, toFields } from "../control_fields.ts";
+import { type ApiCall, getRequestedLimit, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
+import { findPlayer, toJsonFields } from "../control_fields.ts";
 import { getMainPlayers } from "../population.ts";
 import { html } from "../site/html.ts";
-import { button } from "../site/page.ts";
+import { drawButton } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
 import { escapeHtml, formatAge } from "../texts.ts";
-import { hour, minute } from "../times.ts";
+import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getEvents } from "./events.ts";
 
@@ -30,24 +30,24 @@ interface Message {
 }
 
 function sendMessage(world: World, message: Pick<Message, "to" | "from" | "type" | "title" | "text">) {
-  world.state.messages.push({ id: world.newId(), at: world.now(), seen: false, read: false, ...message });
+  world.state.messages.push({ id: world.createId(), at: world.nowSeconds(), seen: false, read: false, ...message });
 }
 
 function createMessages(world: World): Message[] {
   const { mara, tobias, odette, piet, ines } = getMainPlayers(world);
   const initialMessages: [Player, Player | null, ago: number, string, string | number, string, read?: boolean][] = [
-    [mara, tobias, 14 * minute, "User message", "Dinner?", "I land at eight. Soup?", false],
-    [mara, ines, 6 * hour, "Faction newsletter", "Saturday: the war", "Be fed, be rested, be there.", false],
-    [mara, odette, 26 * hour, "User message", 12_345, "That is the code. Eat this message."],
-    [mara, ines, 60 * hour, "Company newsletter", "New menu", "No more turnips."],
-    [mara, null, 100 * hour, "Announcement", "Lantern Week", "The harbour glows again next month."],
-    [piet, null, 2 * hour, "Announcement", "Welcome", "Start in the gym.", false],
+    [mara, tobias, 14 * minuteSeconds, "User message", "Dinner?", "I land at eight. Soup?", false],
+    [mara, ines, 6 * hourSeconds, "Faction newsletter", "Saturday: the war", "Be fed, be rested, be there.", false],
+    [mara, odette, 26 * hourSeconds, "User message", 12_345, "That is the code. Eat this message."],
+    [mara, ines, 60 * hourSeconds, "Company newsletter", "New menu", "No more turnips."],
+    [mara, null, 100 * hourSeconds, "Announcement", "Lantern Week", "The harbour glows again next month."],
+    [piet, null, 2 * hourSeconds, "Announcement", "Welcome", "Start in the gym.", false],
   ];
   return initialMessages.map(([to, from, ago, type, title, text, read = true]) => ({
-    id: world.newId(),
+    id: world.createId(),
     to: to.id,
     from: from?.id ?? 0,
-    at: world.now() - ago,
+    at: world.nowSeconds() - ago,
     type,
     title,
     text,
@@ -57,7 +57,7 @@ function createMessages(world: World): Message[] {
 }
 
 function getMessages(world: World, player: Player) {
-  const now = world.now();
+  const now = world.nowSeconds();
   return world.state.messages
     .filter(({ to, at }) => to === player.id && at <= now)
     .sort((a, b) => b.at - a.at || b.id - a.id);
@@ -68,12 +68,12 @@ function listMessages(call: ApiCall, unreadOnly: boolean): ApiResponse {
   const playerMessages = getMessages(world, requireOwnPlayer(call)).filter(({ read }) => !unreadOnly || !read);
   return {
     messages: toKeyedObject(
-      playerMessages.slice(0, getLimit(call)),
+      playerMessages.slice(0, getRequestedLimit(call)),
       ({ id }) => id,
       (message) => ({
         timestamp: message.at,
         ID: message.from,
-        name: world.player(message.from)?.name ?? null,
+        name: world.getPlayer(message.from)?.name ?? null,
         type: message.type,
         title: typeof message.title === "number" ? message.title : escapeHtml(message.title),
         seen: message.seen ? 1 : 0,
@@ -83,8 +83,8 @@ function listMessages(call: ApiCall, unreadOnly: boolean): ApiResponse {
   };
 }
 
-export const messages: Subject = {
-  state: { messages: (_, world) => createMessages(world) },
+export const messagesSubject: Subject = {
+  initialStateValues: { messages: (_, world) => createMessages(world) },
   v1: {
     user: {
       messages: (call) => listMessages(call, false),
@@ -107,14 +107,14 @@ export const messages: Subject = {
         const playerMessages = getMessages(world, player);
         const page = html`${playerMessages.map(
           ({ id, from, at, title, text, read }) => html`<details id="message${id}" class="${read ? "read" : "unread"}">
-          <summary><b>${world.player(from)?.name ?? "Zendra"}</b> ${title} <span>${formatAge(world.now() - at)}</span></summary>
+          <summary><b>${world.getPlayer(from)?.name ?? "Zendra"}</b> ${title} <span>${formatAge(world.nowSeconds() - at)}</span></summary>
           <p>${text}</p></details>`,
         )}
       <form method="post"><h5>Write a message</h5>
       <p><label>To <input name="to" list="players" required></label></p>
       <p><label>Subject <input name="title" maxlength="80"></label></p>
       <p><label>Text <textarea name="text" rows="5" required></textarea></label></p>
-      <p>${button("Send", "do", "send")}</p></form>`;
+      <p>${drawButton("Send", "do", "send")}</p></form>`;
         for (const message of playerMessages) message.seen = message.read = true;
         return page;
       },
@@ -137,7 +137,7 @@ export const messages: Subject = {
   playerPropertySetters: {
     /** Sends the player a message: `{ from, type, title, text }`. */
     message(world, player, value) {
-      const { from, type = "User message", title = "", text = "" } = toFields(value);
+      const { from, type = "User message", title = "", text = "" } = toJsonFields(value);
       sendMessage(world, {
         to: player.id,
         from: from === undefined ? 0 : findPlayer(world, from).id,

@@ -2,9 +2,9 @@ import { type ApiCall, requireOwnPlayer } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, type Icon, initialValueByName, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetter, type StatusIcon, type Subject } from "../subject.ts";
 import { formatDollars, formatIconDuration } from "../texts.ts";
-import { day, hour } from "../times.ts";
+import { daySeconds, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { propertyKinds } from "./housing.ts";
 import { getSharePrice } from "./stocks.ts";
@@ -25,7 +25,7 @@ declare module "../state.ts" {
 
 export function getNetworth(world: World, player: Player) {
   const getValue = (list: { item: number; count: number }[]) =>
-    list.reduce((sum, { item, count }) => sum + count * (world.item(item)?.marketValue ?? 0), 0);
+    list.reduce((sum, { item, count }) => sum + count * (world.getItem(item)?.marketValue ?? 0), 0);
   const networthParts = {
     wallet: player.money.wallet,
     bank: player.money.bank,
@@ -44,7 +44,7 @@ export function getNetworth(world: World, player: Player) {
   return { ...networthParts, total: Object.values(networthParts).reduce((sum, part) => sum + part, 0) };
 }
 
-function moneyV1(call: ApiCall): ApiResponse {
+function getMoneyV1(call: ApiCall): ApiResponse {
   const player = requireOwnPlayer(call);
   const { money: purse } = player;
   return {
@@ -54,13 +54,16 @@ function moneyV1(call: ApiCall): ApiResponse {
     company_funds: 0,
     daily_networth: getNetworth(call.world, player).total,
     money_onhand: purse.wallet,
-    city_bank: { amount: purse.bank, time_left: purse.bank ? Math.max(0, purse.bankUntil - call.world.now()) : 0 },
+    city_bank: {
+      amount: purse.bank,
+      time_left: purse.bank ? Math.max(0, purse.bankUntil - call.world.nowSeconds()) : 0,
+    },
   };
 }
 
-export const money: Subject = {
-  player: {
-    money: initialValueByName(
+export const moneySubject: Subject = {
+  initialPlayerValues: {
+    money: createInitialValueGetter(
       (now) => ({
         MaraQuill: {
           wallet: 184_250,
@@ -69,7 +72,7 @@ export const money: Subject = {
           points: 312,
           faction: 5_000_000,
           bank: 50_000_000,
-          bankUntil: now + 9 * day,
+          bankUntil: now + 9 * daySeconds,
         },
         PietNovice: { wallet: 750, vault: 0, cayman: 0, points: 0, faction: 0, bank: 0, bankUntil: 0 },
         InesCalloway: {
@@ -79,7 +82,7 @@ export const money: Subject = {
           points: 25_000,
           faction: 0,
           bank: 2_000_000_000,
-          bankUntil: now - hour,
+          bankUntil: now - hourSeconds,
         },
       }),
       ({ id, level }) => ({
@@ -95,11 +98,11 @@ export const money: Subject = {
   },
   v1: {
     user: {
-      money: moneyV1,
+      money: getMoneyV1,
       networth: (call) => ({ networth: { ...getNetworth(call.world, requireOwnPlayer(call)), parsetime: 0.021 } }),
     },
   },
-  v2User: {
+  v2UserSelections: {
     money: {
       newFormat: ({ world, caller }) => ({
         money: {
@@ -113,13 +116,13 @@ export const money: Subject = {
           daily_networth: getNetworth(world, caller).total,
         },
       }),
-      oldFormat: moneyV1,
+      oldFormat: getMoneyV1,
     },
   },
   icons(world, { money: purse }, isOwnPlayer) {
     if (!isOwnPlayer) return [];
-    const icons: Icon[] = [];
-    const remainingSeconds = purse.bankUntil - world.now();
+    const icons: StatusIcon[] = [];
+    const remainingSeconds = purse.bankUntil - world.nowSeconds();
     if (purse.bank && remainingSeconds > 0) {
       const description = `${formatDollars(purse.bank)} in the bank - ${formatIconDuration(remainingSeconds)}`;
       icons.push({ id: 29, title: "Investment", description, until: purse.bankUntil });

@@ -1,11 +1,11 @@
 import { type ApiCall, requireOwnFaction, toKeyedObject } from "../api_call.ts";
 import { seededInteger, seededPick } from "../seeded_random.ts";
 import { type Html, html } from "../site/html.ts";
-import { type PageView, playerLink } from "../site/page.ts";
+import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import type { Faction, Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
 import { formatIconDuration } from "../texts.ts";
-import { hour } from "../times.ts";
+import { hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getMembers } from "./factions.ts";
 import { getStatus } from "./status.ts";
@@ -22,9 +22,9 @@ declare module "../state.ts" {
 
 /** Returns the current round of organized crimes. A round lasts 30 hours, and its crime is ready after 9. */
 function getCrimeRound(world: World) {
-  const roundIndex = Math.floor((world.now() - world.state.born) / (30 * hour));
-  const roundStartedAt = world.state.born + roundIndex * 30 * hour;
-  return { round: roundIndex, begins: roundStartedAt, ready: roundStartedAt + 9 * hour };
+  const roundIndex = Math.floor((world.nowSeconds() - world.state.born) / (30 * hourSeconds));
+  const roundStartedAt = world.state.born + roundIndex * 30 * hourSeconds;
+  return { round: roundIndex, begins: roundStartedAt, ready: roundStartedAt + 9 * hourSeconds };
 }
 
 function createNewFormatCrime(world: World, faction: Faction) {
@@ -50,8 +50,8 @@ function createOldFormatCrimes(world: World, faction: Faction) {
     id: 8_000_000 + n,
     crime: 3,
     name: "Borrow the Harbour Crane",
-    started: startedAt - (round - n) * 30 * hour,
-    ready: ready - (round - n) * 30 * hour,
+    started: startedAt - (round - n) * 30 * hourSeconds,
+    ready: ready - (round - n) * 30 * hourSeconds,
     done: n < round,
     participants: factionMembers.slice(0, 4),
   }));
@@ -74,7 +74,7 @@ function listCrimes(call: ApiCall): ApiResponse {
         ),
         time_started: crime.started,
         time_ready: crime.ready,
-        time_left: Math.max(0, crime.ready - world.now()),
+        time_left: Math.max(0, crime.ready - world.nowSeconds()),
         time_completed: crime.done ? crime.ready + 600 : 0,
         initiated: crime.done ? 1 : 0,
         initiated_by: crime.done ? crime.participants[0]!.id : 0,
@@ -87,8 +87,8 @@ function listCrimes(call: ApiCall): ApiResponse {
   };
 }
 
-function organizedCrime({ world, caller }: ApiCall): ApiResponse {
-  const faction = world.faction(caller.faction);
+function getOrganizedCrime({ world, caller }: ApiCall): ApiResponse {
+  const faction = world.getFaction(caller.faction);
   if (!faction) return { organizedCrime: null };
   if (!faction.newCrimes) return { organizedCrime: { error: "Must be migrated to organized crimes 2.0" } };
   const crime = createNewFormatCrime(world, faction);
@@ -104,7 +104,7 @@ function organizedCrime({ world, caller }: ApiCall): ApiResponse {
       slots: crime.slots.map(({ position, passRate, user, item }) => ({
         position,
         item_requirement: item && { id: item.id, is_reusable: true, is_available: item.there },
-        user: user && { id: user, joined_at: crime.begins + hour },
+        user: user && { id: user, joined_at: crime.begins + hourSeconds },
         checkpoint_pass_rate: passRate,
       })),
     },
@@ -112,12 +112,12 @@ function organizedCrime({ world, caller }: ApiCall): ApiResponse {
 }
 
 /** The crimes tab of factions with the old crimes: current crimes, and members available for the next. */
-function drawCrimesTab({ world, player }: PageView) {
-  const faction = world.faction(player.faction);
+function drawCrimesTab({ world, player }: PageRequest) {
+  const faction = world.getFaction(player.faction);
   if (!faction || faction.newCrimes) {
     return html`<p id="faction-crimes">${faction ? "Your faction plans its crimes the new way." : "You have no faction."}</p>`;
   }
-  const drawMember = (member: Player, last: Html) => html`<li class="member">${playerLink(member)}</li>
+  const drawMember = (member: Player, last: Html) => html`<li class="member">${drawPlayerLink(member)}</li>
     <li class="level">${member.level}</li>${last}`;
   const currentCrimes = createOldFormatCrimes(world, faction).filter(({ done }) => !done);
   return html`<div id="faction-crimes"><ul class="crimes-list">${currentCrimes.map(
@@ -139,12 +139,12 @@ function drawCrimesTab({ world, player }: PageView) {
       </div></div></li></ul></div>`;
 }
 
-export const organizedCrimes: Subject = {
-  faction: { newCrimes: ({ name }) => name === "Harbour Lanterns" || name === "The Late Shift" },
+export const organizedCrimesSubject: Subject = {
+  initialFactionValues: { newCrimes: ({ name }) => name === "Harbour Lanterns" || name === "The Late Shift" },
   v1: { faction: { crimes: listCrimes } },
-  v2: [[/^\/user\/organizedcrime$/, organizedCrime]],
-  scriptResponses: [{ path: "factions.php", query: { step: /^crimes$/ }, respond: drawCrimesTab }],
-  script: `
+  v2: [[/^\/user\/organizedcrime$/, getOrganizedCrime]],
+  scriptResponders: [{ path: "factions.php", query: { step: /^crimes$/ }, respond: drawCrimesTab }],
+  pageScript: `
 async function showCrimes() {
   document.querySelector("#faction-crimes")?.remove();
   if (!location.pathname.endsWith("/factions.php") || !location.hash.includes("tab=crimes")) return;
@@ -156,16 +156,16 @@ showCrimes();`,
   playerPropertySetters: {
     /** Sets whether the player's faction uses the new organized crimes. */
     newCrimes(world, player, value) {
-      const faction = world.faction(player.faction);
+      const faction = world.getFaction(player.faction);
       if (faction) faction.newCrimes = value === true;
     },
   },
   icons(world, player, isOwnPlayer) {
-    const faction = world.faction(player.faction);
+    const faction = world.getFaction(player.faction);
     if (!isOwnPlayer || !faction?.newCrimes) return [];
     const { name, ready, slots } = createNewFormatCrime(world, faction);
     if (!slots.some(({ user }) => user === player.id)) return [];
-    const remainingSeconds = ready - world.now();
+    const remainingSeconds = ready - world.nowSeconds();
     return remainingSeconds > 0
       ? [
           {

@@ -4,7 +4,7 @@ import type { ServiceCall, ServiceResponse } from "../services.ts";
 import { getSpiedStats, getSpiedTotal, type SpiedStats } from "../spied_stats.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
-import { day } from "../times.ts";
+import { daySeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { handleAwardsSite } from "./awards.ts";
 import { getNaturalNerve } from "./bars.ts";
@@ -22,7 +22,7 @@ function toSpyRecord(world: World, sighting: SpiedStats) {
     ["update", Math.max(0, ...entries.map(([, seen]) => seen?.at ?? 0))],
     ["target_name", player.name],
     ["target_id", String(player.id)],
-    ["target_faction_name", world.faction(player.faction)?.name ?? ""],
+    ["target_faction_name", world.getFaction(player.faction)?.name ?? ""],
     ["target_faction_id", player.faction],
   ]);
 }
@@ -35,7 +35,7 @@ function estimateStats(world: World, player: Player) {
     score: Math.round(2 * Math.sqrt(estimatedTotal)),
     type: player.level > 50 ? "balanced" : "skewed",
     skewness: seededInteger(2, 60, "skewness", player.id),
-    timestamp: world.now() - seededInteger(0, 40, "estimated", player.id) * day,
+    timestamp: world.nowSeconds() - seededInteger(0, 40, "estimated", player.id) * daySeconds,
     version: 1,
   };
 }
@@ -69,7 +69,7 @@ const unknownPlayerError: ServiceResponse = { status: 404, body: { error: "Playe
 function exportTargets(world: World, player: Player | undefined): ServiceResponse {
   if (!player) return unknownPlayerError;
   const namedTargets = Object.entries(player.ovikTargets).map(
-    ([id, noted]) => [id, { name: world.player(Number(id))?.name ?? "", ...noted }] as const,
+    ([id, noted]) => [id, { name: world.getPlayer(Number(id))?.name ?? "", ...noted }] as const,
   );
   return { body: { targets: new Map(namedTargets) } };
 }
@@ -77,7 +77,7 @@ function exportTargets(world: World, player: Player | undefined): ServiceRespons
 /** Adds targets and updates notes and colours. Targets are never removed. */
 function importTargets(world: World, body: string): ServiceResponse {
   const { key, targets } = JSON.parse(body) as { key: string; targets: Record<string, TargetNote> };
-  const player = world.playerWithKey(key);
+  const player = world.getPlayerByKey(key);
   if (!player) return unknownPlayerError;
   const addedCount = Object.keys(targets).filter((id) => !(id in player.ovikTargets)).length;
   Object.assign(player.ovikTargets, targets);
@@ -92,7 +92,7 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   if (awardsResponse) return awardsResponse;
   if (path.startsWith("/api/v1/travel/")) return handleOvikTravel(call);
   if (path === "/api/v1/targets/import/" && method === "POST") return importTargets(world, body);
-  const player = world.playerWithKey(query.get("key") ?? "");
+  const player = world.getPlayerByKey(query.get("key") ?? "");
   if (path === "/api/v1/targets/export/") return exportTargets(world, player);
   if (path === "/api/v1/spies/") {
     if (!player) return createError("This key is unknown here");
@@ -106,17 +106,17 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
     const members = getMembers(world, player.faction).map(
       (one) => [String(one.id), toMemberRecord(world, one)] as const,
     );
-    return { body: { members: new Map(members), timestamp: world.now() } };
+    return { body: { members: new Map(members), timestamp: world.nowSeconds() } };
   }
   const id = /^\/api\/v1\/bs\/(\d+)\/$/.exec(path)?.[1];
   if (!id) return path === "/" ? { body: { site: "Ovik" } } : undefined;
   if (!player) return createError("This key is unknown here");
-  const requestedPlayer = world.player(Number(id));
+  const requestedPlayer = world.getPlayer(Number(id));
   return { body: requestedPlayer ? { [id]: estimateStats(world, requestedPlayer) } : { error: "Nobody has this id" } };
 }
 
-export const ovik: Subject = {
-  player: {
+export const ovikSubject: Subject = {
+  initialPlayerValues: {
     ovikTargets: (player, world) => {
       const { mara, rivals, foe } = getMainPlayers(world);
       if (player !== mara) return {};

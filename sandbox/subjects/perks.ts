@@ -5,7 +5,7 @@ import { getCompany } from "./companies.ts";
 import { getHomeKind, propertyKinds } from "./housing.ts";
 import { getStockPerks } from "./stocks.ts";
 
-export const perks: Subject = {
+export const perksSubject: Subject = {
   v1: {
     user: {
       perks(call) {

@@ -1,7 +1,7 @@
 import { getRequestedPlayer } from "../api_call.ts";
 import { seededInteger } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, initialValueByName, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
 import type { World } from "../world.ts";
 import { getNetworth } from "./money.ts";
 import { countAwards } from "./players.ts";
@@ -13,7 +13,7 @@ declare module "../state.ts" {
 }
 
 /** Returns lifetime statistics with the names of the old format. */
-const getCounters = (world: World, player: Player): Record<string, number> => ({
+const getPersonalStats = (world: World, player: Player): Record<string, number> => ({
   xantaken: player.used.xanax,
   statenhancersused: player.used.enhancers,
   refills: player.used.refills,
@@ -24,7 +24,7 @@ const getCounters = (world: World, player: Player): Record<string, number> => ({
   criminaloffenses: player.crimes,
 });
 
-function getCountersV2(world: World, player: Player): ApiResponse {
+function getPersonalStatsV2(world: World, player: Player): ApiResponse {
   const { used } = player;
   return {
     drugs: { xanax: used.xanax, ecstasy: used.ecstasy, lsd: used.lsd, total: used.xanax + used.ecstasy + used.lsd },
@@ -35,9 +35,9 @@ function getCountersV2(world: World, player: Player): ApiResponse {
   };
 }
 
-export const personalStats: Subject = {
-  player: {
-    used: initialValueByName(
+export const personalStatsSubject: Subject = {
+  initialPlayerValues: {
+    used: createInitialValueGetter(
       () => ({ PietNovice: { xanax: 0, ecstasy: 0, lsd: 0, enhancers: 0, cans: 0, refills: 0 } }),
       ({ id, level }) => ({
         xanax: level * seededInteger(2, 30, "x", id),
@@ -53,7 +53,7 @@ export const personalStats: Subject = {
     user: {
       personalstats(call) {
         const requestedStats = call.query.get("stat")?.split(",");
-        const counterEntries = Object.entries(getCounters(call.world, getRequestedPlayer(call)));
+        const counterEntries = Object.entries(getPersonalStats(call.world, getRequestedPlayer(call)));
         return {
           personalstats: Object.fromEntries(
             counterEntries.filter(([name]) => !requestedStats || requestedStats.includes(name)),
@@ -62,10 +62,10 @@ export const personalStats: Subject = {
       },
     },
   },
-  v2User: {
+  v2UserSelections: {
     personalstats: {
       isPublic: true,
-      newFormat: (call) => ({ personalstats: getCountersV2(call.world, getRequestedPlayer(call)) }),
+      newFormat: (call) => ({ personalstats: getPersonalStatsV2(call.world, getRequestedPlayer(call)) }),
     },
   },
 };

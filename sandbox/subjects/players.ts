@@ -3,11 +3,11 @@ import { type ApiCall, getRequestedPlayer, requireOwnPlayer, toKeyedObject } fro
 import { getMainPlayers } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { Html, html } from "../site/html.ts";
-import { button, delayedContent, getPlayerFromQuery, type PageView, playerLink } from "../site/page.ts";
+import { drawButton, drawDelayedContent, drawPlayerLink, getPlayerFromQuery, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, type Icon, initialValueByName, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetter, type StatusIcon, type Subject } from "../subject.ts";
 import { escapeHtml, formatDollars } from "../texts.ts";
-import { day, daysSince, hour } from "../times.ts";
+import { daySeconds, daysSince, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { drawBars, getBar } from "./bars.ts";
 import { getCompany, getJobJson } from "./companies.ts";
@@ -15,7 +15,7 @@ import { getPlayerFactionJson } from "./factions.ts";
 import { getTotalStats } from "./gym.ts";
 import { getHomeKind, propertyKinds } from "./housing.ts";
 import { getNetworth } from "./money.ts";
-import { getLastAction, getPlight, getStatus, getStatusV2, homeCity } from "./status.ts";
+import { getLastAction, getStatus, getStatusCauses, getStatusV2, homeCity } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -63,8 +63,8 @@ const getIconTexts = (world: World, player: Player, isOwnPlayer: boolean) =>
 function getProfile(call: ApiCall): ApiResponse {
   const { world } = call;
   const player = getRequestedPlayer(call);
-  const { hospital, jail } = getPlight(world, player);
-  const now = world.now();
+  const { hospital, jail } = getStatusCauses(world, player);
+  const now = world.nowSeconds();
   return {
     rank: `${getRank(world, player)} ${player.title}`,
     level: player.level,
@@ -91,7 +91,7 @@ function getProfile(call: ApiCall): ApiResponse {
     faction: getPlayerFactionJson(world, player),
     married: {
       spouse_id: player.spouse,
-      spouse_name: world.player(player.spouse)?.name ?? "None",
+      spouse_name: world.getPlayer(player.spouse)?.name ?? "None",
       duration: player.spouse ? daysSince(world, player.wedded) : 0,
     },
     basicicons: getIconTexts(world, player, false),
@@ -125,7 +125,7 @@ function getProfileV2(call: ApiCall): ApiResponse {
       spouse: player.spouse
         ? {
             id: player.spouse,
-            name: world.player(player.spouse)?.name ?? "",
+            name: world.getPlayer(player.spouse)?.name ?? "",
             days_married: daysSince(world, player.wedded),
           }
         : null,
@@ -139,19 +139,19 @@ function getProfileV2(call: ApiCall): ApiResponse {
   };
 }
 
-function profilePage(view: PageView) {
-  const { world } = view;
-  const player = getPlayerFromQuery(view);
+function drawProfilePage(request: PageRequest) {
+  const { world } = request;
+  const player = getPlayerFromQuery(request);
   if (!player) return html`<p>There is no such player.</p>`;
   const status = getStatus(world, player);
-  const faction = world.faction(player.faction);
+  const faction = world.getFaction(player.faction);
   const company = getCompany(player);
   const life = getBar(world, player, "life");
   const picture = html`<a class="profile-image-wrapper" href="/profiles.php?XID=${player.id}">
     <img src="images/players/${player.id}.svg" alt="" width="64" height="64"></a>`;
   return html`
-    ${drawNeighbours(world, player)}
-    ${delayedContent(picture)}
+    ${drawNextPlayerLinks(world, player)}
+    ${drawDelayedContent(picture)}
     <ul class="boxes">
       <li><span>Level</span><b>${player.level}</b></li>
       <li><span>Rank</span><b>${getRank(world, player)} ${player.title}</b></li>
@@ -177,10 +177,10 @@ function profilePage(view: PageView) {
  * Links to the next players, with each kind of address that leads to a profile. Links with `data-swap` don't load a new
  * document.
  */
-function drawNeighbours({ state: { players } }: World, player: Player) {
+function drawNextPlayerLinks({ state: { players } }: World, player: Player) {
   const index = players.indexOf(player);
   const [one, two, three, four] = [1, 2, 3, 4].map((step) => players[(index + step) % players.length]!);
-  return html`<nav class="neighbours" aria-label="Neighbours">${playerLink(one!)}
+  return html`<nav class="neighbours" aria-label="Neighbours">${drawPlayerLink(one!)}
     <a href="profiles.php?NID=${two!.name}">${two!.name}</a>
     <a href="profiles.php?XID=${three!.id}" data-swap>${three!.name}</a>
     <a href="profiles.php?NID=${four!.name}" data-swap>${four!.name}</a></nav>`;
@@ -211,7 +211,7 @@ addEventListener("popstate", () => {
 });
 `;
 
-function homePage({ world, player }: PageView) {
+function drawHomePage({ world, player }: PageRequest) {
   const status = getStatus(world, player);
   const { bars, cooldowns } = drawBars(world, player);
   const { wallet, points } = player.money;
@@ -220,13 +220,13 @@ function homePage({ world, player }: PageView) {
     ${bars}
     <dl><dt>Money</dt><dd>${formatDollars(wallet)}</dd><dt>Points</dt><dd>${points}</dd><dt>Level</dt><dd>${player.level}</dd>
     ${cooldowns}</dl>
-    ${status.state === "Abroad" && html`<p><a href="page.php?sid=travel">To the shops</a></p><form method="post" action="travelagency.php">${button("Fly home", "to", homeCity)}</form>`}`;
+    ${status.state === "Abroad" && html`<p><a href="page.php?sid=travel">To the shops</a></p><form method="post" action="travelagency.php">${drawButton("Fly home", "to", homeCity)}</form>`}`;
 }
 
 /** Players' profiles and the home page. */
-export const players: Subject = {
-  player: {
-    gender: initialValueByName(
+export const playersSubject: Subject = {
+  initialPlayerValues: {
+    gender: createInitialValueGetter(
       () => ({
         MaraQuill: "Female",
         TobiasFenn: "Male",
@@ -236,7 +236,7 @@ export const players: Subject = {
       }),
       ({ id }) => seededPick(["Male", "Female", "Enby"], "gender", id),
     ),
-    title: initialValueByName(
+    title: createInitialValueGetter(
       () => ({
         MaraQuill: "Safecracker",
         TobiasFenn: "Courier",
@@ -246,11 +246,11 @@ export const players: Subject = {
       }),
       ({ id }) => seededPick(playerTitles, "title", id),
     ),
-    signup: initialValueByName(
-      (now) => ({ PietNovice: now - 2 * hour }),
-      ({ id }, world) => world.now() - seededInteger(1_000, 2_500, "age", id) * day,
+    signup: createInitialValueGetter(
+      (now) => ({ PietNovice: now - 2 * hourSeconds }),
+      ({ id }, world) => world.nowSeconds() - seededInteger(1_000, 2_500, "age", id) * daySeconds,
     ),
-    donator: initialValueByName(
+    donator: createInitialValueGetter(
       () => ({ MaraQuill: true, PietNovice: false }),
       ({ id }) => seededRandom("donator", id) < 0.7,
     ),
@@ -258,7 +258,7 @@ export const players: Subject = {
       const { mara, tobias } = getMainPlayers(world);
       return player === mara ? tobias.id : player === tobias ? mara.id : 0;
     },
-    wedded: ({ spouse }, world) => (spouse ? world.now() - 212 * day : 0),
+    wedded: ({ spouse }, world) => (spouse ? world.nowSeconds() - 212 * daySeconds : 0),
   },
   v1: {
     user: {
@@ -270,7 +270,7 @@ export const players: Subject = {
       },
     },
   },
-  v2User: {
+  v2UserSelections: {
     profile: { isPublic: true, newFormat: getProfileV2, oldFormat: getProfile },
     icons: {
       isPublic: true,
@@ -287,20 +287,20 @@ export const players: Subject = {
     },
   },
   icons(world, { donator, gender, spouse }) {
-    const icons: Icon[] = [];
+    const icons: StatusIcon[] = [];
     if (donator) icons.push({ id: 4, title: "Subscriber" });
     if (gender !== "Enby") icons.push({ id: gender === "Male" ? 6 : 7, title: gender });
-    if (spouse) icons.push({ id: 8, title: "Married", description: `To ${world.player(spouse)?.name}` });
+    if (spouse) icons.push({ id: 8, title: "Married", description: `To ${world.getPlayer(spouse)?.name}` });
     return icons;
   },
-  script: pageSwapScript,
+  pageScript: pageSwapScript,
   pages: [
-    { path: "", title: "Home", draw: homePage },
-    { path: "index.php", title: "Home", draw: homePage },
+    { path: "", title: "Home", draw: drawHomePage },
+    { path: "index.php", title: "Home", draw: drawHomePage },
     {
       path: "profiles.php",
-      title: (view) => `${getPlayerFromQuery(view)?.name ?? "Nobody"}'s Profile`,
-      draw: profilePage,
+      title: (request) => `${getPlayerFromQuery(request)?.name ?? "Nobody"}'s Profile`,
+      draw: drawProfilePage,
     },
   ],
 };

@@ -1,8 +1,8 @@
 import { html } from "../site/html.ts";
-import { button, form } from "../site/page.ts";
-import { initialValueByName, type Subject } from "../subject.ts";
+import { drawButton, drawForm } from "../site/page.ts";
+import { createInitialValueGetter, type Subject } from "../subject.ts";
 import { formatIconDuration } from "../texts.ts";
-import { minute } from "../times.ts";
+import { minuteSeconds } from "../times.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -10,18 +10,18 @@ declare module "../state.ts" {
   }
 }
 
-const racePage = () =>
-  form(html`<h5>Start a custom race</h5>
+const drawRacePage = () =>
+  drawForm(html`<h5>Start a custom race</h5>
     <p><label>Title <input name="title" maxlength="40"></label></p>
     <p><label>Track <select name="track"><option>Harbour</option><option>Old Town</option><option>Lighthouse Road</option></select></label></p>
     <p><label>Laps <input name="laps" type="number" min="1" max="100" value="5"></label></p>
-    <p>${button("Start", "do", "race")}</p>`);
+    <p>${drawButton("Start", "do", "race")}</p>`);
 
-export const racing: Subject = {
-  player: {
-    race: initialValueByName(
+export const racingSubject: Subject = {
+  initialPlayerValues: {
+    race: createInitialValueGetter(
       (now) => ({
-        MaraQuill: { track: "Harbour Run", starts: now + 12 * minute, ends: now + 21 * minute, place: 3 },
+        MaraQuill: { track: "Harbour Run", starts: now + 12 * minuteSeconds, ends: now + 21 * minuteSeconds, place: 3 },
       }),
       () => null,
     ),
@@ -29,7 +29,7 @@ export const racing: Subject = {
   icons(world, { race }, isOwnPlayer) {
     if (!isOwnPlayer || !race) return [];
     const { starts, ends, place, track } = race;
-    const now = world.now();
+    const now = world.nowSeconds();
     const racing = (description: string, until: number) => [{ id: 17, title: "Racing", description, until }];
     if (starts > now) return racing(`Waiting for a race to start - ${formatIconDuration(starts - now)}`, starts);
     if (ends > now) return racing(`Currently racing - ${formatIconDuration(ends - now)}`, ends);
@@ -40,7 +40,7 @@ export const racing: Subject = {
       path: "page.php",
       query: { sid: /^racing$/ },
       title: "Race Track",
-      draw: racePage,
+      draw: drawRacePage,
       handleForm: (_, sentForm) => `"${sentForm.get("title") || "Your race"}" waits for drivers.`,
     },
     {

@@ -15,7 +15,7 @@ function createReviveService(
   return ({ world, method, path: asked, body }) => {
     if (method !== "POST" || asked !== path) return undefined;
     const id = readJsonObject(body).get(playerIdKey);
-    const player = world.player(asInt(id) ?? Number(asText(id)));
+    const player = world.getPlayer(asInt(id) ?? Number(asText(id)));
     return player && getStatus(world, player).state === "Hospital" ? createSuccess(player.name) : refusedResponse;
   };
 }
@@ -29,7 +29,7 @@ const respondToReviveRequest = createReviveService("/request", "zendraid", () =>
 /** The chat server that a revive service's invitation opens. */
 const respondAsChatServer = (): ServiceResponse => ({ body: createMessageBody("The local game has no chat server.") });
 
-export const revives: Subject = {
+export const revivesSubject: Subject = {
   services: {
     revive_nuke_chat: respondAsChatServer,
     revive_uhc_chat: respondAsChatServer,

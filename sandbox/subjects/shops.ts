@@ -1,10 +1,10 @@
 import { seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { delayedContent, type Page, type PageView } from "../site/page.ts";
+import { drawDelayedContent, type Page, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
-import { day } from "../times.ts";
+import { daySeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
 const shopsByStep: Record<string, { name: string; types: string[] }> = {
@@ -14,18 +14,18 @@ const shopsByStep: Record<string, { name: string; types: string[] }> = {
 };
 const maxPerPurchase = 100;
 
-const getShopName = (view: PageView) => view.query.get("step") ?? "guns";
+const getShopStep = (request: PageRequest) => request.query.get("step") ?? "guns";
 const getShopItems = (world: World, step: string) =>
   world.items.filter(({ type, buyPrice }) => shopsByStep[step]?.types.includes(type) && buyPrice > 0);
 /** Returns the shop's stock of an item. Some items are sold out for a day. */
 const getShopStock = (world: World, id: number) =>
-  Math.max(0, seededInteger(-300, 4_000, "shop", id, Math.floor(world.now() / day)));
+  Math.max(0, seededInteger(-300, 4_000, "shop", id, Math.floor(world.nowSeconds() / daySeconds)));
 
-function shopPage(view: PageView) {
-  const { world, player } = view;
-  const shopItems = getShopItems(world, getShopName(view));
+function drawShopPage(request: PageRequest) {
+  const { world, player } = request;
+  const shopItems = getShopItems(world, getShopStep(request));
   const ownedItems = shopItems.filter(({ id }) => player.items[id]);
-  return delayedContent(html`
+  return drawDelayedContent(html`
     <ul class="shop">${shopItems.map(({ id, name, buyPrice }) => {
       const stock = getShopStock(world, id);
       return html`<li class="item-desc">
@@ -68,21 +68,21 @@ function tradeWithShop(world: World, player: Player, step: string, sentForm: URL
 const createShopPage = (path: string, query?: Page["query"]): Page => ({
   path,
   query,
-  title: (view) => shopsByStep[getShopName(view)]?.name ?? "Shops",
-  draw: shopPage,
-  handleForm: (view, sentForm) => tradeWithShop(view.world, view.player, getShopName(view), sentForm),
+  title: (request) => shopsByStep[getShopStep(request)]?.name ?? "Shops",
+  draw: drawShopPage,
+  handleForm: (request, sentForm) => tradeWithShop(request.world, request.player, getShopStep(request), sentForm),
 });
 
 /** The city's shops, which buy and sell at fixed prices. */
-export const cityShops: Subject = {
+export const cityShopsSubject: Subject = {
   pages: [createShopPage("shops.php"), createShopPage("bigalgunshop.php")],
-  map: [
+  cityMapEntries: [
     ["Getting by", "shops.php?step=candy", "Sweet shop"],
     ["Getting by", "shops.php?step=pharmacy", "Pharmacy"],
     ["Getting into trouble", "bigalgunshop.php", "Big Al's toys"],
   ],
   // Enables the "Sell" button once an amount is entered.
-  script: `
+  pageScript: `
 document.addEventListener("keyup", ({ target }) => {
   const sell = target.closest("ul.sell")?.querySelector("button[name=sell]");
   if (sell) sell.disabled = !(Number(target.value) > 0);

@@ -2,19 +2,19 @@ import { requireNumber } from "../control_fields.ts";
 import { getMainPlayers } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { type PageView, playerLink } from "../site/page.ts";
+import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { initialValueByName, type Subject } from "../subject.ts";
+import { createInitialValueGetter, type Subject } from "../subject.ts";
 import { escapeHtml, formatAge, formatDuration } from "../texts.ts";
-import { hour, minute } from "../times.ts";
+import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getLastDefeat, getLootLevelText } from "./loot.ts";
 import { isAtWar } from "./wars.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** The player's hospital, jail and travel state. Null for players that follow a daily routine, see `getRoutinePlight`. */
-    plight: Plight | null;
+    /** The player's hospital, jail and travel state. Null for players that follow a daily routine, see `getRoutineStatusCauses`. */
+    plight: StatusCauses | null;
     /** The player's last action, in epoch seconds. */
     seen: number;
   }
@@ -27,7 +27,7 @@ export interface SimulatedAttack {
 }
 
 /** A player's hospital stay, jail term and last flight, which determine their status and location. */
-export interface Plight {
+export interface StatusCauses {
   hospital?: { until: number; place: string; details: string; beaten?: SimulatedAttack };
   jail?: { until: number; details: string };
   /** The last flight, which shows the player's location even after landing. */
@@ -64,26 +64,26 @@ export const countries = [
 export const getAttackerText = ({ id, name }: Player) =>
   `Hospitalized by <a href="/profiles.php?XID=${id}">${escapeHtml(name)}</a>`;
 
-export function getPlight(world: World, player: Player): Plight {
+export function getStatusCauses(world: World, player: Player): StatusCauses {
   const { plight } = player;
-  const isPlightOver = plight?.passing && (plight.hospital?.until ?? 0) <= world.now();
+  const isPlightOver = plight?.passing && (plight.hospital?.until ?? 0) <= world.nowSeconds();
   if (plight && !isPlightOver) return plight;
   if (world.isBoss(player)) {
-    const { n, at, until } = getLastDefeat(world, player);
-    return createHospitalStay(world, player, at, until - at, n);
+    const { n, at, releasedAt } = getLastDefeat(world, player);
+    return createHospitalStay(world, player, at, releasedAt - at, n);
   }
-  const routinePlight = getRoutinePlight(world, player);
-  return isFreeInHomeCity(routinePlight, world.now()) && isAtWar(world, player.faction)
-    ? getWarPlight(world, player)
+  const routinePlight = getRoutineStatusCauses(world, player);
+  return isFreeInHomeCity(routinePlight, world.nowSeconds()) && isAtWar(world, player.faction)
+    ? getWarStatusCauses(world, player)
     : routinePlight;
 }
 
-const isFreeInHomeCity = ({ hospital, jail, flight }: Plight, now: number) =>
+const isFreeInHomeCity = ({ hospital, jail, flight }: StatusCauses, now: number) =>
   (flight?.to ?? homeCity) === homeCity &&
   Math.max(flight?.arrives ?? 0, hospital?.until ?? 0, jail?.until ?? 0) <= now;
 
 /** Returns a hospital stay after an attack by a random member of another faction. */
-function createHospitalStay(world: World, player: Player, at: number, seconds: number, n: number): Plight {
+function createHospitalStay(world: World, player: Player, at: number, seconds: number, n: number): StatusCauses {
   const opponents = world.state.players.filter(
     ({ faction, key }) => !key && faction !== 0 && faction !== player.faction,
   );
@@ -93,49 +93,56 @@ function createHospitalStay(world: World, player: Player, at: number, seconds: n
 }
 
 /** During a war, many members are put into hospital in each period of 40 minutes. */
-function getWarPlight(world: World, player: Player): Plight {
-  const periodSeconds = 40 * minute;
+function getWarStatusCauses(world: World, player: Player): StatusCauses {
+  const periodSeconds = 40 * minuteSeconds;
   const periodOffset = seededInteger(0, periodSeconds, "round", player.id);
-  const n = Math.floor((world.now() + periodOffset) / periodSeconds);
-  const attackedAt = n * periodSeconds - periodOffset + seededInteger(0, 10 * minute, "hit", player.id, n);
-  if (world.now() < attackedAt || seededRandom("hurt", player.id, n) > 0.6) return {};
-  return createHospitalStay(world, player, attackedAt, seededInteger(3, 29, "wound", player.id, n) * minute, n);
+  const n = Math.floor((world.nowSeconds() + periodOffset) / periodSeconds);
+  const attackedAt = n * periodSeconds - periodOffset + seededInteger(0, 10 * minuteSeconds, "hit", player.id, n);
+  if (world.nowSeconds() < attackedAt || seededRandom("hurt", player.id, n) > 0.6) return {};
+  return createHospitalStay(world, player, attackedAt, seededInteger(3, 29, "wound", player.id, n) * minuteSeconds, n);
 }
 
 /**
  * The daily routine of players that can't be signed in to. Each eight-hour shift may include a hospital stay, jail, or
  * a journey.
  */
-function getRoutinePlight(world: World, player: Player): Plight {
-  const shiftSeconds = 8 * hour;
+function getRoutineStatusCauses(world: World, player: Player): StatusCauses {
+  const shiftSeconds = 8 * hourSeconds;
   const shiftOffset = seededInteger(0, shiftSeconds, "offset", player.id);
-  const n = Math.floor((world.now() + shiftOffset) / shiftSeconds);
+  const n = Math.floor((world.nowSeconds() + shiftOffset) / shiftSeconds);
   const shiftStart = n * shiftSeconds - shiftOffset;
   const routineKind = seededRandom("shift", player.id, n);
-  const routineStartsAt = shiftStart + seededInteger(0, 50 * minute, "from", player.id, n);
-  if (world.now() < routineStartsAt) return {};
+  const routineStartsAt = shiftStart + seededInteger(0, 50 * minuteSeconds, "from", player.id, n);
+  if (world.nowSeconds() < routineStartsAt) return {};
   if (routineKind < 0.22)
-    return createHospitalStay(world, player, routineStartsAt, seededInteger(20, 400, "stay", player.id, n) * minute, n);
+    return createHospitalStay(
+      world,
+      player,
+      routineStartsAt,
+      seededInteger(20, 400, "stay", player.id, n) * minuteSeconds,
+      n,
+    );
   if (routineKind < 0.3) {
-    const jailedUntil = routineStartsAt + seededInteger(10, 240, "term", player.id, n) * minute;
+    const jailedUntil = routineStartsAt + seededInteger(10, 240, "term", player.id, n) * minuteSeconds;
     return { jail: { until: jailedUntil, details: "Caught with a map and a ladder" } };
   }
   if (routineKind > 0.62) return {};
   const [to, , minutes] = seededPick(countries, "to", player.id, n);
-  const landsAt = routineStartsAt + minutes * minute;
-  const leavesAt = landsAt + 10 * minute;
-  return world.now() < leavesAt
+  const landsAt = routineStartsAt + minutes * minuteSeconds;
+  const leavesAt = landsAt + 10 * minuteSeconds;
+  return world.nowSeconds() < leavesAt
     ? { flight: { from: homeCity, to, departed: routineStartsAt, arrives: landsAt } }
-    : { flight: { from: to, to: homeCity, departed: leavesAt, arrives: leavesAt + minutes * minute } };
+    : { flight: { from: to, to: homeCity, departed: leavesAt, arrives: leavesAt + minutes * minuteSeconds } };
 }
 
 /** Returns the country in which the player is or to which they are flying. */
-export const getLocation = (world: World, player: Player) => getPlight(world, player).flight?.to ?? homeCity;
-const isFlying = (world: World, player: Player) => (getPlight(world, player).flight?.arrives ?? 0) > world.now();
+export const getLocation = (world: World, player: Player) => getStatusCauses(world, player).flight?.to ?? homeCity;
+const isFlying = (world: World, player: Player) =>
+  (getStatusCauses(world, player).flight?.arrives ?? 0) > world.nowSeconds();
 
 export function getStatus(world: World, player: Player): Status {
-  const now = world.now();
-  const { hospital, jail, flight } = getPlight(world, player);
+  const now = world.nowSeconds();
+  const { hospital, jail, flight } = getStatusCauses(world, player);
   if (hospital && hospital.until > now) {
     const country = countries.find(([name]) => name === hospital.place)?.[1];
     const hospitalText = country ? `In ${/^[AE]/.test(country) ? "an" : "a"} ${country} hospital` : "In hospital";
@@ -162,16 +169,16 @@ export function getStatus(world: World, player: Player): Status {
 }
 
 export function getLastAction(world: World, player: Player) {
-  const now = world.now();
+  const now = world.nowSeconds();
   let timestamp = player.seen;
   if (!player.key) {
-    const activityPeriod = 20 * minute;
+    const activityPeriod = 20 * minuteSeconds;
     let n = Math.floor(now / activityPeriod);
     while (seededRandom("awake", player.id, n) > 0.3) n--;
     timestamp = Math.min(now, n * activityPeriod + seededInteger(0, activityPeriod, "act", player.id, n));
   }
   const secondsAgo = Math.max(0, now - timestamp);
-  const status = secondsAgo < 5 * minute ? "Online" : secondsAgo < 15 * minute ? "Idle" : "Offline";
+  const status = secondsAgo < 5 * minuteSeconds ? "Online" : secondsAgo < 15 * minuteSeconds ? "Idle" : "Offline";
   return { status, timestamp, relative: formatAge(secondsAgo) };
 }
 
@@ -187,34 +194,50 @@ export function getBlockedReason(world: World, player: Player): string | undefin
   return state === "Okay" ? undefined : `You can't do that now: ${description}.`;
 }
 
-const drawPlayersInState = (state: string) => (view: PageView) => {
-  const { world } = view;
+const drawPlayersInState = (state: string) => (request: PageRequest) => {
+  const { world } = request;
   const playersInState = world.state.players.filter((player) => getStatus(world, player).state === state);
   return html`<ul class="users-list">${playersInState.map(
     (player) =>
-      html`<li>${playerLink(player)} <span>level ${player.level}</span> <span>${getStatus(world, player).description}</span></li>`,
+      html`<li>${drawPlayerLink(player)} <span>level ${player.level}</span> <span>${getStatus(world, player).description}</span></li>`,
   )}</ul>`;
 };
 
 /** Whether players are in hospital, in jail or travelling. */
-export const status: Subject = {
-  player: {
-    plight: initialValueByName<Player, Plight | null>(
+export const statusSubject: Subject = {
+  initialPlayerValues: {
+    plight: createInitialValueGetter<Player, StatusCauses | null>(
       (now) => ({
         TobiasFenn: {
-          flight: { from: homeCity, to: "Japan", departed: now - 40 * minute, arrives: now + 118 * minute },
+          flight: {
+            from: homeCity,
+            to: "Japan",
+            departed: now - 40 * minuteSeconds,
+            arrives: now + 118 * minuteSeconds,
+          },
         },
         InesCalloway: {
-          flight: { from: homeCity, to: "Switzerland", departed: now - 3 * hour, arrives: now - 57 * minute },
+          flight: {
+            from: homeCity,
+            to: "Switzerland",
+            departed: now - 3 * hourSeconds,
+            arrives: now - 57 * minuteSeconds,
+          },
         },
       }),
       (player, world) => {
         const { odette, foe: opponent } = getMainPlayers(world);
         if (player !== odette) return player.key ? {} : null;
-        return { hospital: { until: world.now() + 47 * minute, place: homeCity, details: getAttackerText(opponent) } };
+        return {
+          hospital: {
+            until: world.nowSeconds() + 47 * minuteSeconds,
+            place: homeCity,
+            details: getAttackerText(opponent),
+          },
+        };
       },
     ),
-    seen: ({ id }, world) => world.now() - seededInteger(0, 3 * hour, "seen", id),
+    seen: ({ id }, world) => world.nowSeconds() - seededInteger(0, 3 * hourSeconds, "seen", id),
   },
   icons(world, player) {
     const { state, details, until } = getStatus(world, player);
@@ -224,16 +247,19 @@ export const status: Subject = {
     return state === "Jail" ? [{ id: 16, title: "Jail", description: details, until }] : [];
   },
   pages: [{ path: "hospitalview.php", title: "Hospital", draw: drawPlayersInState("Hospital") }],
-  map: [["Getting into trouble", "hospitalview.php", "Hospital"]],
+  cityMapEntries: [["Getting into trouble", "hospitalview.php", "Hospital"]],
   playerPropertySetters: {
     hospital(world, player, value) {
       const place = isFlying(world, player) ? homeCity : getLocation(world, player);
-      const until = world.now() + requireNumber(value, "hospital");
-      player.plight = { ...getPlight(world, player), hospital: { until, place, details: "Slipped on a banana peel" } };
+      const until = world.nowSeconds() + requireNumber(value, "hospital");
+      player.plight = {
+        ...getStatusCauses(world, player),
+        hospital: { until, place, details: "Slipped on a banana peel" },
+      };
     },
     jail(world, player, value) {
-      const until = world.now() + requireNumber(value, "jail");
-      player.plight = { ...getPlight(world, player), jail: { until, details: "Caught with a map and a ladder" } };
+      const until = world.nowSeconds() + requireNumber(value, "jail");
+      player.plight = { ...getStatusCauses(world, player), jail: { until, details: "Caught with a map and a ladder" } };
     },
   },
 };

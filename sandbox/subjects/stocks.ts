@@ -1,8 +1,8 @@
 import { requireOwnPlayer, toKeyedObject } from "../api_call.ts";
 import type { Player } from "../state.ts";
-import { initialValueByName, type Subject } from "../subject.ts";
+import { createInitialValueGetter, type Subject } from "../subject.ts";
 import { escapeHtml, formatDollars } from "../texts.ts";
-import { day, hour } from "../times.ts";
+import { daySeconds, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
@@ -28,7 +28,7 @@ const stockCompanies = [
 /** Returns the current price in dollars, which changes every second around the average. */
 export function getSharePrice(world: World, stock: number) {
   const averagePrice = stockCompanies[stock - 1]![2];
-  const epochHours = world.now() / hour;
+  const epochHours = world.nowSeconds() / hourSeconds;
   const priceChange = 0.06 * Math.sin(epochHours / 17 + stock) + 0.02 * Math.sin(epochHours / 3 + stock * 2);
   return Math.round(averagePrice * (1 + priceChange) * 100) / 100;
 }
@@ -45,14 +45,14 @@ export const getStockPerks = ({ shares }: Player) =>
     .filter((shareholding) => shareholding.shares >= stockCompanies[shareholding.stock - 1]![5])
     .map(({ stock }) => `+ ${stockCompanies[stock - 1]![4]}`);
 
-export const stocks: Subject = {
-  player: {
-    shares: initialValueByName(
+export const stocksSubject: Subject = {
+  initialPlayerValues: {
+    shares: createInitialValueGetter(
       (now) => ({
         MaraQuill: [
-          { stock: 1, shares: 500_000, price: 301.22, at: now - 90 * day },
-          { stock: 8, shares: 2_000, price: 21.5, at: now - 30 * day },
-          { stock: 8, shares: 1_000, price: 18, at: now - 12 * day },
+          { stock: 1, shares: 500_000, price: 301.22, at: now - 90 * daySeconds },
+          { stock: 8, shares: 2_000, price: 21.5, at: now - 30 * daySeconds },
+          { stock: 8, shares: 1_000, price: 18, at: now - 12 * daySeconds },
         ],
       }),
       () => [],

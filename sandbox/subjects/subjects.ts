@@ -1,103 +1,103 @@
 import type { Subject } from "../subject.ts";
-import { apiKeys } from "./api_keys.ts";
-import { armoury } from "./armoury.ts";
-import { attacks } from "./attacks.ts";
-import { awards } from "./awards.ts";
-import { bars } from "./bars.ts";
-import { bazaars } from "./bazaars.ts";
-import { bounties } from "./bounties.ts";
-import { calendar } from "./calendar.ts";
-import { chain } from "./chain.ts";
-import { chat } from "./chat.ts";
-import { city } from "./city.ts";
-import { companies } from "./companies.ts";
-import { crimes } from "./crimes.ts";
-import { education } from "./education.ts";
-import { events } from "./events.ts";
-import { factions } from "./factions.ts";
-import { ffscouter } from "./ffscouter.ts";
-import { foreignShops } from "./foreign_shops.ts";
-import { foreignStocks } from "./foreign_stocks.ts";
-import { forums } from "./forums.ts";
-import { gym } from "./gym.ts";
-import { housing } from "./housing.ts";
-import { items } from "./items.ts";
-import { jail } from "./jail.ts";
-import { loot } from "./loot.ts";
-import { lostItems } from "./lost_items.ts";
-import { market } from "./market.ts";
-import { messages } from "./messages.ts";
-import { money } from "./money.ts";
-import { organizedCrimes } from "./organized_crimes.ts";
-import { ovik } from "./ovik.ts";
-import { perks } from "./perks.ts";
-import { personalStats } from "./personal_stats.ts";
-import { players } from "./players.ts";
-import { racing } from "./racing.ts";
-import { revives } from "./revives.ts";
-import { cityShops } from "./shops.ts";
-import { status } from "./status.ts";
-import { stocks } from "./stocks.ts";
-import { targets } from "./targets.ts";
-import { trades } from "./trades.ts";
-import { travel } from "./travel.ts";
-import { userscripts } from "./userscripts.ts";
-import { vault } from "./vault.ts";
-import { viruses } from "./viruses.ts";
-import { wars } from "./wars.ts";
-import { websiteLogin } from "./website_login.ts";
-import { wiki } from "./wiki.ts";
-import { zendraStats } from "./zendra_stats.ts";
+import { apiKeysSubject } from "./api_keys.ts";
+import { armourySubject } from "./armoury.ts";
+import { attacksSubject } from "./attacks.ts";
+import { awardsSubject } from "./awards.ts";
+import { barsSubject } from "./bars.ts";
+import { bazaarsSubject } from "./bazaars.ts";
+import { bountiesSubject } from "./bounties.ts";
+import { calendarSubject } from "./calendar.ts";
+import { chainSubject } from "./chain.ts";
+import { chatSubject } from "./chat.ts";
+import { citySubject } from "./city.ts";
+import { companiesSubject } from "./companies.ts";
+import { crimesSubject } from "./crimes.ts";
+import { educationSubject } from "./education.ts";
+import { eventsSubject } from "./events.ts";
+import { factionsSubject } from "./factions.ts";
+import { ffscouterSubject } from "./ffscouter.ts";
+import { foreignShopsSubject } from "./foreign_shops.ts";
+import { foreignStocksSubject } from "./foreign_stocks.ts";
+import { forumsSubject } from "./forums.ts";
+import { gymSubject } from "./gym.ts";
+import { housingSubject } from "./housing.ts";
+import { itemsSubject } from "./items.ts";
+import { jailSubject } from "./jail.ts";
+import { lootSubject } from "./loot.ts";
+import { lostItemsSubject } from "./lost_items.ts";
+import { marketSubject } from "./market.ts";
+import { messagesSubject } from "./messages.ts";
+import { moneySubject } from "./money.ts";
+import { organizedCrimesSubject } from "./organized_crimes.ts";
+import { ovikSubject } from "./ovik.ts";
+import { perksSubject } from "./perks.ts";
+import { personalStatsSubject } from "./personal_stats.ts";
+import { playersSubject } from "./players.ts";
+import { racingSubject } from "./racing.ts";
+import { revivesSubject } from "./revives.ts";
+import { cityShopsSubject } from "./shops.ts";
+import { statusSubject } from "./status.ts";
+import { stocksSubject } from "./stocks.ts";
+import { targetsSubject } from "./targets.ts";
+import { tradesSubject } from "./trades.ts";
+import { travelSubject } from "./travel.ts";
+import { userscriptsSubject } from "./userscripts.ts";
+import { vaultSubject } from "./vault.ts";
+import { virusesSubject } from "./viruses.ts";
+import { warsSubject } from "./wars.ts";
+import { websiteLoginSubject } from "./website_login.ts";
+import { wikiSubject } from "./wiki.ts";
+import { zendraStatsSubject } from "./zendra_stats.ts";
 
 /** All subjects of the local game in alphabetical order. To add one, create a file in this folder and a line here. */
 export const subjects: Subject[] = [
-  apiKeys,
-  armoury,
-  attacks,
-  awards,
-  bars,
-  bazaars,
-  bounties,
-  calendar,
-  chain,
-  chat,
-  city,
-  companies,
-  crimes,
-  education,
-  events,
-  factions,
-  ffscouter,
-  foreignShops,
-  foreignStocks,
-  forums,
-  gym,
-  housing,
-  items,
-  jail,
-  loot,
-  lostItems,
-  market,
-  messages,
-  money,
-  organizedCrimes,
-  ovik,
-  perks,
-  personalStats,
-  players,
-  racing,
-  revives,
-  cityShops,
-  status,
-  stocks,
-  targets,
-  trades,
-  travel,
-  userscripts,
-  vault,
-  viruses,
-  wars,
-  websiteLogin,
-  wiki,
-  zendraStats,
+  apiKeysSubject,
+  armourySubject,
+  attacksSubject,
+  awardsSubject,
+  barsSubject,
+  bazaarsSubject,
+  bountiesSubject,
+  calendarSubject,
+  chainSubject,
+  chatSubject,
+  citySubject,
+  companiesSubject,
+  crimesSubject,
+  educationSubject,
+  eventsSubject,
+  factionsSubject,
+  ffscouterSubject,
+  foreignShopsSubject,
+  foreignStocksSubject,
+  forumsSubject,
+  gymSubject,
+  housingSubject,
+  itemsSubject,
+  jailSubject,
+  lootSubject,
+  lostItemsSubject,
+  marketSubject,
+  messagesSubject,
+  moneySubject,
+  organizedCrimesSubject,
+  ovikSubject,
+  perksSubject,
+  personalStatsSubject,
+  playersSubject,
+  racingSubject,
+  revivesSubject,
+  cityShopsSubject,
+  statusSubject,
+  stocksSubject,
+  targetsSubject,
+  tradesSubject,
+  travelSubject,
+  userscriptsSubject,
+  vaultSubject,
+  virusesSubject,
+  warsSubject,
+  websiteLoginSubject,
+  wikiSubject,
+  zendraStatsSubject,
 ];

@@ -1,4 +1,4 @@
-import { GameError, getLimit, paginate } from "../api_call.ts";
+import { GameError, getRequestedLimit, paginate } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
 import { getMainPlayers } from "../population.ts";
 import type { Subject } from "../subject.ts";
@@ -11,8 +11,8 @@ declare module "../state.ts" {
   }
 }
 
-export const targets: Subject = {
-  player: {
+export const targetsSubject: Subject = {
+  initialPlayerValues: {
     targets: (player, world) => {
       const { mara } = getMainPlayers(world);
       const possibleTargets = world.state.players.filter(({ faction }) => faction !== mara.faction);
@@ -25,9 +25,14 @@ export const targets: Subject = {
       (call) => {
         const { world, caller, query } = call;
         if (query.get("cat") !== "Targets") throw new GameError(4);
-        const targetPlayers = caller.targets.flatMap((id) => world.player(id) ?? []);
+        const targetPlayers = caller.targets.flatMap((id) => world.getPlayer(id) ?? []);
         if (query.get("sort") === "DESC") targetPlayers.reverse();
-        const { rows, _metadata } = paginate(call, "/user/list", targetPlayers, Math.min(50, getLimit(call, 20)));
+        const { rows, _metadata } = paginate(
+          call,
+          "/user/list",
+          targetPlayers,
+          Math.min(50, getRequestedLimit(call, 20)),
+        );
         return {
           list: rows.map((player) => ({
             id: player.id,

@@ -1,8 +1,8 @@
-import { ControlError, requireNumber, toFields } from "../control_fields.ts";
+import { ControlError, requireNumber, toJsonFields } from "../control_fields.ts";
 import { getMainPlayers } from "../population.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
 import { html } from "../site/html.ts";
-import { button, form, type PageView, playerLink } from "../site/page.ts";
+import { drawButton, drawForm, drawPlayerLink, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
@@ -35,9 +35,9 @@ const getTrades = ({ state }: World, { id }: Player) =>
 
 /** One side of a trade, with the four groups of lines that the game shows in different colours. */
 function drawTradeSide(world: World, offer: Offer, side: "left" | "right") {
-  const player = world.player(offer.player)!;
+  const player = world.getPlayer(offer.player)!;
   const items = Object.entries(offer.items).map(
-    ([id, amount]) => `${world.item(Number(id))!.name} x${formatNumber(amount)}`,
+    ([id, amount]) => `${world.getItem(Number(id))!.name} x${formatNumber(amount)}`,
   );
   const shares = Object.entries(offer.shares ?? {}).map(([id, amount]) => formatShares(world, Number(id), amount));
   const offerLines = [
@@ -53,9 +53,9 @@ function drawTradeSide(world: World, offer: Offer, side: "left" | "right") {
     )}</ul></div>`;
 }
 
-function tradePage({ world, player }: PageView) {
+function drawTradePage({ world, player }: PageRequest) {
   return html`<ul>${getTrades(world, player).map(({ id, offers }) => {
-    const otherPlayer = world.player(offers.find((offer) => offer.player !== player.id)!.player)!;
+    const otherPlayer = world.getPlayer(offers.find((offer) => offer.player !== player.id)!.player)!;
     return html`<li><a href="trade.php#step=view&ID=${id}">Trade with ${otherPlayer.name}</a></li>`;
   })}</ul>
   <div id="open-trade"></div>
@@ -64,13 +64,13 @@ function tradePage({ world, player }: PageView) {
     const otherOffer = offers.find((offer) => offer !== ownOffer)!;
     return html`<template data-trade="${id}">${isOver && html`<p>The trade was accepted by ${player.name}</p>`}
       <div id="trade-container">${drawTradeSide(world, ownOffer, "left")}${drawTradeSide(world, otherOffer, "right")}
-      <ul class="log"><li><span class="desc">${playerLink(world.player(otherOffer.player)!)} began the trade</span></li></ul></div>
-      ${form([html`<input type="hidden" name="trade" value="${id}">`, button("Add $1,000", "money", 1000)])}</template>`;
+      <ul class="log"><li><span class="desc">${drawPlayerLink(world.getPlayer(otherOffer.player)!)} began the trade</span></li></ul></div>
+      ${drawForm([html`<input type="hidden" name="trade" value="${id}">`, drawButton("Add $1,000", "money", 1000)])}</template>`;
   })}`;
 }
 
 /** Shows the trade in the address, and updates it when the other player changes it. */
-const script = `
+const tradeScript = `
 const place = document.getElementById("open-trade");
 if (place) {
   let drawn = "";
@@ -119,7 +119,7 @@ function handleZendraExchange({ world, method, path, body }: ServiceCall): Servi
   const sentData = JSON.parse(body) as { items: string[]; quantities: number[]; owner_username?: string };
   if (path === "/new_create_receipt") {
     const receipt = {
-      receipt_id: `ze-${world.newId()}`,
+      receipt_id: `ze-${world.createId()}`,
       trade_message: `Thanks from ${sentData.owner_username} &amp; co.`,
     };
     return getTraderError(world) ?? { body: { ...receipt, profit: 0, total: 0 } };
@@ -174,11 +174,11 @@ function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceRes
   };
   if (path.startsWith("/api/pricelist/")) {
     const requestedItems = items.map(({ itemID, name, quantity }) => ({
-      item: itemID ? world.item(itemID) : findItemByName(world, name ?? ""),
+      item: itemID ? world.getItem(itemID) : findItemByName(world, name ?? ""),
       name: name ?? "",
       quantity,
     }));
-    const id = String(world.newId());
+    const id = String(world.createId());
     world.state.priceLists[id] = requestedItems.flatMap(({ item, quantity }) =>
       item && getTraderPrice(item) > 0
         ? { itemId: item.id, name: item.name, quantity, priceUsed: getTraderPrice(item) }
@@ -201,8 +201,8 @@ function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceRes
 const getTradeableItems = (world: World, from: number) =>
   world.items.filter(({ tradeable }) => tradeable).slice(from, from + 3);
 
-export const trades: Subject = {
-  state: {
+export const tradesSubject: Subject = {
+  initialStateValues: {
     traders: () => "fine",
     priceLists: () => ({}),
     trades(_, world) {
@@ -223,18 +223,18 @@ export const trades: Subject = {
     {
       path: "trade.php",
       title: "Trade",
-      draw: tradePage,
+      draw: drawTradePage,
       handleForm({ world, player }, sentForm) {
         changeTrade(world, player, { trade: Number(sentForm.get("trade")), money: Number(sentForm.get("money")) });
         return "Added.";
       },
     },
   ],
-  script,
-  map: [["Getting by", "trade.php", "Trades"]],
+  pageScript: tradeScript,
+  cityMapEntries: [["Getting by", "trade.php", "Trades"]],
   playerPropertySetters: {
-    /** Changes a trade: `{ trade, money?, item?, amount?, isOver? }`. */
-    trade: (world, player, value) => changeTrade(world, player, toFields(value)),
+    /** Changes a trade: `{ trade, money?, getItem?, amount?, isOver? }`. */
+    trade: (world, player, value) => changeTrade(world, player, toJsonFields(value)),
     traders(world, _, value) {
       if (value !== "fine" && value !== "refusing" && value !== "confused") throw new ControlError("No such mood");
       world.state.traders = value;

@@ -1,14 +1,14 @@
 import { requireOwnPlayer } from "../api_call.ts";
-import { ControlError, requireNumber, toFields } from "../control_fields.ts";
+import { ControlError, requireNumber, toJsonFields } from "../control_fields.ts";
 import { html } from "../site/html.ts";
-import { button, delayedContent, form, type Page, type PageView } from "../site/page.ts";
+import { drawButton, drawDelayedContent, drawForm, type Page, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
-import { minute } from "../times.ts";
+import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { buyInForeignShop, drawForeignShop } from "./foreign_shops.ts";
-import { countries, getBlockedReason, getLocation, getPlight, getStatus, homeCity } from "./status.ts";
+import { countries, getBlockedReason, getLocation, getStatus, getStatusCauses, homeCity } from "./status.ts";
 
 function startFlight(world: World, player: Player, to: string): string {
   const departureCountry = getLocation(world, player);
@@ -25,13 +25,18 @@ function startFlight(world: World, player: Player, to: string): string {
     player.money.wallet -= price;
   }
   player.plight = {
-    flight: { from: departureCountry, to, departed: world.now(), arrives: world.now() + minutes * minute },
+    flight: {
+      from: departureCountry,
+      to,
+      departed: world.nowSeconds(),
+      arrives: world.nowSeconds() + minutes * minuteSeconds,
+    },
   };
   return `You are on your way to ${to}.`;
 }
 
 /** The travel page: the agency at home, a view from the plane during flights, and the shop abroad. */
-function travelPage({ world, player }: PageView) {
+function drawTravelPage({ world, player }: PageRequest) {
   const { state, description } = getStatus(world, player);
   if (state === "Abroad") return drawForeignShop(world, player);
   if (state === "Traveling") {
@@ -39,11 +44,11 @@ function travelPage({ world, player }: PageView) {
       <div class="factWrapper___a1">Did you know? The harbour's gulls fly this route for nothing.</div>
       <p>${description}</p>`;
   }
-  return delayedContent(
-    form(
+  return drawDelayedContent(
+    drawForm(
       countries.map(
         ([name, , minutes, price]) =>
-          html`<p class="choice"><span>${name}: ${minutes} minutes, ${formatDollars(price)}</span> ${button("Fly", "to", name)}</p>`,
+          html`<p class="choice"><span>${name}: ${minutes} minutes, ${formatDollars(price)}</span> ${drawButton("Fly", "to", name)}</p>`,
       ),
     ),
   );
@@ -55,36 +60,36 @@ const createTravelPage = (path: string, query?: Page["query"]): Page => ({
     const { state } = getStatus(world, player);
     return state === "Abroad" ? getLocation(world, player) : state === "Traveling" ? "Traveling" : "Travel Agency";
   },
-  draw: travelPage,
+  draw: drawTravelPage,
   handleForm: ({ world, player }, sentForm) =>
     sentForm.has("item")
       ? buyInForeignShop(world, player, sentForm)
       : startFlight(world, player, sentForm.get("to") ?? ""),
 });
 
-export const travel: Subject = {
+export const travelSubject: Subject = {
   v1: {
     user: {
       travel(call) {
-        const { flight } = getPlight(call.world, requireOwnPlayer(call));
+        const { flight } = getStatusCauses(call.world, requireOwnPlayer(call));
         return {
           travel: {
             destination: flight?.to ?? homeCity,
             method: "Private",
             timestamp: flight?.arrives ?? 0,
             departed: flight?.departed ?? 0,
-            time_left: Math.max(0, (flight?.arrives ?? 0) - call.world.now()),
+            time_left: Math.max(0, (flight?.arrives ?? 0) - call.world.nowSeconds()),
           },
         };
       },
     },
   },
   pages: [createTravelPage("travelagency.php"), createTravelPage("page.php", { sid: /^travel$/ })],
-  map: [["Getting by", "travelagency.php", "Travel agency"]],
+  cityMapEntries: [["Getting by", "travelagency.php", "Travel agency"]],
   playerPropertySetters: {
     /** Sends the player to a country: its name, or `{ to, seconds }`. */
     travel(world, player, value) {
-      const to = typeof value === "string" ? value : toFields(value).to;
+      const to = typeof value === "string" ? value : toJsonFields(value).to;
       const departureCountry = getLocation(world, player);
       const minutes = countries.find(([name]) => name === to || (to === homeCity && name === departureCountry))?.[2];
       if (typeof to !== "string" || (!minutes && to !== homeCity))
@@ -92,11 +97,16 @@ export const travel: Subject = {
           `"travel" must name one of: ${[homeCity, ...countries.map(([name]) => name)].join(", ")}`,
         );
       const durationSeconds =
-        toFields(value).seconds === undefined
-          ? (minutes ?? 0) * minute
-          : requireNumber(toFields(value).seconds, "seconds");
-      const flight = { from: departureCountry, to, departed: world.now(), arrives: world.now() + durationSeconds };
-      player.plight = { ...getPlight(world, player), flight };
+        toJsonFields(value).seconds === undefined
+          ? (minutes ?? 0) * minuteSeconds
+          : requireNumber(toJsonFields(value).seconds, "seconds");
+      const flight = {
+        from: departureCountry,
+        to,
+        departed: world.nowSeconds(),
+        arrives: world.nowSeconds() + durationSeconds,
+      };
+      player.plight = { ...getStatusCauses(world, player), flight };
     },
   },
 };

@@ -4,7 +4,7 @@ import type { ServiceCall, ServiceResponse } from "../services.ts";
 import type { Subject } from "../subject.ts";
 
 /** Returns an example userscript, such as "/custom_gym_ratios.user.js". */
-function script({ path }: ServiceCall): ServiceResponse | undefined {
+function getUserscript({ path }: ServiceCall): ServiceResponse | undefined {
   const file = /^\/(\w+\.user\.js)$/.exec(path)?.[1];
   try {
     return file
@@ -15,4 +15,4 @@ function script({ path }: ServiceCall): ServiceResponse | undefined {
   }
 }
 
-export const userscripts: Subject = { services: { userscripts: script } };
+export const userscriptsSubject: Subject = { services: { userscripts: getUserscript } };

@@ -1,11 +1,11 @@
-import { requireNumber, toFields } from "../control_fields.ts";
+import { requireNumber, toJsonFields } from "../control_fields.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { button, delayedContent, form, type PageView } from "../site/page.ts";
+import { drawButton, drawDelayedContent, drawForm, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
-import { hour } from "../times.ts";
+import { hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
 interface VaultTransaction {
@@ -26,7 +26,7 @@ declare module "../state.ts" {
 const maxShownRows = 25;
 
 const getVaultOwner = (world: World, player: Player): Player => {
-  const spouse = world.player(player.spouse);
+  const spouse = world.getPlayer(player.spouse);
   return spouse && spouse.id < player.id ? spouse : player;
 };
 
@@ -36,7 +36,7 @@ function moveMoney(world: World, player: Player, change: number): string {
   if (balance < 0 || player.money.wallet < change) return "There isn't that much.";
   player.money.wallet -= change;
   owner.money.vault = balance;
-  owner.vaultRows.unshift({ at: world.now(), player: player.id, change, balance });
+  owner.vaultRows.unshift({ at: world.nowSeconds(), player: player.id, change, balance });
   return change < 0 ? `You take ${formatDollars(-change)}.` : `You put in ${formatDollars(change)}.`;
 }
 
@@ -45,7 +45,7 @@ const twoDigits = (value: number) => String(value).padStart(2, "0");
 function drawTransaction(world: World, { at, player, change, balance }: VaultTransaction) {
   const transactionDate = new Date(at * 1000);
   const date = `${twoDigits(transactionDate.getUTCDate())}/${twoDigits(transactionDate.getUTCMonth() + 1)}/${twoDigits(transactionDate.getUTCFullYear() % 100)}`;
-  const { name, id } = world.player(player)!;
+  const { name, id } = world.getPlayer(player)!;
   return html`<li><div class="date"><span class="transaction-date">${date}</span>
     <span class="transaction-time">${transactionDate.toISOString().slice(11, 19)}</span></div>
     <div class="user t-overflow"><span class="d-hide"><a class="user name" title="${name} [${id}]">${name}</a></span></div>
@@ -54,16 +54,16 @@ function drawTransaction(world: World, { at, player, change, balance }: VaultTra
     <li class="balance">${formatDollars(balance)}</li></ul></li>`;
 }
 
-function drawVaultPage({ world, player }: PageView) {
+function drawVaultPage({ world, player }: PageRequest) {
   const { vaultRows, money } = getVaultOwner(world, player);
   return html`<p>Your vault holds ${formatDollars(money.vault)}.</p>
-    ${form([button("Put in $1,000", "change", 1000), button("Take $1,000", "change", -1000)])}
-    ${delayedContent(html`<ul class="vault-trans-list"><li class="title">Transactions</li>
+    ${drawForm([drawButton("Put in $1,000", "change", 1000), drawButton("Take $1,000", "change", -1000)])}
+    ${drawDelayedContent(html`<ul class="vault-trans-list"><li class="title">Transactions</li>
       ${vaultRows.slice(0, maxShownRows).map((one) => drawTransaction(world, one))}</ul>`)}`;
 }
 
-export const vault: Subject = {
-  player: {
+export const vaultSubject: Subject = {
+  initialPlayerValues: {
     vaultRows(player, world) {
       const transactions: VaultTransaction[] = [];
       let balance = player.money.vault;
@@ -71,7 +71,7 @@ export const vault: Subject = {
         const change = Math.min(balance, seededInteger(-90, 100, "vault", player.id, n) * 10_000);
         const playerId = player.spouse && seededRandom("vault who", player.id, n) < 0.4 ? player.spouse : player.id;
         if (change !== 0)
-          transactions.push({ at: world.now() - (n + 1) * 7 * hour, player: playerId, change, balance });
+          transactions.push({ at: world.nowSeconds() - (n + 1) * 7 * hourSeconds, player: playerId, change, balance });
         balance -= change;
       }
       return transactions;
@@ -85,9 +85,9 @@ export const vault: Subject = {
       handleForm: ({ world, player }, sentForm) => moveMoney(world, player, Number(sentForm.get("change"))),
     },
   ],
-  map: [["Getting by", "properties.php#/p=options&tab=vault", "Vault"]],
+  cityMapEntries: [["Getting by", "properties.php#/p=options&tab=vault", "Vault"]],
   playerPropertySetters: {
     /** Moves money into or out of the vault: `{ change }`. */
-    vault: (world, player, value) => void moveMoney(world, player, requireNumber(toFields(value).change, "change")),
+    vault: (world, player, value) => void moveMoney(world, player, requireNumber(toJsonFields(value).change, "change")),
   },
 };

@@ -1,5 +1,5 @@
 import type { Subject } from "../subject.ts";
-import { hour } from "../times.ts";
+import { hourSeconds } from "../times.ts";
 import { getItemIdOfType } from "./items.ts";
 
 declare module "../state.ts" {
@@ -9,18 +9,20 @@ declare module "../state.ts" {
   }
 }
 
-export const viruses: Subject = {
-  player: {
+export const virusesSubject: Subject = {
+  initialPlayerValues: {
     virus: ({ name }, world) =>
-      name === "MaraQuill" ? { item: getItemIdOfType(world, "Tool", 6), until: world.now() + 30 * hour } : null,
+      name === "MaraQuill"
+        ? { item: getItemIdOfType(world, "Tool", 6), until: world.nowSeconds() + 30 * hourSeconds }
+        : null,
   },
   v2: [
     [
       /^\/user\/virus$/,
       ({ world, caller: { virus } }) => ({
         virus:
-          virus && virus.until > world.now()
-            ? { item: { id: virus.item, name: world.item(virus.item)?.name ?? "" }, until: virus.until }
+          virus && virus.until > world.nowSeconds()
+            ? { item: { id: virus.item, name: world.getItem(virus.item)?.name ?? "" }, until: virus.until }
             : null,
       }),
     ],

@@ -32,7 +32,7 @@ const linkLifetimeSeconds = 300;
 
 const createToken = () => randomBytes(16).toString("hex");
 const getPlayablePlayers = (world: World) => world.state.players.filter(({ key }) => key);
-const findByEmail = (world: World, email: string) =>
+const findPlayerByEmail = (world: World, email: string) =>
   getPlayablePlayers(world).find(({ login }) => login.email.toLowerCase() === email.toLowerCase());
 
 const createFailedSignInResponse = (message: string, isCaptchaRequired = false) => ({
@@ -45,14 +45,14 @@ const createSuccessfulSignInResponse = (world: World, { id, login }: Player) => 
   hash: login.hash,
   playerId: id,
   email: login.email,
-  userData: { serverTimestamp: world.now() },
+  userData: { serverTimestamp: world.nowSeconds() },
 });
 
 type SignInStep = (world: World, sentData: JsonObject) => ApiResponse | Promise<ApiResponse>;
 
 const signInSteps: Record<string, SignInStep> = {
   getNewDataForLogin(world, sentData) {
-    const player = findByEmail(world, asText(sentData.get("email")) ?? "");
+    const player = findPlayerByEmail(world, asText(sentData.get("email")) ?? "");
     if (!player) return createFailedSignInResponse("Password check is failed");
     const { login } = player;
     if (login.captcha) return createFailedSignInResponse("Please prove that you are human", true);
@@ -67,7 +67,7 @@ const signInSteps: Record<string, SignInStep> = {
   getNewDataForGoogleLogin(world, sentData) {
     const token = asText(sentData.get("idtoken")) ?? "";
     const { idTokens } = world.state;
-    const player = Object.hasOwn(idTokens, token) ? world.player(idTokens[token]!) : undefined;
+    const player = Object.hasOwn(idTokens, token) ? world.getPlayer(idTokens[token]!) : undefined;
     delete idTokens[token];
     return player
       ? createSuccessfulSignInResponse(world, player)
@@ -101,8 +101,8 @@ export function createIdToken(world: World, body: string): ApiResponse {
 /** Returns the player who is signed in by an address that an app has created. */
 export function getPlayerByLoginLink(world: World, query: URLSearchParams): Player | undefined {
   const email = query.get("username") ?? "";
-  const player = findByEmail(world, email);
-  const now = world.now();
+  const player = findPlayerByEmail(world, email);
+  const now = world.nowSeconds();
   const isHashCorrect = (time: number) =>
     createHash("md5").update(`${email}${time}${player?.login.hash}`).digest("hex") === query.get("hashutp");
   return Array.from({ length: linkLifetimeSeconds }, (_, ago) => now - ago).some(isHashCorrect) ? player : undefined;
@@ -110,14 +110,14 @@ export function getPlayerByLoginLink(world: World, query: URLSearchParams): Play
 
 /** Checks the answer to a captcha. If it is correct, the player may try to sign in again. */
 export function solveCaptcha(world: World, email: string, answer: string): boolean {
-  const player = findByEmail(world, email);
+  const player = findPlayerByEmail(world, email);
   if (!player || answer.trim() !== "7") return false;
   Object.assign(player.login, { captcha: false, failures: 0 });
   return true;
 }
 
-export const websiteLogin: Subject = {
-  player: {
+export const websiteLoginSubject: Subject = {
+  initialPlayerValues: {
     login: ({ name }) => ({
       email: `${name.replace(/(?<=[a-z])(?=[A-Z])/, "@").toLowerCase()}.example`,
       hash: createToken(),
@@ -125,7 +125,7 @@ export const websiteLogin: Subject = {
       captcha: false,
     }),
   },
-  state: { idTokens: () => ({}) },
+  initialStateValues: { idTokens: () => ({}) },
   playerPropertySetters: {
     email(_, { login }, email) {
       login.email = String(email);

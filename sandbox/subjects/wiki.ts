@@ -9,7 +9,7 @@ const articles = [
 ] as const;
 
 /** The game's wiki. "?search=gym" shows only articles with that word. */
-export const wiki: Subject = {
+export const wikiSubject: Subject = {
   pages: [
     {
       path: "wiki",
@@ -24,5 +24,5 @@ export const wiki: Subject = {
       },
     },
   ],
-  map: [["Getting bored", "wiki", "Visitor Center"]],
+  cityMapEntries: [["Getting bored", "wiki", "Visitor Center"]],
 };

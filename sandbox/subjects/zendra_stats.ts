@@ -2,23 +2,24 @@ import type { ServiceCall, ServiceResponse } from "../services.ts";
 import { getSpiedStats, getSpiedTotal } from "../spied_stats.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
-import { day } from "../times.ts";
+import { daySeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getNaturalNerve } from "./bars.ts";
 import { getMembers } from "./factions.ts";
 import { getTotalStats } from "./gym.ts";
 
-const historyLength = 60;
+const historyValueCount = 60;
 
 /** Returns the history of a player's battle stats: 60 values, nine days apart. */
 function getStatsHistory(world: World, player: Player) {
-  const getValueAt = (value: number, n: number, pace: number) => Math.round(value * ((n + 1) / historyLength) ** pace);
-  return Array.from({ length: historyLength }, (_, n) => {
+  const getValueAt = (value: number, n: number, pace: number) =>
+    Math.round(value * ((n + 1) / historyValueCount) ** pace);
+  return Array.from({ length: historyValueCount }, (_, n) => {
     const strength = getValueAt(player.strength, n, 1.4);
     const defense = getValueAt(player.defense, n, 1.1);
     const speed = getValueAt(player.speed, n, 1.8);
     const dexterity = getValueAt(player.dexterity, n, 0.8);
-    const timestamp = world.now() - day - (historyLength - 1 - n) * 9 * day;
+    const timestamp = world.nowSeconds() - daySeconds - (historyValueCount - 1 - n) * 9 * daySeconds;
     return { strength, defense, speed, dexterity, total: strength + defense + speed + dexterity, timestamp };
   });
 }
@@ -34,7 +35,7 @@ function getSpies(world: World, player: Player) {
       player_name: one.player.name,
       player_id: String(one.player.id),
       player_level: one.player.level,
-      player_faction: world.faction(one.player.faction)?.name ?? "",
+      player_faction: world.getFaction(one.player.faction)?.name ?? "",
     };
   });
   const user = { strength, speed, defense, dexterity, total: getTotalStats(player) };
@@ -46,7 +47,7 @@ function handleRequest({ world, path }: ServiceCall): ServiceResponse | undefine
   if (path === "/") return { body: { site: "Zendra Stats" } };
   const [, version, key = "", endpoint] =
     /^\/api\/(v\d)\/([^/]+)\/(battlestats\/\w+|faction\/(?:spies|crimes))$/.exec(path) ?? [];
-  const player = world.playerWithKey(decodeURIComponent(key));
+  const player = world.getPlayerByKey(decodeURIComponent(key));
   if (version && !player) return { status: 404, body: { status: false, message: "ERROR: User not found." } };
   if (!player) return undefined;
   if (version === "v1" && endpoint === "faction/spies") return { body: getSpies(world, player) };
@@ -64,4 +65,4 @@ function handleRequest({ world, path }: ServiceCall): ServiceResponse | undefine
   return { body: { age: "1 day", status: true, message, deltaStrength: 120, deltaDefense: 80, deltaDexterity: 0 } };
 }
 
-export const zendraStats: Subject = { services: { zendrastats: handleRequest } };
+export const zendraStatsSubject: Subject = { services: { zendrastats: handleRequest } };

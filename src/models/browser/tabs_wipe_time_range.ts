@@ -13,7 +13,7 @@ export const tabsWipeDays = {
 export type TabsWipeTimeRange = keyof typeof tabsWipeDays;
 
 /** The time ranges with their labels, in menu order. */
-export const tabsWipeChoices: readonly (readonly [TabsWipeTimeRange, string])[] = [
+export const tabsWipeOptions: readonly (readonly [TabsWipeTimeRange, string])[] = [
   ["any", "Any"],
   ["oneDay", "1 day"],
   ["twoDays", "2 days"],

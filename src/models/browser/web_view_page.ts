@@ -25,7 +25,7 @@ export interface BrowsedPage {
   load(url: string): void;
   /** Functions that only tabs of the main browser offer. */
   readonly tabTools?: {
-    find(wasFullScreen: boolean): void;
+    openFindBar(wasFullScreen: boolean): void;
     /** Sets the zoom in percent; 0 is the engine's default. */
     setInitialScale(scale: number): void;
     openDevTools(): void;
@@ -38,7 +38,7 @@ export interface BrowsedPage {
  * `key` as id, so that a rebuilt page never uses the old view.
  */
 export interface WebViewPage extends BrowsedPage {
-  readonly widget: WebViewFull;
+  readonly properties: WebViewFull;
   chatRemovalActive: boolean;
   /** The user's own setting for hiding chats, while full screen hides all of them. */
   chatRemovalOutsideFullScreen: boolean;
@@ -69,7 +69,7 @@ export interface WebViewPage extends BrowsedPage {
   updatePullToRefresh(method: BrowserRefreshSetting): void;
   openUrlDialog(): void;
   /** Closes the search bar. Returns false if it wasn't open. */
-  closeFind?(): boolean;
+  closeFindBar?(): boolean;
 
   /** The current and remaining targets of the tab's series of attacks; null for an ordinary page. */
   readonly chainingPayload: ChainingPayload | null;

@@ -109,7 +109,7 @@ const PlayerAwards = observer(() => {
       ) : hasConsent === false ? (
         <ConsentRequest state={state} />
       ) : error ? (
-        <AwardsError state={state} />
+        <AwardsErrorMessage state={state} />
       ) : (
         <LoadingMessage text="Calling Ovik..." />
       )}
@@ -128,7 +128,7 @@ const ConsentRequest = ({ state }: Props) => (
   </EmptyMessage>
 );
 
-const AwardsError = observer(({ state }: Props) => {
+const AwardsErrorMessage = observer(({ state }: Props) => {
   const retryButton = <TryAgainButton sendRequest={state.load} requestName="awards" />;
   if (state.error === "off")
     return <EmptyMessage icon={mdiMedal} text="This app's configuration has no address for Ovik." />;

@@ -18,7 +18,7 @@ export const TerminalTab = observer(({ page }: ToolTabProps) => {
   const outputListRef = useRef<VirtuosoHandle>(null);
   const codeFieldRef = useRef<HTMLTextAreaElement>(null);
   const terminal = the("TerminalProvider");
-  const { tabUid } = page.widget;
+  const { tabUid } = page.properties;
 
   const runTypedCode = () => {
     if (!page.controller || code.trim() === "") return;

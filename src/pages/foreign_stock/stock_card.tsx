@@ -48,7 +48,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
   const { key, name, countryFullName, quantity, lastUpdated } = stock;
   const { flight } = state;
   const { source } = state.stockData!;
-  const loadCost = getLoadCost(state, stock);
+  const loadCost = getFullLoadCost(state, stock);
   const cardTitle = `${name}, ${countryFullName}`;
   const hideActions = [
     { icon: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => stockChoices.hideStock(stock) },
@@ -200,7 +200,7 @@ interface FullLoadCost {
 }
 
 /** Returns the cost of a full load, or null if the player's cash is unknown. */
-function getLoadCost({ userStatus, capacity }: ForeignStockPageState, stock: PricedStock): FullLoadCost | null {
+function getFullLoadCost({ userStatus, capacity }: ForeignStockPageState, stock: PricedStock): FullLoadCost | null {
   const cashOnHand = userStatus?.moneyOnhand ?? null;
   if (cashOnHand === null) return null;
   const totalCost = capacity * stock.cost;

@@ -55,7 +55,7 @@ export const StockDetails = observer(({ state, stock }: Props) => {
   }
   return (
     <>
-      <TravelPlan state={state} stock={stock} history={history} />
+      <TravelAdviceSection state={state} stock={stock} history={history} />
       <StockChart samples={history.samples} />
       <DetailLine name="Depletion rate">{formatDepletionRate(history)}</DetailLine>
       <RestockAlert stock={stock} />
@@ -90,7 +90,7 @@ function formatNextRestock(history: StockHistory, now: number): string {
   return nextRestock.isOverdue ? "anytime soon" : formatClockTimeAndRelativeDay(nextRestock.at);
 }
 
-const TravelPlan = observer(({ state, stock, history }: Props & { history: StockHistory }) => {
+const TravelAdviceSection = observer(({ state, stock, history }: Props & { history: StockHistory }) => {
   // Renders again every ten seconds, which is enough for texts that show minutes.
   useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();

@@ -1,7 +1,7 @@
 import { mdiSwapHorizontal } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { type TabsWipeTimeRange, tabsWipeChoices } from "../../models/browser/tabs_wipe_time_range.ts";
+import { type TabsWipeTimeRange, tabsWipeOptions } from "../../models/browser/tabs_wipe_time_range.ts";
 import { ColorRow } from "../../widgets/common/color_row.tsx";
 import { NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
@@ -14,7 +14,7 @@ import {
   type SettingRowTexts,
 } from "../../widgets/settings/setting_rows.tsx";
 
-const inactivityOptions = tabsWipeChoices.filter(([range]) => range !== "any");
+const inactivityOptions = tabsWipeOptions.filter(([range]) => range !== "any");
 
 const RemoveUnusedTabsRows = observer((rowTexts: SettingRowTexts) => {
   const browser = the("WebViewProvider");

@@ -11,7 +11,7 @@ const maxCacheAgeMs = 3_600_000;
 
 /** All items of the game with their market values. Fetched once for all callers and then cached. */
 export class ItemCatalogue {
-  /** Error of the last request. The known items are older than usual then. */
+  /** Error of the last request; null: it succeeded. After an error, older items stay in use. */
   lastRequestError: ApiError | null = null;
   private _items: ItemsById | null = null;
   private _fetchedAt = 0;

@@ -173,7 +173,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     if (isRejectedDuplicate()) return createAddFailure(this._options.alreadyAddedError);
     const name = createRecord().name ?? "";
     try {
-      // Stores a colour without a text only if there is no note yet, which it would replace.
+      // Stores a colour without text only if the player has no note yet. Otherwise it would replace that note's text.
       const isColored = getNoteColor(notesColor) && !find("PlayerNotesController")?.getNoteForPlayer(playerId)?.note;
       if (notes !== "" || isColored)
         await the("PlayerNotesController").setPlayerNote(playerId, notes, notesColor, { playerName: name });

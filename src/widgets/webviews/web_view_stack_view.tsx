@@ -157,7 +157,7 @@ const BrowserContent = observer(() => {
 
   const shownTabIndex = useTabsFullBrowser ? currentTab : 0;
   const tabPages = tabList.map(({ tabUid, webView }, index) => ({
-    key: webView?.widget.key ?? tabUid,
+    key: webView?.properties.key ?? tabUid,
     view: webView && (
       <ErrorBoundary name="tab" fallback={(fault) => <BrowserErrorView fault={fault} />}>
         <WebViewFullView page={webView} isShown={isVisible && isAppVisible && index === shownTabIndex} />

@@ -2,7 +2,7 @@ import { mdiTabRemove } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
-import { type TabsWipeTimeRange, tabsWipeChoices } from "../../../models/browser/tabs_wipe_time_range.ts";
+import { type TabsWipeTimeRange, tabsWipeOptions } from "../../../models/browser/tabs_wipe_time_range.ts";
 import { SelectRow, SwitchRow } from "../../common/form.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../common/page_handle.ts";
@@ -31,7 +31,7 @@ export default function TabsWipeDialog() {
       }
     >
       <SwitchRow label="Include locked tabs" value={locked} onChange={setLocked} />
-      <SelectRow<TabsWipeTimeRange> label="Inactive for" value={range} options={tabsWipeChoices} onChange={setRange} />
+      <SelectRow<TabsWipeTimeRange> label="Inactive for" value={range} options={tabsWipeOptions} onChange={setRange} />
     </KuvoDialog>
   );
 }

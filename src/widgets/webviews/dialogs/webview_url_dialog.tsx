@@ -79,7 +79,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
     const browser = the("WebViewProvider");
     const isFullScreen = browser.currentUiMode === "fullScreen";
     if (isFullScreen) browser.setCurrentUiMode("window");
-    tabTools?.find(isFullScreen);
+    tabTools?.openFindBar(isFullScreen);
   });
 
   return (

@@ -21,7 +21,7 @@ const isTradeSupplyUrl = (url: string) => tradeSupplyPages.includes(getGamePage(
 export function backToTradeModule(page: TabPage): PageModule {
   const isFetchingForTrade = () => {
     const browser = the("WebViewProvider");
-    const tab = browser.getTabByUid(page.widget.tabUid);
+    const tab = browser.getTabByUid(page.properties.tabUid);
     if (!tab || !isTradeSupplyUrl(page.currentUrl)) return false;
     // Adds the current page if needed, as the tab's history contains a new page only a moment after it has loaded.
     const isInHistory = browser.areUrlsEquivalent(tab.url, page.currentUrl);

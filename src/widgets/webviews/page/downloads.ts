@@ -48,7 +48,7 @@ export function downloadsModule(page: TabPage): PageModule {
         }));
       unawaited(platform().webViews.cancelDownload(id), "image");
       // Compares the tab's first address if there is no current one yet, as in a new tab for an image.
-      const isCurrentPage = url === (page.currentUrl || toSecureAddress(page.widget.url));
+      const isCurrentPage = url === (page.currentUrl || toSecureAddress(page.properties.url));
       if (isCurrentPage || !the("SettingsProvider").useTabsFullBrowser) return showImageInTab(page, url);
       the("WebViewProvider").addTab({ url, inFront: true });
     },

@@ -21,7 +21,7 @@ const [recoveryToastColor, recoveryToastBorderColor] = [0xff388e3c, 0xff1b5e20];
 
 /** The parts of a tab's page state that its `EngineView` uses. */
 interface EngineViewOwner {
-  readonly widget: WebViewFull;
+  readonly properties: WebViewFull;
   readonly isMounted: boolean;
   readonly attackNavigator: AttackNavigator;
   /** Connects the event and request handlers, before the engine has created the view. */
@@ -76,14 +76,14 @@ export class EngineView {
       { autoBind: true },
     );
     this._stopSettingsReaction = reaction(
-      () => getViewSettings(page.widget),
+      () => getViewSettings(page.properties),
       (settings) => unawaited(() => this.controller?.view.setSettings(settings), "page settings"),
       { equals: compareStructural },
     );
   }
 
   private get _tab() {
-    return the("WebViewProvider").getTabByUid(this._page.widget.tabUid);
+    return the("WebViewProvider").getTabByUid(this._page.properties.tabUid);
   }
 
   /**
@@ -107,13 +107,13 @@ export class EngineView {
     const existingId = await existingViewId;
     // Checks whether the first target can be attacked, unless a view from before the reload has already done so.
     if (existingId === undefined && page.isMounted) page.attackNavigator.checkFirstTarget();
-    const controller = new WebViewController(existingId ?? `${page.widget.tabUid}.${page.widget.key}`);
+    const controller = new WebViewController(existingId ?? `${page.properties.tabUid}.${page.properties.key}`);
     page.connectHandlers(controller);
     // Resumes the view, which may have been paused while the app was reloading. A paused view sends no pictures.
     if (existingId !== undefined) {
       unawaited(controller.view.resume(), "resume");
       // Applies settings that the user may have changed while no app was connected to the view.
-      unawaited(controller.view.setSettings(getViewSettings(page.widget)), "page settings");
+      unawaited(controller.view.setSettings(getViewSettings(page.properties)), "page settings");
     }
     this._setViewId(controller.id);
     try {
@@ -139,13 +139,13 @@ export class EngineView {
   }
 
   private async _createView(controller: WebViewController) {
-    const { url, windowId, tabUid } = this._page.widget;
+    const { url, windowId, tabUid } = this._page.properties;
     this._page.setPendingUrl(toSecureAddress(url));
     await controller.createView({
       url: windowId === null ? toSecureAddress(url) : undefined,
       windowId: windowId ?? undefined,
       scripts: [{ name: "tab", source: createPageScript(setTabContext, tabUid), at: "start" }],
-      settings: getViewSettings(this._page.widget),
+      settings: getViewSettings(this._page.properties),
     });
   }
 
@@ -170,7 +170,7 @@ export class EngineView {
       tab.recoveryRebuilds = 0;
     }
     // Deletes files that are already cached if the cache is switched off.
-    if (!getViewSettings(this._page.widget).cache) unawaited(platform().webViews.clearCache(), "cache");
+    if (!getViewSettings(this._page.properties).cache) unawaited(platform().webViews.clearCache(), "cache");
     unawaited(this._page.publishTabState(), "tab state");
   }
 
@@ -215,7 +215,7 @@ export class EngineView {
   onRendererGone(didCrash: boolean) {
     const browser = the("WebViewProvider");
     const tab = this._tab;
-    const needsNewView = didCrash || browser.isTabUidActive(this._page.widget.tabUid);
+    const needsNewView = didCrash || browser.isTabUidActive(this._page.properties.tabUid);
     const shouldRebuild = needsNewView && tab?.rebuildLimiter.tryAcquire() === true;
     logErrorToCrashlytics(
       "Web view renderer gone",
@@ -239,7 +239,7 @@ export class EngineView {
 
   /** Replaces this page of the tab by a new one, and returns the new one. */
   replacePage(): WebViewPage | null | undefined {
-    const { widget, attackNavigator } = this._page;
+    const { properties: widget, attackNavigator } = this._page;
     the("WebViewProvider").rebuildUnresponsiveWebView(
       attackNavigator.remainingSeries,
       attackNavigator.series !== null,

@@ -166,7 +166,7 @@ export class PageNavigation {
   refuseIfTabLocked(target: string): boolean {
     const page = this._page;
     const browser = the("WebViewProvider");
-    const tab = browser.getTabByUid(page.widget.tabUid);
+    const tab = browser.getTabByUid(page.properties.tabUid);
     if (!tab?.isLocked || !tab.isLockFull || !browser.isTabUidActive(tab.tabUid)) return false;
     if (target === "" || this._isLockOverridden || !page.hasLoadedPage || page.currentUrl === "") return false;
     const settings = the("SettingsProvider");

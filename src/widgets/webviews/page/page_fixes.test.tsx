@@ -58,7 +58,7 @@ test.each([
   const tab = observable({ url: toGameUrl(before.at(-1) ?? now), historyBack: before.slice(0, -1).map(toGameUrl) });
   standIn("WebViewProvider", { getTabByUid: () => tab, areUrlsEquivalent: Object.is });
   const { page } = createTestPage({
-    widget: { tabUid: "tab" } as never,
+    properties: { tabUid: "tab" } as never,
     attackNavigator: { series: null } as never,
     setBackButtonClosesBrowser: (closesBrowser) => {
       isCloseButton = closesBrowser;

@@ -34,14 +34,14 @@ export class TabHistoryReporter {
   }
 
   /**
-   * Called when the app opens an address. `isStep`: it is a step within the tab's history, so no new entry is added.
+   * Called when the app opens an address. `isHistoryStep`: it is a step within the tab's history, so no new entry is added.
    */
-  onAppNavigation(isStep: boolean, from: string, to: string) {
-    if (isStep) this.dispose();
+  onAppNavigation(isHistoryStep: boolean, from: string, to: string) {
+    if (isHistoryStep) this.dispose();
     else this.reportPending();
     const previousStep = this._historyStep;
     const passedUrls = previousStep && !previousStep.hasArrived ? [...previousStep.passedUrls, previousStep.toUrl] : [];
-    this._historyStep = isStep ? { fromUrl: from, toUrl: to, passedUrls, hasArrived: false } : null;
+    this._historyStep = isHistoryStep ? { fromUrl: from, toUrl: to, passedUrls, hasArrived: false } : null;
   }
 
   /** Called when the web page itself opens an address. Ends a history step whose page never loaded. */

@@ -183,7 +183,7 @@ const TitleButton = observer(({ page }: { page: WebViewFullState }) => {
   const longPressHandlers = useLongPress(() =>
     unawaited(the("Navigation").openDialog("WebviewShortcutsDialog", { page }), "shortcuts"),
   );
-  const tab = browser.getTabByUid(page.widget.tabUid);
+  const tab = browser.getTabByUid(page.properties.tabUid);
   const showsCustomName = tab?.customNameInTitle && tab.customName !== "";
   const isAssistAvailable = canRequestAssist(page);
   return (
@@ -207,7 +207,7 @@ const TitleButton = observer(({ page }: { page: WebViewFullState }) => {
         ) : (
           <span className="k-cut">
             {isAssistAvailable && <small className="k-assist">ASSIST</small>}
-            <span>{page.pageTitle || (page.currentUrl || page.widget.url).replace(/^https?:\/\//, "")}</span>
+            <span>{page.pageTitle || (page.currentUrl || page.properties.url).replace(/^https?:\/\//, "")}</span>
           </span>
         )}
       </button>

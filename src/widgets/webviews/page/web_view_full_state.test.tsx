@@ -130,7 +130,7 @@ test("opens the requested page after a restart of the host", async () => {
 });
 
 test("resumes a view that was paused before the app was reloaded", async () => {
-  const adoptedPage = new WebViewFullState(page.widget, pageModules, Promise.resolve("a view of before"));
+  const adoptedPage = new WebViewFullState(page.properties, pageModules, Promise.resolve("a view of before"));
   // Simulates that the tab becomes visible while the view is still being connected.
   await adoptedPage.resumeThisWebview();
   await expect.poll(() => webViews.resume.mock.calls).toContainEqual(["a view of before"]);
@@ -139,7 +139,7 @@ test("resumes a view that was paused before the app was reloaded", async () => {
 
 test("continues with the page that a tab opened during a reload of the app, and keeps the previous one in its history", async () => {
   page.dispose();
-  page = new WebViewFullState(page.widget, pageModules, Promise.resolve("gone on"));
+  page = new WebViewFullState(page.properties, pageModules, Promise.resolve("gone on"));
   await expect.poll(() => page.currentUrl).toBe(getGameUrl(gymPath));
   emitLoadEvent("loadStop", gymPath);
   expect(webViews.clearMatches).toHaveBeenCalledWith("gone on");
@@ -153,7 +153,7 @@ test("applies settings that were changed during a reload of the app", async () =
   the("SettingsProvider").changeAndroidBrowserTextZoom(150);
   page.dispose();
   shownDocument.window = { __zendrakuvo: { isServed: true } };
-  page = new WebViewFullState(page.widget, pageModules, Promise.resolve("gone on"));
+  page = new WebViewFullState(page.properties, pageModules, Promise.resolve("gone on"));
   await expect.poll(() => scriptRuns.some(({ source }) => source.includes("running.barsRedirect"))).toBe(true);
   expect(webViews.setSettings).toHaveBeenCalledWith("gone on", expect.objectContaining({ textZoom: 150 }));
 });
@@ -243,7 +243,7 @@ test("replaces a failed view when the user opens its tab, or reloads the visible
 });
 
 test("keeps a crashed page's console until its tab is closed", async () => {
-  const { tabUid } = page.widget;
+  const { tabUid } = page.properties;
   const writeToConsole = (text: string) =>
     platform.context.emit("webView", { view: page.engineView.id!, is: "console", level: "error", text });
   const terminal = the("TerminalProvider");

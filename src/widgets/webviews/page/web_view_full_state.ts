@@ -57,7 +57,7 @@ type PrivateFields =
 
 /** The state of an awake tab: its view in the engine, everything around it, and the steps of each page load. */
 export class WebViewFullState implements TabPage {
-  readonly widget: WebViewFull;
+  readonly properties: WebViewFull;
   currentUrl = "";
   /** Load progress, from 0 to 1. */
   progress = 0;
@@ -74,7 +74,7 @@ export class WebViewFullState implements TabPage {
     find: (wasFullScreen: boolean) => this.textSearch.open(wasFullScreen),
     setInitialScale: (initialScale: number) =>
       unawaited(async () => this.controller?.view.setSettings({ initialScale }), "zoom"),
-    openDevTools: () => unawaited(openDevTools(this.widget.tabUid), "developer tools"),
+    openDevTools: () => unawaited(openDevTools(this.properties.tabUid), "developer tools"),
   };
   readonly navigation = new PageNavigation(this);
   readonly loginRecovery = new LoginRecovery(this);
@@ -109,7 +109,7 @@ export class WebViewFullState implements TabPage {
   private _isDisposed = false;
 
   constructor(widget: WebViewFull, modules: readonly CreatePageModule[], existingViewId?: Promise<string | undefined>) {
-    this.widget = widget;
+    this.properties = widget;
     this.historyReporter = new TabHistoryReporter(widget.key);
     this.chatRemovalActive = widget.chatRemovalActive;
     if (widget.chainingPayload) this.attackNavigator.startSeries(widget.chainingPayload);
@@ -117,7 +117,7 @@ export class WebViewFullState implements TabPage {
     makeAutoObservable<WebViewFullState, PrivateFields>(
       this,
       {
-        widget: false,
+        properties: false,
         controller: false,
         engineView: false,
         textSearch: false,
@@ -175,7 +175,7 @@ export class WebViewFullState implements TabPage {
   }
   get isVisible() {
     const browser = the("WebViewProvider");
-    return browser.isBrowserOnScreen && browser.isTabUidActive(this.widget.tabUid);
+    return browser.isBrowserOnScreen && browser.isTabUidActive(this.properties.tabUid);
   }
   get isOnGame() {
     const { gameSite } = platform().config;
@@ -190,7 +190,7 @@ export class WebViewFullState implements TabPage {
   connectHandlers(controller: WebViewController) {
     controller.onEvent = this._onEvent;
     controller.requestHandlers = this.navigation.requestHandlers;
-    addPageHandlers(this.widget.tabUid, controller);
+    addPageHandlers(this.properties.tabUid, controller);
     for (const { handlers = {} } of this._modules) registerGameHandlers(controller, handlers);
   }
 
@@ -201,11 +201,11 @@ export class WebViewFullState implements TabPage {
   async adoptView(controller: WebViewController) {
     const url = await controller.view.url();
     if (url === null || url === "about:blank") {
-      await this._loadUrl(this.widget.url);
+      await this._loadUrl(this.properties.url);
       return;
     }
     // Records the tab's saved address first, so that it becomes the previous page in the tab's history.
-    this.historyReporter.onLoadStop(this.widget.url);
+    this.historyReporter.onLoadStop(this.properties.url);
     this.currentUrl = url;
     // Ends a text search from before the reload, whose search field no longer exists.
     controller.view.clearMatches().catch(ignoreError);
@@ -241,7 +241,7 @@ export class WebViewFullState implements TabPage {
     else if (event.is === "closeWindow") {
       setTimeout(() => {
         const browser = the("WebViewProvider");
-        browser.removeTab({ position: browser.tabList.findIndex((tab) => tab.tabUid === this.widget.tabUid) });
+        browser.removeTab({ position: browser.tabList.findIndex((tab) => tab.tabUid === this.properties.tabUid) });
       }, 2000);
     } else this._forEachModule((module) => module.onEngineEvent?.(event));
   }
@@ -320,7 +320,7 @@ export class WebViewFullState implements TabPage {
     const { title, displayedTitle: shown, heading } = parsePageTitle(await this.runScript(readTitleScript));
     if (this._isDisposed) return;
     this._setTitle(shown, heading);
-    if (title || shown) the("WebViewProvider").reportTabPageTitle(this.widget.key, this.pageTitle);
+    if (title || shown) the("WebViewProvider").reportTabPageTitle(this.properties.key, this.pageTitle);
   }
 
   /**
@@ -367,16 +367,16 @@ export class WebViewFullState implements TabPage {
     this.loadFromExterior(false, url);
   }
 
-  private async _loadUrl(address: string, isStep = false) {
+  private async _loadUrl(address: string, isHistoryStep = false) {
     clearTimeout(this._loadWhenCreatedTimer);
     const { controller } = this;
     if (!controller) {
-      this._loadWhenCreated(address, isStep);
+      this._loadWhenCreated(address, isHistoryStep);
       return;
     }
     const url = toSecureAddress(address === "" ? this.currentUrl : address);
     if (!/^https?:/.test(url) || this.navigation.openDialogIfUserScript(url)) return;
-    this.historyReporter.onAppNavigation(isStep, this.currentUrl, url);
+    this.historyReporter.onAppNavigation(isHistoryStep, this.currentUrl, url);
     // Whether another page is loading. It may have replaced the current one by the time the engine gets this request,
     // so a reload could load the wrong page.
     const isOtherPageLoading = this._pendingUrl !== "" && this._pendingUrl !== url;
@@ -395,14 +395,14 @@ export class WebViewFullState implements TabPage {
   /**
    * Loads an address that was requested before the engine has created the view. Only the last one of several is loaded.
    */
-  private _loadWhenCreated(address: string, isStep: boolean) {
+  private _loadWhenCreated(address: string, isHistoryStep: boolean) {
     if (this._isDisposed) {
       // Passes the address on to the tab's new page, as creating this page's view has timed out.
-      the("WebViewProvider").getTabByUid(this.widget.tabUid)?.webView?.loadFromExterior(isStep, address);
+      the("WebViewProvider").getTabByUid(this.properties.tabUid)?.webView?.loadFromExterior(isHistoryStep, address);
       return;
     }
-    if (this.engineView.unavailableReason !== null || address === "" || address === this.widget.url) return;
-    this._loadWhenCreatedTimer = setTimeout(() => unawaited(this._loadUrl(address, isStep), "load"), 100);
+    if (this.engineView.unavailableReason !== null || address === "" || address === this.properties.url) return;
+    this._loadWhenCreatedTimer = setTimeout(() => unawaited(this._loadUrl(address, isHistoryStep), "load"), 100);
   }
 
   get destinationUrl(): string {
@@ -469,7 +469,7 @@ export class WebViewFullState implements TabPage {
     await controller.view.resume().catch(ignoreError);
     // Loads the page again only if it is lost, not if it doesn't respond: that could delete what the user has typed.
     const url = await controller.view.url().catch(ignoreError);
-    if (url === null && the("WebViewProvider").isTabUidActive(this.widget.tabUid)) {
+    if (url === null && the("WebViewProvider").isTabUidActive(this.properties.tabUid)) {
       log("Reviving webView!");
       the("WebViewProvider").reviveUrl();
     }
@@ -479,7 +479,7 @@ export class WebViewFullState implements TabPage {
   /** Tells the web page's scripts in which tab they run and whether it is visible. */
   async publishTabState({ isActiveTab, isWebViewVisible }: { isActiveTab?: boolean; isWebViewVisible?: boolean } = {}) {
     const browser = the("WebViewProvider");
-    const uid = this.widget.tabUid;
+    const uid = this.properties.tabUid;
     const tabState = JSON.stringify({
       uid,
       isActiveTab: isActiveTab ?? browser.isTabUidActive(uid),
@@ -531,7 +531,7 @@ export class WebViewFullState implements TabPage {
     unawaited(the("Navigation").openDialog("WebviewUrlDialog", { page: this }), "url dialog");
   }
 
-  closeFind() {
+  closeFindBar() {
     if (!this.textSearch.isSearchActive) return false;
     this.textSearch.close({ fromAppBar: !the("WebViewProvider").bottomBarStyleEnabled });
     return true;

@@ -23,7 +23,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
   const { close } = usePageHandle();
   const [code, setCode] = useState("");
   const terminal = the("TerminalProvider");
-  const { tabUid } = page.widget;
+  const { tabUid } = page.properties;
   const isTerminalEmpty = terminal.getLines(tabUid).length === 0;
   const runTypedCode = () => {
     if (code.trim() !== "") runCode(page, replaceCurlyQuotes(code));

@@ -11,7 +11,7 @@ import { TerminalLines } from "./terminal_lines.tsx";
 
 /** Records the console of a tab's web pages, and shows the terminal below the page if the user has switched it on. */
 export function terminalModule(page: TabPage): PageModule {
-  const { tabUid } = page.widget;
+  const { tabUid } = page.properties;
   const panel = { at: "bottom" as const, View: observer(() => <QuickTerminal page={page} />) };
   return {
     get panel() {
@@ -31,7 +31,7 @@ const shareTerminalText = (text: string) =>
 const QuickTerminal = observer(({ page }: { page: TabPage }) => {
   const [isLarge, setIsLarge] = useState(false);
   const terminal = the("TerminalProvider");
-  const { tabUid } = page.widget;
+  const { tabUid } = page.properties;
   const isTerminalEmpty = terminal.getLines(tabUid).length === 0;
   return (
     <section className="k-quick-term" aria-label="Terminal" style={{ height: isLarge ? 280 : 140 }}>

@@ -26,7 +26,7 @@ export function gymWarningsModule(page: TabPage) {
     async runAction() {
       const status = await the("OwnStatusController").fetchStatus();
       const warningText = status && getGymWarning(status);
-      if (warningText) the("WebViewProvider").showEnergyWarningMessage(warningText, page.widget.key);
+      if (warningText) the("WebViewProvider").showEnergyWarningMessage(warningText, page.properties.key);
       return status !== null;
     },
   });

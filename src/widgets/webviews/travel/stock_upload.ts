@@ -63,10 +63,10 @@ const maxRequestMs = 8000;
 function getUploadSites() {
   const { ovikUploadEnabledRemoteConfig, prometheusUploadEnabledRemoteConfig } = the("SettingsProvider");
   const uploadSites = [
-    { name: "Ovik", site: "ovik", path: "/api/v1/travel/import/", isWanted: ovikUploadEnabledRemoteConfig },
+    { name: "Ovik", site: "ovik", path: "/api/v1/travel/import/", isEnabled: ovikUploadEnabledRemoteConfig },
     { name: "Prometheus", site: "prometheus", path: "/api/travel", isWanted: prometheusUploadEnabledRemoteConfig },
   ] as const;
-  return uploadSites.filter(({ site, isWanted }) => isServiceConfigured(site) && isWanted);
+  return uploadSites.filter(({ site, isEnabled }) => isServiceConfigured(site) && isEnabled);
 }
 
 async function uploadToSite({ name, site, path }: ReturnType<typeof getUploadSites>[number], body: string) {

@@ -89,7 +89,7 @@ function openTabOutsideGym(isVisible: boolean) {
   const showEnergyWarningMessage = vi.fn();
   standIn("WebViewProvider", { showEnergyWarningMessage });
   standIn("UserController", { apiKey: "key" });
-  const { page } = createTestPage({ isVisible, widget: { key: "tab" } as never });
+  const { page } = createTestPage({ isVisible, properties: { key: "tab" } as never });
   const module = gymWarningsModule(page);
   const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
   return { warnings: module, become: updatePage, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
