@@ -7,7 +7,7 @@ import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { readAsCloudUser } from "../../providers/cloud/read_as_cloud_user.ts";
 import "../../providers/foreign_stocks/stock_choices.ts";
-import { type ForeignStockData, fetchStocks } from "../../providers/foreign_stocks/stock_sources.ts";
+import { type ForeignStockData, fetchForeignStocks } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { countryCheck } from "../../services/player_location.ts";
 import { type Flight, findEarliestTrip } from "../../services/travel/flights.ts";
@@ -118,7 +118,7 @@ export class ForeignStockPageState {
     const settings = the("SettingsProvider");
     await settings.whenLoaded;
     const [data, items, isUserStatusKnown] = await Promise.all([
-      fetchStocks(settings.foreignStocksDataProvider, this._abortController.signal, this.hasFailed),
+      fetchForeignStocks(settings.foreignStocksDataProvider, this._abortController.signal, this.hasFailed),
       this._fetchWithRetry(() => the("ItemCatalogue").getItems()),
       this._fetchWithRetry(() => this._fetchUserStatus()),
       the("ForeignStockChoices").whenLoaded,

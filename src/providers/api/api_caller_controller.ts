@@ -20,7 +20,7 @@ const maxCallsPerMinute = 95;
  * Maximum number of calls per minute at which updates of many players continue. The rest is for what the player looks
  * at meanwhile.
  */
-const maxBulkCallsPerMinute = 75;
+const maxCallsPerMinuteDuringBulkUpdates = 75;
 const rateWindowSeconds = 60;
 const minWarningIntervalMs = 30_000;
 const maxLoggedErrors = 30;
@@ -145,7 +145,7 @@ export class ApiCallerController {
    */
   get hasRoomForBulkCalls(): boolean {
     this._dropOldCallTimestamps(clock.now());
-    return this._callTimestamps.length < maxBulkCallsPerMinute;
+    return this._callTimestamps.length < maxCallsPerMinuteDuringBulkUpdates;
   }
   /**
    * Returns the minimum number of seconds that an update of many players needs for this many more calls. At the limit,
@@ -154,11 +154,12 @@ export class ApiCallerController {
   getMinSecondsForBulkCalls(callCount: number): number {
     const now = clock.now();
     this._dropOldCallTimestamps(now);
-    const callIndex = this._callTimestamps.length + callCount - maxBulkCallsPerMinute - 1;
+    const callIndex = this._callTimestamps.length + callCount - maxCallsPerMinuteDuringBulkUpdates - 1;
     if (callIndex < 0) return 0;
-    const earlierCallAt = this._callTimestamps[callIndex % maxBulkCallsPerMinute] ?? now;
+    const earlierCallAt = this._callTimestamps[callIndex % maxCallsPerMinuteDuringBulkUpdates] ?? now;
     return (
-      (Math.floor(callIndex / maxBulkCallsPerMinute) + 1) * rateWindowSeconds - getSecondsBetween(earlierCallAt, now)
+      (Math.floor(callIndex / maxCallsPerMinuteDuringBulkUpdates) + 1) * rateWindowSeconds -
+      getSecondsBetween(earlierCallAt, now)
     );
   }
 

@@ -39,7 +39,7 @@ const showSourceToast = (toast: ToastRequest) => {
  * after telling the player that no source responded. Once `cancelled` is aborted, no further source is asked and no
  * message shown. `isRetry`: the player has already seen that message.
  */
-export async function fetchStocks(
+export async function fetchForeignStocks(
   preferredProvider: string,
   cancelled?: AbortSignal,
   isRetry = false,

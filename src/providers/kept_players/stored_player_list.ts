@@ -79,7 +79,7 @@ interface ImportPlayersOptions {
 }
 
 /** An import of more players than this sends one request per second, as the game limits the calls per minute. */
-const maxImportsWithoutPacing = 60;
+const maxImportedPlayersWithoutPacing = 60;
 const getRequestInterval = (count: number, maxPlayersWithoutPacing: number) => ({
   intervalMs: count > maxPlayersWithoutPacing ? 1000 : 0,
 });
@@ -349,7 +349,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
         : (addResult.error ?? new ApiError({ zendraErrorDetails: addResult.errorReason }));
     };
     const importRun = this.playerRefresher.refreshAll(ids, addImportedPlayer, {
-      ...getRequestInterval(ids.length, maxImportsWithoutPacing),
+      ...getRequestInterval(ids.length, maxImportedPlayersWithoutPacing),
       allowsDuplicateRequests: true,
     });
     // Stops the import if the list was wiped or another player has signed in meanwhile.

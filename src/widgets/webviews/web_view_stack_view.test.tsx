@@ -27,7 +27,7 @@ async function renderBrowser(lastActive: number) {
   const browser = register("WebViewProvider", new WebViewProvider());
   register("Navigation", new Navigation());
   const inactivePage = new Proxy({}, { get: () => async () => undefined });
-  register("WebViewPages", { create: (widget) => Object.assign(Object.create(inactivePage), { widget }) });
+  register("WebViewPages", { create: (properties) => Object.assign(Object.create(inactivePage), { properties }) });
   await prefs.setWebViewSecondaryTabs('{"tabsSave":[{"customName":"Mine"}]}');
   await prefs.setWebViewLastActiveTab(lastActive);
   render(<WebViewStackView initUrl="" recallLastSession isChainingBrowser={false} chainingPayload={null} />);

@@ -17,7 +17,7 @@ const filePath = "downloads/1/a.txt";
 const loadHtml = vi.fn(async () => undefined);
 const page = {
   currentUrl: "https://a.test/here.png",
-  widget: { url: "" },
+  properties: { url: "" },
   controller: { view: { loadHtml } },
 } as unknown as WebViewFullState;
 

@@ -24,7 +24,7 @@ beforeEach(async () => {
   provide("UserScriptsProvider", () => scriptsProvider);
   provide("Navigation", () => new Navigation());
   page = {
-    widget: { tabUid: "1" },
+    properties: { tabUid: "1" },
     historyReporter: new TabHistoryReporter("1"),
     currentUrl: "",
     hasLoadedPage: true,

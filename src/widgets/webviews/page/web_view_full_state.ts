@@ -71,7 +71,7 @@ export class WebViewFullState implements TabPage {
 
   readonly textSearch = new FindInPage(this);
   readonly tabTools = {
-    find: (wasFullScreen: boolean) => this.textSearch.open(wasFullScreen),
+    openFindBar: (wasFullScreen: boolean) => this.textSearch.open(wasFullScreen),
     setInitialScale: (initialScale: number) =>
       unawaited(async () => this.controller?.view.setSettings({ initialScale }), "zoom"),
     openDevTools: () => unawaited(openDevTools(this.properties.tabUid), "developer tools"),
