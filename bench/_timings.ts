@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 
-interface Timings {
+interface PageTimings {
   /** When the response arrived. */
   respondedAt: number;
   /** When the first cards were drawn. */
@@ -8,21 +8,21 @@ interface Timings {
   /** Delays in ms from each event to the frame that shows its effect. */
   delaysMs: number[];
 }
-declare const recordedTimings: Timings;
+declare const recordedTimings: PageTimings;
 
 interface TimingOptions {
   /** CSS selector of a card. */
-  card: string;
+  cardSelector: string;
   /** Minimum size of the measured response. All other responses are smaller. */
   minResponseBytes: number;
   /** The user input to measure. */
-  event: "input" | "click";
+  eventType: "input" | "click";
 }
 
 /** Records times inside the web page, as reporting each event to this process would add a delay. */
 export const recordTimings = (page: Page, options: TimingOptions) =>
-  page.addInitScript(({ card, minResponseBytes, event }: TimingOptions) => {
-    const recordedTimings: Timings = { respondedAt: 0, shownAt: 0, delaysMs: [] };
+  page.addInitScript(({ cardSelector, minResponseBytes, eventType }: TimingOptions) => {
+    const recordedTimings: PageTimings = { respondedAt: 0, shownAt: 0, delaysMs: [] };
     Object.assign(window, { recordedTimings });
     const afterNextFrame = (onFrame: () => void) =>
       requestAnimationFrame(() => {
@@ -40,13 +40,13 @@ export const recordTimings = (page: Page, options: TimingOptions) =>
       }
     };
     const waitForCard = () => {
-      if (!document.querySelector(card)) return requestAnimationFrame(waitForCard);
+      if (!document.querySelector(cardSelector)) return requestAnimationFrame(waitForCard);
       afterNextFrame(() => {
         recordedTimings.shownAt = performance.now();
       });
     };
     requestAnimationFrame(waitForCard);
-    document.addEventListener(event, ({ timeStamp }) => {
+    document.addEventListener(eventType, ({ timeStamp }) => {
       afterNextFrame(() => recordedTimings.delaysMs.push(performance.now() - timeStamp));
     });
   }, options);

@@ -6,15 +6,15 @@ import { Player } from "../e2e/player.ts";
 import { createSlowConnection } from "../e2e/slow_connection.ts";
 import { getMedian } from "./start.ts";
 
-export const name = "Playing in the browser";
+export const benchmarkTitle = "Playing in the browser";
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 /** Returns a list of the times at which the client has drawn a new picture of a web view. The list keeps growing. */
 function recordPictureTimes(page: Page): number[] {
   const drawnAt: number[] = [];
-  page.on("websocket", (line) => {
-    line.on("framesent", ({ payload }) => {
+  page.on("websocket", (webSocket) => {
+    webSocket.on("framesent", ({ payload }) => {
       if (String(payload).startsWith('{"is":"drawn"')) drawnAt.push(performance.now());
     });
   });
@@ -49,7 +49,7 @@ async function measureNextPicture(drawnAt: number[], runAction: () => Promise<un
 }
 
 /** Opens and closes a message on the game's web page. Returns the median delay until the next picture. */
-async function measureTaps(player: Player, fingers: Fingers, drawnAt: number[]) {
+async function measureTapDelay(player: Player, fingers: Fingers, drawnAt: number[]) {
   const messagePoint = await player.referenceBrowser.locateElement("summary", "messages.php");
   const times: number[] = [];
   // Releases the finger without waiting for a response.
@@ -59,7 +59,7 @@ async function measureTaps(player: Player, fingers: Fingers, drawnAt: number[]) 
 }
 
 /** Measures taps on a phone with a slow connection. */
-async function measureTapsOnSlowConnection(player: Player) {
+async function measureTapDelayOnSlowConnection(player: Player) {
   const slowConnection = await createSlowConnection(Number(new URL(player.app.url).port));
   const browser = await chromium.launch({
     executablePath: findChromium(),
@@ -72,14 +72,14 @@ async function measureTapsOnSlowConnection(player: Player) {
     await page.goto(await player.app.createAccessUrl());
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     await page.locator(".k-title").getByText("Messages").waitFor();
-    return await measureTaps(player, await Fingers.create(page), drawnAt);
+    return await measureTapDelay(player, await Fingers.create(page), drawnAt);
   } finally {
     await browser.close();
     slowConnection.close();
   }
 }
 
-export async function run() {
+export async function runBenchmark() {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const player = await Player.start({ browser, settings: { kuvo_excessTabsAlerted: true } });
   try {
@@ -107,15 +107,15 @@ export async function run() {
 
     await page.getByRole("button", { name: /Main tab/ }).click();
     await player.waitForTitle("Newspaper");
-    await player.referenceBrowser.page.goto(`${player.referenceBrowser.site}/newspaper.php`);
+    await player.referenceBrowser.page.goto(`${player.referenceBrowser.siteUrl}/newspaper.php`);
     await player.followMenuLink("Messages");
-    const tapDelay = await measureTaps(player, fingers, drawnAt);
-    const slowTapDelay = await measureTapsOnSlowConnection(player);
+    const tapDelay = await measureTapDelay(player, fingers, drawnAt);
+    const slowTapDelay = await measureTapDelayOnSlowConnection(player);
 
     return [
       { what: "Pictures while scrolling", value: `${picturesPerSecond.toFixed(0)} a second`, aim: "55 a second" },
       { what: "A tap to the changed picture", value: tapDelay, aim: "60 ms" },
-      { what: "The same on a line of 40 ms there and back", value: slowTapDelay, aim: "150 ms" },
+      { what: "The same on a connection with 40 ms round trip", value: slowTapDelay, aim: "150 ms" },
       { what: "A new tab", value: `${getMedian(newTabTimes).toFixed(0)} ms`, aim: "250 ms" },
     ];
   } finally {

@@ -9,14 +9,14 @@ import { controlGame } from "../e2e/game_control.ts";
 import { createSlowConnection } from "../e2e/slow_connection.ts";
 import { getMedian } from "./start.ts";
 
-export const name = "Dashboard";
+export const benchmarkTitle = "Dashboard";
 
 const reloadCount = 7;
 const settleMs = 4000;
 const measurementCount = 31;
 /** Number of ticks in one measurement, fewer than between two refreshes. */
 const ticksPerMeasurement = 15;
-const drawPauseMs = 400;
+const redrawWaitMs = 400;
 const refreshSeconds = 20;
 /** Time before the first measurement. In the first minutes, memory grows as caches fill and code is compiled. */
 const warmUpSeconds = 1800;
@@ -112,7 +112,7 @@ async function openDashboard({ page }: App) {
   await page.locator(".p-bar").first().waitFor();
 }
 
-const advanceToNextRefresh = ({ folder }: App) => controlGame(folder, "clock", { step: refreshSeconds });
+const advanceToNextRefresh = ({ dataFolder }: App) => controlGame(dataFolder, "clock", { step: refreshSeconds });
 
 async function refreshDashboard(app: App) {
   await advanceToNextRefresh(app);
@@ -157,12 +157,12 @@ async function measureMainThread(app: App) {
     1,
     async () => {
       await page.evaluate(() => triggerHeartbeat());
-      await page.waitForTimeout(drawPauseMs);
+      await page.waitForTimeout(redrawWaitMs);
     },
     // Sets the clock forward and waits until the client has drawn the change, which a real refresh doesn't include.
     async () => {
       await advanceToNextRefresh(app);
-      await page.waitForTimeout(drawPauseMs);
+      await page.waitForTimeout(redrawWaitMs);
     },
   );
   await session.detach();
@@ -226,7 +226,7 @@ async function measureLongDay() {
   return { page: formatGrowth("page"), host: formatGrowth("host"), written: formatGrowth("written") };
 }
 
-export async function run() {
+export async function runBenchmark() {
   const browser = await launchChromium();
   const app = await startApp({ browser, size: desktopSize });
   await openDashboard(app);

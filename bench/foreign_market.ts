@@ -2,13 +2,13 @@ import { type Browser, chromium, type Page } from "playwright-core";
 import { phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { controlGame } from "../e2e/game_control.ts";
-import { finishedTours } from "../e2e/player.ts";
+import { finishedTourIds } from "../e2e/player.ts";
 import { readLocalGamePort } from "../host/local_game.ts";
 import { countries } from "../src/models/travel/country_name.ts";
 import { getFirstCardsDelayMs, recordTimings, takeDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
-export const name = "The foreign market: 200 stocks on a phone, its processor four times slower";
+export const benchmarkTitle = "The foreign market: 200 stocks on a phone, its processor four times slower";
 
 const visitCount = 7;
 const settleMs = 2000;
@@ -47,7 +47,7 @@ async function measureDelays(page: Page, buttonNames: readonly string[], beforeT
  * Returns the frames per second on the screen while a finger scrolls through the list. The browser can scroll without a
  * new frame from the app.
  */
-async function measureScrolling(browser: Browser, page: Page): Promise<number> {
+async function measureScrollFrameRate(browser: Browser, page: Page): Promise<number> {
   const session = await page.context().newCDPSession(page);
   await browser.startTracing(page, { categories: ["viz"] });
   await session.send("Input.synthesizeScrollGesture", { x: 200, y: 700, yDistance: -6000, speed: 1500 });
@@ -60,29 +60,29 @@ async function measureScrolling(browser: Browser, page: Page): Promise<number> {
   return ((frameTimes.length - 1) * 1e6) / (Math.max(...frameTimes) - Math.min(...frameTimes));
 }
 
-export async function run() {
+export async function runBenchmark() {
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const settings = { kuvo_dedicatedTravelCard: true, kuvo_showCases: finishedTours };
+  const settings = { kuvo_dedicatedTravelCard: true, kuvo_showCases: finishedTourIds };
   const app = await startApp({ browser, size: phoneSize, settings });
   const { page } = app;
   try {
     await page.getByRole("button", { name: "Use the local game's key" }).click();
     await page.getByRole("button", { name: "Profile", exact: true }).click();
-    await fillMarket(app.folder);
-    await recordTimings(page, { card: "article.fs-card", minResponseBytes: 5000, event: "click" });
+    await fillMarket(app.dataFolder);
+    await recordTimings(page, { cardSelector: "article.fs-card", minResponseBytes: 5000, eventType: "click" });
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
     const firstCardTimes: number[] = [];
     for (let visit = 0; visit < visitCount; visit++) {
       // Sets the clock forward, as the game limits the number of requests per minute.
-      await controlGame(app.folder, "clock", { step: 60 });
+      await controlGame(app.dataFolder, "clock", { step: 60 });
       await page.reload();
       await page.waitForTimeout(settleMs);
       await page.getByRole("button", { name: "Open Foreign Stocks page" }).click();
       firstCardTimes.push(await getFirstCardsDelayMs(page));
     }
     await page.waitForTimeout(settleMs);
-    const framesPerSecond = await measureScrolling(browser, page);
+    const framesPerSecond = await measureScrollFrameRate(browser, page);
     const sortDelays = await measureDelays(
       page,
       ["Sort by name", "Sort by price", "Sort by country", "Sort by value"],

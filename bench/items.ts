@@ -5,7 +5,7 @@ import { controlGame } from "../e2e/game_control.ts";
 import { getFirstCardsDelayMs, recordTimings, takeDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
-export const name = "Items: 1,500 on a phone";
+export const benchmarkTitle = "Items: 1,500 on a phone";
 
 const visitCount = 7;
 /** Time for loading files that are needed later. */
@@ -27,16 +27,16 @@ async function measureFirstCardsMedian(page: Page): Promise<string> {
   return `${getMedian(times).toFixed(0)} ms`;
 }
 
-export async function run() {
+export async function runBenchmark() {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const app = await startApp({ browser, size: phoneSize, settings: { kuvo_defaultSection: "about" } });
   const { page } = app;
   try {
     await page.getByRole("button", { name: "Use the local game's key" }).click();
     await page.getByText("ZENDRA API USER LOADED").waitFor();
-    await controlGame(app.folder, "player", { player: "MaraQuill", catalogue: 1500 });
+    await controlGame(app.dataFolder, "player", { player: "MaraQuill", catalogue: 1500 });
     // Measures from the response with the catalogue, which is larger than all others.
-    await recordTimings(page, { card: "article.it-card", minResponseBytes: 200_000, event: "input" });
+    await recordTimings(page, { cardSelector: "article.it-card", minResponseBytes: 200_000, eventType: "input" });
     const firstCardsMedian = await measureFirstCardsMedian(page);
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });

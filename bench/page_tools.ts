@@ -5,7 +5,7 @@ import { findChromium } from "../e2e/browser.ts";
 import { Player } from "../e2e/player.ts";
 import { getMedian } from "./start.ts";
 
-export const name = "Tools on the game's pages";
+export const benchmarkTitle = "Tools on the game's pages";
 
 const loadsPerPage = 5;
 const settleMs = 1500;
@@ -39,7 +39,7 @@ const disabledToolSettings = Object.fromEntries(
 );
 
 /** Returns the ms of processor time that the game's web pages have used so far. Meanwhile they couldn't respond. */
-function getPageWorkMs(folder: string): number {
+function getWebPageCpuMs(folder: string): number {
   let nanoseconds = 0;
   for (const id of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {
     try {
@@ -63,7 +63,7 @@ async function startPlayer(settings: Record<string, boolean> = {}) {
   await player.getButton("Browser").first().click();
   const session = await app.context.newCDPSession(page);
   await session.send("Performance.enable", { timeDomain: "threadTicks" });
-  const getAppWorkMs = async () => {
+  const getAppCpuMs = async () => {
     const { metrics } = await session.send("Performance.getMetrics");
     return metrics.find((one) => one.name === "TaskDuration")!.value * 1000;
   };
@@ -74,11 +74,11 @@ async function startPlayer(settings: Record<string, boolean> = {}) {
     await player.openPath("index.php");
     await player.waitForTitle("Home");
     await page.waitForTimeout(settleMs);
-    const [appWorkBefore, pageWorkBefore] = [await getAppWorkMs(), getPageWorkMs(app.folder)];
+    const [appWorkBefore, pageWorkBefore] = [await getAppCpuMs(), getWebPageCpuMs(app.dataFolder)];
     await player.openPath(path);
     await player.waitForTitle(title);
     await page.waitForTimeout(settleMs);
-    return { own: (await getAppWorkMs()) - appWorkBefore, rest: getPageWorkMs(app.folder) - pageWorkBefore };
+    return { own: (await getAppCpuMs()) - appWorkBefore, rest: getWebPageCpuMs(app.dataFolder) - pageWorkBefore };
   };
   const end = async () => {
     await player.end();
@@ -102,7 +102,7 @@ async function measureLoads(settings: Record<string, boolean>): Promise<number> 
   return medianTimes.reduce((sum, cost) => sum + cost, 0) / medianTimes.length;
 }
 
-export async function run() {
+export async function runBenchmark() {
   const [timeWithTools, timeWithoutTools] = [await measureLoads({}), await measureLoads(disabledToolSettings)];
   const { load, end } = await startPlayer();
   const measureArchive = async (cards: number) => {

@@ -8,7 +8,7 @@ import { getStrength, getStrengthContext } from "../src/providers/strength/stren
 import { UserController } from "../src/providers/user_controller.ts";
 import { SpiesSearch } from "../src/widgets/spies/spies_search.ts";
 
-export const name = "What is known of other players: 2,000 spies, 500 notes";
+export const benchmarkTitle = "What is known of other players: 2,000 spies, 500 notes";
 
 const createIds = (count: number) => Array.from({ length: count }, (_, n) => n + 1);
 const createSpyReport = (id: number) => ({
@@ -18,7 +18,7 @@ const createSpyReport = (id: number) => ({
   target_id: String(id),
 });
 
-async function measure(times: number, run: () => unknown) {
+async function measureMedian(times: number, run: () => unknown) {
   const durations: number[] = [];
   for (let n = 0; n < times; n++) {
     const start = performance.now();
@@ -28,7 +28,7 @@ async function measure(times: number, run: () => unknown) {
   return `${durations.sort((one, other) => one - other)[Math.floor(times / 2)]!.toFixed(2)} ms`;
 }
 
-export async function run() {
+export async function runBenchmark() {
   const platform = await createTestPlatform();
   const notes = createIds(500).map((id) => ({ playerId: String(id), note: `Met at the gym, ${id}`, color: "red" }));
   await platform.settings.putAll([
@@ -41,17 +41,17 @@ export async function run() {
   const rows = [
     {
       what: "Spies read at the start",
-      value: await measure(5, () => register("SpiesController", new SpiesController()).whenLoaded),
+      value: await measureMedian(5, () => register("SpiesController", new SpiesController()).whenLoaded),
       aim: "",
     },
     {
       what: "Notes read at the start",
-      value: await measure(5, () => register("PlayerNotesController", new PlayerNotesController()).whenLoaded),
+      value: await measureMedian(5, () => register("PlayerNotesController", new PlayerNotesController()).whenLoaded),
       aim: "",
     },
     {
       what: "Strength of 300 members, with colours",
-      value: await measure(50, () => {
+      value: await measureMedian(50, () => {
         const strengthContext = getStrengthContext();
         return createIds(300).map((n) => getStrength({ playerId: n * 9, estimate: "2M - 25M" }, strengthContext));
       }),
@@ -59,7 +59,7 @@ export async function run() {
     },
     {
       what: "A key in the spies' search",
-      value: await measure(50, () => {
+      value: await measureMedian(50, () => {
         const search = new SpiesSearch();
         search.setQuery("otter 19");
         return search.matchingSpies;

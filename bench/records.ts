@@ -2,7 +2,7 @@ import { FactionModel } from "../src/models/faction/faction_model.ts";
 import { ItemsModel } from "../src/models/items/items_model.ts";
 import { readJsonObject } from "../src/utils/exact_json.ts";
 
-export const name = "Reading replies of the game";
+export const benchmarkTitle = "Reading replies of the game";
 
 const createRecords = (count: number, firstId: number, createRecord: (n: number) => object) =>
   Object.fromEntries(Array.from({ length: count }, (_, n) => [firstId + n, createRecord(n)]));
@@ -51,7 +51,7 @@ const itemsJson = JSON.stringify({
 });
 
 /** Returns the median duration of many runs, as the app reads such replies again and again. */
-function measure(readRecord: () => unknown): string {
+function measureMedian(readRecord: () => unknown): string {
   const times = Array.from({ length: 41 }, () => {
     const start = performance.now();
     readRecord();
@@ -60,16 +60,16 @@ function measure(readRecord: () => unknown): string {
   return `${times[20]!.toFixed(1)} ms`;
 }
 
-export async function run() {
+export async function runBenchmark() {
   return [
     {
       what: "A faction of 100 members",
-      value: measure(() => FactionModel.fromJson(readJsonObject(factionJson))),
+      value: measureMedian(() => FactionModel.fromJson(readJsonObject(factionJson))),
       aim: "5 ms",
     },
     {
       what: "A catalogue of 1,300 items",
-      value: measure(() => ItemsModel.fromJson(readJsonObject(itemsJson))),
+      value: measureMedian(() => ItemsModel.fromJson(readJsonObject(itemsJson))),
       aim: "40 ms",
     },
   ];

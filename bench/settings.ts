@@ -8,12 +8,12 @@ import type { SettingValue } from "../src/platform/stores.ts";
 import { defaultSettings } from "../src/services/prefs_table.ts";
 import { onLog } from "../src/utils/log.ts";
 
-export const name = "Settings, through the client's connection to the host";
+export const benchmarkTitle = "Settings, through the client's connection to the host";
 
 const measurementCount = 11;
 const writeCount = 1000;
 
-async function measure(runAction: () => Promise<unknown>): Promise<string> {
+async function measureMedian(runAction: () => Promise<unknown>): Promise<string> {
   const times: number[] = [];
   for (let i = 0; i < measurementCount; i++) {
     const started = performance.now();
@@ -23,7 +23,7 @@ async function measure(runAction: () => Promise<unknown>): Promise<string> {
   return `${(times.sort((a, b) => a - b)[measurementCount >> 1] ?? 0).toFixed(1)} ms`;
 }
 
-export async function run() {
+export async function runBenchmark() {
   const stopLog = onLog(() => undefined);
   const platform = await createTestPlatform();
   const entries = Object.entries(defaultSettings).map(([key, value]) => [key, value ?? ""] as [string, SettingValue]);
@@ -50,10 +50,10 @@ export async function run() {
     return connection.connect();
   };
 
-  const readTime = await measure(async () => (await openConnection()).settings.all());
+  const readTime = await measureMedian(async () => (await openConnection()).settings.all());
   const connection = await openConnection();
   let count = 0;
-  const writeTime = await measure(() =>
+  const writeTime = await measureMedian(() =>
     Promise.all(Array.from({ length: writeCount }, (_, i) => connection.settings.put(`bench_${i}`, count++))),
   );
   for (const one of connections) one.close();

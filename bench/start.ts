@@ -6,7 +6,7 @@ import { type App, desktopSize, phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { createSlowConnection } from "../e2e/slow_connection.ts";
 
-export const name = "Start";
+export const benchmarkTitle = "Start";
 
 const distFolder = resolve(import.meta.dirname, "../dist");
 const reloadCount = 9;
@@ -83,7 +83,7 @@ async function measureIdleCost({ page, getHostPid: pid }: App) {
 }
 
 /** Returns the compressed size of all scripts that the client loads at its start. */
-function measureFirstScripts(): string {
+function measureFirstScriptsSize(): string {
   // Removes the links to scripts that are only loaded later.
   const html = readFileSync(join(distFolder, "index.html"), "utf8").replaceAll(/<link rel="ahead"[^>]*>/g, "");
   const files = readdirSync(join(distFolder, "assets")).filter((file) => file.endsWith(".js") && html.includes(file));
@@ -91,7 +91,7 @@ function measureFirstScripts(): string {
   return `${(bytes.reduce((sum, one) => sum + one, 0) / 1000).toFixed(0)} kB`;
 }
 
-export async function run() {
+export async function runBenchmark() {
   const { time, processor, memory } = await measureOnDesktop();
   return [
     { what: "Reload to the frame, at the desk", value: time, aim: "under 500 ms" },
@@ -100,7 +100,7 @@ export async function run() {
       value: await measureOnPhone(),
       aim: "under 1,500 ms",
     },
-    { what: "First scripts, compressed", value: measureFirstScripts(), aim: "under 250 kB" },
+    { what: "First scripts, compressed", value: measureFirstScriptsSize(), aim: "under 250 kB" },
     { what: "Idle host with the frame open: processor", value: processor, aim: "under 1 % of a core" },
     { what: "the same: memory", value: memory, aim: "under 120 MB" },
   ];

@@ -3,7 +3,7 @@ import { findChromium } from "../e2e/browser.ts";
 import { Player } from "../e2e/player.ts";
 import { getMedian } from "./start.ts";
 
-export const name = "Userscripts";
+export const benchmarkTitle = "Userscripts";
 
 const scriptCount = 40;
 const scriptBytes = 100_000;
@@ -55,7 +55,7 @@ async function measureLoad(scripts: number): Promise<number> {
   return getMedian(times);
 }
 
-export async function run() {
+export async function runBenchmark() {
   const [timeWithoutScripts, timeWithScripts] = [await measureLoad(0), await measureLoad(scriptCount)];
   const value = `${timeWithoutScripts.toFixed(0)} / ${timeWithScripts.toFixed(0)} ms`;
   return [

@@ -11,7 +11,7 @@ import { WarController } from "../src/providers/war/war_controller.ts";
 import { clock, ticker } from "../src/utils/clock.ts";
 import { readJsonObject } from "../src/utils/exact_json.ts";
 
-export const name = "The war roster: three factions of 100";
+export const benchmarkTitle = "The war roster: three factions of 100";
 
 const memberStates = ["Okay", "Hospital", "Traveling", "Jail"];
 const createMember = (id: number) => {
@@ -45,7 +45,7 @@ const createAttack = (id: number) => ({
 });
 
 /** Returns the median duration of several runs. */
-async function measure(times: number, run: (turn: number) => unknown) {
+async function measureMedian(times: number, run: (turn: number) => unknown) {
   const durations: number[] = [];
   for (let turn = 0; turn < times; turn++) {
     const start = performance.now();
@@ -55,7 +55,7 @@ async function measure(times: number, run: (turn: number) => unknown) {
   return `${durations.sort((one, other) => one - other)[Math.floor(times / 2)]!.toFixed(2)} ms`;
 }
 
-export async function run() {
+export async function runBenchmark() {
   const platform = await createTestPlatform();
   register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
@@ -79,22 +79,22 @@ export async function run() {
   const rows = [
     {
       what: "A quick update, from the game's answers to the list in its order",
-      value: await measure(20, () => war.updates.updateQuickly()),
+      value: await measureMedian(20, () => war.updates.updateQuickly()),
       aim: "under 100 ms",
     },
     {
       what: "A switch above the roster",
-      value: await measure(60, (turn) => war.setOnlineFilter((turn % 3) as 0 | 1 | 2)),
+      value: await measureMedian(60, (turn) => war.setOnlineFilter((turn % 3) as 0 | 1 | 2)),
       aim: "under 50 ms",
     },
     {
       what: "One member's news",
-      value: await measure(60, (turn) => war.pinMember(war.members[turn]!.memberId, true)),
+      value: await measureMedian(60, (turn) => war.pinMember(war.members[turn]!.memberId, true)),
       aim: "under 16 ms",
     },
     {
       what: "A minute later",
-      value: await measure(60, () => {
+      value: await measureMedian(60, () => {
         clock.step(60_000);
         ticker.tick();
       }),

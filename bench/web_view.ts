@@ -3,10 +3,10 @@ import { chromium } from "playwright-core";
 import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { findChromium } from "../host/web_view/executable.ts";
 import { TestScreen, TestSite } from "../host/web_view/testing.ts";
-import { createWebViews } from "../host/web_view/web_views.ts";
+import { createWebViewService } from "../host/web_view/web_views.ts";
 import type { WebViews } from "../src/platform/web_views.ts";
 
-export const name = "Web views, the host's half";
+export const benchmarkTitle = "Web views, the host's half";
 
 const showViewRequest = { is: "show", view: 1, width: 412, height: 780, ratio: 2 } as const;
 const viewSettings = {
@@ -44,7 +44,7 @@ async function openView(path: string) {
   return id;
 }
 
-async function measureScrolling(): Promise<string> {
+async function measureScrollFrameRate(): Promise<string> {
   const id = await openView("/long");
   const screen = new TestScreen(platform);
   screen.send({ ...showViewRequest, id });
@@ -69,7 +69,7 @@ async function measureScrolling(): Promise<string> {
  * Returns the median ms from a tap to the first picture after the web page has changed. `delayMs`: delay of the
  * connection in each direction.
  */
-async function measureTaps(delayMs: number): Promise<string> {
+async function measureTapDelay(delayMs: number): Promise<string> {
   const id = await openView("/tap");
   const screen = new TestScreen(platform, delayMs);
   screen.send({ ...showViewRequest, id });
@@ -90,7 +90,7 @@ async function measureTaps(delayMs: number): Promise<string> {
   return formatMs(getMedian(times));
 }
 
-async function measureOpening(): Promise<string> {
+async function measureTabOpening(): Promise<string> {
   const times: number[] = [];
   for (let i = 0; i < 9; i++) {
     const start = performance.now();
@@ -119,7 +119,7 @@ function getEngineMemoryMb(): number {
   return kilobytes / 1024;
 }
 
-async function measureTabs(): Promise<string> {
+async function measureTabMemory(): Promise<string> {
   if (process.platform !== "linux") return "only on Linux";
   const sizes: string[] = [];
   const viewIds: string[] = [];
@@ -132,7 +132,7 @@ async function measureTabs(): Promise<string> {
   return `${sizes.join(", ")} MB`;
 }
 
-async function measureImages(siteAddress: string): Promise<string> {
+async function measureImageLoading(siteAddress: string): Promise<string> {
   const appTimes: number[] = [];
   const chromiumTimes: number[] = [];
   const browser = await chromium.launch({
@@ -161,7 +161,7 @@ async function measureImages(siteAddress: string): Promise<string> {
   return `${formatMs(appMedian)} / ${formatMs(chromiumMedian)} = ${(appMedian / chromiumMedian).toFixed(2)}`;
 }
 
-export async function run() {
+export async function runBenchmark() {
   const site = new TestSite();
   const paragraph = `<p>${"Some words that a page of the game may hold. ".repeat(12)}</p>`;
   const gifImage = Buffer.from("R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==", "base64");
@@ -188,21 +188,21 @@ export async function run() {
       client: { ...config.client, gameSite: gameOrigin },
     }),
   });
-  views = createWebViews(platform.context);
+  views = createWebViewService(platform.context);
   await views.prewarm();
   const results = [
-    { what: "Pictures while scrolling, at ratio 2", value: await measureScrolling(), aim: "55 or more" },
-    { what: "Tap to changed picture, median", value: await measureTaps(0), aim: "60 ms" },
-    { what: "The same with 40 ms round trip", value: await measureTaps(20), aim: "150 ms" },
-    { what: "A new tab, until its page is loaded", value: await measureOpening(), aim: "250 ms" },
+    { what: "Pictures while scrolling, at ratio 2", value: await measureScrollFrameRate(), aim: "55 or more" },
+    { what: "Tap to changed picture, median", value: await measureTapDelay(0), aim: "60 ms" },
+    { what: "The same with 40 ms round trip", value: await measureTapDelay(20), aim: "150 ms" },
+    { what: "A new tab, until its page is loaded", value: await measureTabOpening(), aim: "250 ms" },
     {
       what: "Own memory with 1, 5 and 15 tabs",
-      value: await measureTabs(),
+      value: await measureTabMemory(),
       aim: "279, 390, 625 MB with program files",
     },
     {
       what: "A page of 200 images against plain Chromium",
-      value: await measureImages(siteAddress),
+      value: await measureImageLoading(siteAddress),
       aim: "within 1.3 times",
     },
   ];

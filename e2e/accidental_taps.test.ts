@@ -2,10 +2,10 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { Fingers, getTapPoint } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
-import { finishedTours, Player } from "./player.ts";
+import { finishedTourIds, Player } from "./player.ts";
 
 test("ignores the second of two quick taps on what has just appeared under the finger", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const { page } = app;
   const fingers = await Fingers.create(page);
@@ -35,7 +35,7 @@ test("ignores the second of two quick taps on what has just appeared under the f
 });
 
 test("accepts a tap elsewhere while a list of choices is still closing", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const { page } = app;
   const fingers = await Fingers.create(page);
@@ -80,14 +80,14 @@ test("doesn't answer a web page's dialog with taps meant for the page or for the
 });
 
 test("keeps the order of a roster while a finger is on it, and ignores a tap on a card that then moves under the finger", async () => {
-  const settings = { kuvo_showCases: finishedTours, kuvo_chainingCurrentPage: 2 };
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_chainingCurrentPage: 2 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
-  const { page, folder } = app;
+  const { page, dataFolder } = app;
   const tapButton = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
   await tapButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
-  await controlGame(folder, "player", { player: "MaraQuill", war: 0 });
+  await controlGame(dataFolder, "player", { player: "MaraQuill", war: 0 });
   await tapButton("Menu");
   await page.getByRole("link", { name: "Chaining" }).tap();
   await tapButton("Add faction");
@@ -104,8 +104,8 @@ test("keeps the order of a roster while a finger is on it, and ignores a tap on 
   const { x, y } = (await firstCard.boundingBox())!;
   // A point at the edge of the card, where a touch has no effect.
   const cardEdgePoint = { x: x + 3, y: y + 60 };
-  await controlGame(folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 3_000 } });
-  await controlGame(folder, "fault", { on: "9533", seconds: 1 });
+  await controlGame(dataFolder, "player", { player: name, hit: { by: "MaraQuill", seconds: 3_000 } });
+  await controlGame(dataFolder, "fault", { on: "9533", seconds: 1 });
   await tapButton("Update");
   const fingers = await Fingers.create(page);
   await fingers.touch("touchStart", cardEdgePoint);

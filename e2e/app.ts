@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import type { HostContext } from "../host/context.ts";
 import { JsonFileStore } from "../host/files/json_file_store.ts";
-import { createSettings } from "../host/services/settings_file.ts";
+import { createSettingsStore } from "../host/services/settings_file.ts";
 import { startHost } from "../scripts/set_up.mjs";
 import type { SettingValue } from "../src/platform/stores.ts";
 import { maxWaitMs } from "./timeouts.ts";
@@ -17,7 +17,7 @@ export const desktopSize = { width: 1280, height: 800 };
 export interface App {
   page: Page;
   context: BrowserContext;
-  folder: string;
+  dataFolder: string;
   /** Returns the id of the host's process, to measure what it costs. */
   getHostPid(): number;
   /** Address of the client, without an access code. */
@@ -37,8 +37,8 @@ export interface App {
 interface AppOptions {
   browser: string | Browser;
   size?: { width: number; height: number };
-  folder?: string;
-  args?: string[];
+  dataFolder?: string;
+  hostArgs?: string[];
   /** Settings that the user has changed before the test. */
   settings?: Record<string, SettingValue>;
 }
@@ -59,20 +59,20 @@ async function disableEnginePrewarm(folder: string) {
 export async function startApp({
   browser,
   size = phoneSize,
-  folder: givenFolder,
-  args = [],
+  dataFolder: givenFolder,
+  hostArgs = [],
   settings,
 }: AppOptions): Promise<App> {
-  const folder = givenFolder ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
-  if (settings) await createSettings({ folder } as HostContext).putAll(Object.entries(settings));
-  if (!givenFolder) await disableEnginePrewarm(folder);
+  const dataFolder = givenFolder ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
+  if (settings) await createSettingsStore({ folder: dataFolder } as HostContext).putAll(Object.entries(settings));
+  if (!givenFolder) await disableEnginePrewarm(dataFolder);
   let host: ChildProcess | undefined;
   let port = "0";
 
   const startHostProcess = (...extraArgs: string[]): Promise<string> =>
     new Promise((done, fail) => {
       const child = startHost(
-        ["--no-open", "--port", port, "--data", folder, ...args, ...extraArgs],
+        ["--no-open", "--port", port, "--data", dataFolder, ...hostArgs, ...extraArgs],
         ["pipe", "pipe", "pipe"],
         ["--import", new URL("ends_with_run.mjs", import.meta.url).href],
       );
@@ -106,7 +106,7 @@ export async function startApp({
   const app: App = {
     page,
     context,
-    folder,
+    dataFolder,
     getHostPid: () => host?.pid ?? 0,
     url: new URL("/", firstAccessUrl).href,
     // Starts the host program again, which prints a new address and ends.
@@ -129,7 +129,7 @@ export async function startApp({
       await app.killHost("SIGTERM");
       process.off("exit", killHostOnExit);
       // Retries the removal, because the host's Chromium may still write for a moment.
-      if (!givenFolder) await rm(folder, { recursive: true, force: true, maxRetries: 20 });
+      if (!givenFolder) await rm(dataFolder, { recursive: true, force: true, maxRetries: 20 });
     },
   };
   // Ends the host if the test process exits early.

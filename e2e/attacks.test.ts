@@ -22,8 +22,8 @@ test("opens the panic browser on the first target who can be attacked when the c
   await getVisibleButton("Close browser").click();
   await getVisibleButton("Use the local game's key").click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  await controlGame(app.folder, "player", { player: "OdetteMarsh", hospital: 600 });
-  await controlGame(app.folder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 240 } });
+  await controlGame(app.dataFolder, "player", { player: "OdetteMarsh", hospital: 600 });
+  await controlGame(app.dataFolder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 240 } });
   await getVisibleButton("Menu").click();
   await page.getByRole("link", { name: "Chaining" }).click();
   await getVisibleButton("Panic mode").click();
@@ -35,7 +35,7 @@ test("opens the panic browser on the first target who can be attacked when the c
   await vi.waitFor(
     async () => {
       await player.tapElement("main button", "page.php?sid=attack&user2ID=2431676");
-      expect(await controlGame(app.folder, "player", { player: "PietNovice" })).toMatchObject({
+      expect(await controlGame(app.dataFolder, "player", { player: "PietNovice" })).toMatchObject({
         status: { state: "Hospital" },
       });
     },
@@ -50,7 +50,7 @@ test("skips targets in hospital and shows the user's notes on the others", async
     browser: inject("browser"),
     settings: {
       kuvo_targetSkippingFirst: true,
-      kuvo_targetsList: targetIds.map((id, place) => JSON.stringify({ player_id: id, name: `Target ${place + 1}` })),
+      kuvo_targetsList: targetIds.map((id, index) => JSON.stringify({ player_id: id, name: `Target ${index + 1}` })),
       kuvo_playerNotes: JSON.stringify(Object.entries(notes).map(([playerId, note]) => ({ playerId, note }))),
     },
   });
@@ -60,9 +60,14 @@ test("skips targets in hospital and shows the user's notes on the others", async
   await getVisibleButton("Close browser").click();
   await getVisibleButton("Use the local game's key").click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  for (const [place, id] of targetIds.entries()) {
-    const hospital = place % 2 === 0 && place < 4 ? 3600 : 0;
-    await controlGame(app.folder, "player", { player: id, travel: { to: "Zendra", seconds: 0 }, jail: 0, hospital });
+  for (const [index, id] of targetIds.entries()) {
+    const hospital = index % 2 === 0 && index < 4 ? 3600 : 0;
+    await controlGame(app.dataFolder, "player", {
+      player: id,
+      travel: { to: "Zendra", seconds: 0 },
+      jail: 0,
+      hospital,
+    });
   }
 
   await getVisibleButton("Menu").click();
@@ -79,7 +84,7 @@ test("skips targets in hospital and shows the user's notes on the others", async
     await page.getByRole("link", { name: "Chaining" }).click();
     await vi.waitFor(
       async () => {
-        await controlGame(app.folder, "clock", { step: 15 });
+        await controlGame(app.dataFolder, "clock", { step: 15 });
         expect(await page.getByRole("article", { name }).count()).toBe(1);
       },
       { interval: 1000 },

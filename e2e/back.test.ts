@@ -2,10 +2,10 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 
 /** Leaves the dashboard's tour to come, but not those of the browser. */
-const finishedTours = ["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"];
+const finishedTourIds = ["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"];
 
 test("closes only the topmost layer when the user goes back", async () => {
-  const settings = { kuvo_showCases: finishedTours, kuvo_userScriptsV2FirstTime: false };
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_userScriptsV2FirstTime: false };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;

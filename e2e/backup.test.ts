@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import type { HostContext } from "../host/context.ts";
-import { createSettings } from "../host/services/settings_file.ts";
+import { createSettingsStore } from "../host/services/settings_file.ts";
 import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
 import { encodeScripts } from "../src/services/encoded_scripts.ts";
 import { defaultSettings } from "../src/services/prefs_table.ts";
@@ -13,7 +13,7 @@ import { phoneSize, startApp } from "./app.ts";
 
 const getButton = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const readSettings = async (folder: string) =>
-  Object.fromEntries(await createSettings({ folder } as HostContext).all());
+  Object.fromEntries(await createSettingsStore({ folder } as HostContext).all());
 
 async function startAppWithSettings(given = {}) {
   const app = await startApp({ browser: inject("browser"), size: phoneSize, settings: given });
@@ -24,7 +24,7 @@ async function startAppWithSettings(given = {}) {
 const exampleScript = UserScriptModel.fromMetaMap({ name: "Mine", source: "1" }, { customApiKey: "KuvoLocalPlayer2" });
 
 /** Settings that change by themselves. */
-const selfChangingSettings =
+const selfChangingSettingPattern =
   /^kuvo_(stats|lastAppUse|autoBackup|fcmToken|ownDetails|alertsToRecover|newToCloud|webView|zendraCalendar)|^_local_user/;
 
 test("restores a backup from its file after all data was lost", async () => {
@@ -45,13 +45,13 @@ test("restores a backup from its file after all data was lost", async () => {
     firstApp.page.waitForEvent("download"),
     getButton(firstApp.page, "Local Save").click(),
   ]);
-  const backupFile = join(tmpdir(), `${firstApp.folder.split("/").at(-1)}.kuvo`);
+  const backupFile = join(tmpdir(), `${firstApp.dataFolder.split("/").at(-1)}.kuvo`);
   onTestFinished(() => rm(backupFile, { force: true }));
   await download.saveAs(backupFile);
   await getButton(firstApp.page, "Yes, it's saved").click();
   await firstApp.page.getByText("Backup saved").waitFor();
   await firstApp.killHost("SIGTERM");
-  const settingsBefore = await readSettings(firstApp.folder);
+  const settingsBefore = await readSettings(firstApp.dataFolder);
   expect(settingsBefore).toMatchObject(chosenSettings);
 
   const secondApp = await startAppWithSettings();
@@ -74,8 +74,8 @@ test("restores a backup from its file after all data was lost", async () => {
   await secondApp.page.getByText("Settings restored").waitFor();
   await secondApp.page.getByText("ZENDRA API USER LOADED").waitFor();
   await secondApp.killHost("SIGTERM");
-  const settingsAfter = await readSettings(secondApp.folder);
-  for (const key of Object.keys(defaultSettings).filter((key) => !selfChangingSettings.test(key))) {
+  const settingsAfter = await readSettings(secondApp.dataFolder);
+  for (const key of Object.keys(defaultSettings).filter((key) => !selfChangingSettingPattern.test(key))) {
     expect([key, settingsAfter[key]]).toEqual([
       key,
       settingsBefore[key] ?? defaultSettings[key as keyof typeof defaultSettings],

@@ -42,7 +42,7 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await tabs.nth(2).dblclick();
   await page.getByRole("menuitem", { name: "Lock" }).click();
   await player.getButton("Close").click();
-  await player.referenceBrowser.page.goto(`${player.referenceBrowser.site}/messages.php`);
+  await player.referenceBrowser.page.goto(`${player.referenceBrowser.siteUrl}/messages.php`);
   await player.typeInto("textarea", "half a letter");
 
   const expectTabs = async () => {
@@ -60,15 +60,15 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await player.tapElement("textarea");
   await expect.poll(() => player.focusedFieldText).toBe("half a letter");
 
-  const engineProcessId = findEngineProcess(app.folder);
+  const engineProcessId = findEngineProcess(app.dataFolder);
   process.kill(engineProcessId!, "SIGKILL");
-  await expect.poll(() => ![engineProcessId, undefined].includes(findEngineProcess(app.folder))).toBe(true);
+  await expect.poll(() => ![engineProcessId, undefined].includes(findEngineProcess(app.dataFolder))).toBe(true);
   await expectTabs();
   await player.followMenuLink("Events");
   await player.swipeTitleBar(200);
   await expectTabs();
 
-  // Expects the last used tab first, without the main tab before.
+  // Expects the app to show the last used tab at once, not the main tab first.
   await player.restartWithSettings();
   await page.locator(".k-strip").waitFor();
   expect(await page.locator(".k-tile.on").getAttribute("aria-label")).toBe("Messages");
@@ -130,7 +130,7 @@ test("writes a message with accents and an input method, also while zoomed in", 
   const player = await startPlayer();
   const { page, fingers, referenceBrowser } = player;
   await player.followMenuLink("Messages");
-  await referenceBrowser.page.goto(`${referenceBrowser.site}/messages.php`);
+  await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/messages.php`);
   await player.typeInto("input[name=to]", "MaraQuill");
   await player.typeInto("textarea", "Żółw à la ");
   // Writes as a phone's keyboard does: a word changes until it is chosen, and is later edited again.
@@ -204,7 +204,7 @@ test("copies and pastes a part of a text, continues typing and goes to another f
   const { page, fingers, referenceBrowser } = player;
   const tapMenuButton = async (name: string) => fingers.tap(await getTapPoint(player.getButton(name)));
   await player.followMenuLink("Messages");
-  await referenceBrowser.page.goto(`${referenceBrowser.site}/messages.php`);
+  await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/messages.php`);
   await player.typeInto("textarea", "gulls steal hats");
   const { x, y, width } = (await referenceBrowser.page.locator("textarea").boundingBox())!;
   const textPoint = { x: referenceBrowser.pictureCorner.x + x + 12, y: referenceBrowser.pictureCorner.y + y + 18 };
@@ -284,7 +284,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   const { page, referenceBrowser } = player;
   await player.followMenuLink("City");
   await player.tapElement('main a:text-is("Newspaper")', "city.php");
-  await referenceBrowser.page.goto(`${referenceBrowser.site}/newspaper.php`);
+  await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/newspaper.php`);
   await expect.poll(() => player.matchesReferenceScreenshot()).toBe(true);
 
   // Orange, with which the engine marks the current match.
@@ -305,7 +305,7 @@ test("fills the remaining space with the web page in each layout of the browser"
     const box = (await page.locator(selector).locator("visible=true").first().boundingBox())!;
     return [box.x, box.y, box.x + box.width, box.y + box.height].map(Math.round);
   };
-  // Keeps clear of the phone's own bars, except in full screen.
+  // Expects the web page between the phone's own bars, except in full screen.
   const devToolsSession = await page.context().newCDPSession(page);
   const setSafeAreaInsets = (top: number, bottom: number) =>
     devToolsSession.send("Emulation.setSafeAreaInsetsOverride", { insets: { top, bottom } });

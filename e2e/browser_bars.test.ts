@@ -2,7 +2,7 @@ import type { Locator } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { Fingers, getTapPoint } from "./fingers.ts";
-import { finishedTours, Player } from "./player.ts";
+import { finishedTourIds, Player } from "./player.ts";
 
 test("closes dialogs and menus of the browser's bars for good, and gives the game the app's theme", async () => {
   const player = await Player.start({
@@ -29,7 +29,7 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   const searchField = page.getByRole("textbox", { name: "Find in page" });
 
   await player.titleBar.tap();
-  await page.getByRole("textbox", { name: "Browse URL" }).fill(`${player.referenceBrowser.site}/city.php`);
+  await page.getByRole("textbox", { name: "Browse URL" }).fill(`${player.referenceBrowser.siteUrl}/city.php`);
   await page.keyboard.press("Enter");
   await player.waitForTitle("City");
   expect(await dialog.count()).toBe(0);
@@ -57,7 +57,7 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
 });
 
 test("ignores a long press and extra taps on what they have opened or uncovered, and shows the current one of many tabs", async () => {
-  const tabsSave = Array.from({ length: 12 }, (_, place) => ({ tabUid: `${place}`, pageTitle: `Tab ${place}` }));
+  const tabsSave = Array.from({ length: 12 }, (_, index) => ({ tabUid: `${index}`, pageTitle: `Tab ${index}` }));
   const player = await Player.start({
     browser: inject("browser"),
     settings: {
@@ -81,9 +81,9 @@ test("ignores a long press and extra taps on what they have opened or uncovered,
   await expect.poll(isCurrentTabVisible).toBe(true);
 
   const sentInputKinds: string[] = [];
-  page.on("websocket", (line) => {
-    line.on("framesent", ({ payload }) => {
-      const request = line.url().includes("/pictures") && typeof payload === "string" ? JSON.parse(payload) : {};
+  page.on("websocket", (webSocket) => {
+    webSocket.on("framesent", ({ payload }) => {
+      const request = webSocket.url().includes("/pictures") && typeof payload === "string" ? JSON.parse(payload) : {};
       if (request.type === "down" || request.type === "start") sentInputKinds.push(request.is);
     });
   });
@@ -106,7 +106,7 @@ test("ignores a long press and extra taps on what they have opened or uncovered,
 });
 
 test("does only one thing for a double tap", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const { page } = app;
   const fingers = await Fingers.create(page);

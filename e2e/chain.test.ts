@@ -1,19 +1,19 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 
 test("sounds the chain alarm while the host is down, and again after a reload", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
-  const { page, folder } = app;
+  const { page, dataFolder } = app;
   const watcherButton = page.getByRole("button", { name: "Chain watcher", exact: true });
   const getPulseColor = () =>
     page.getByRole("region", { name: "Chain" }).evaluate((bar) => bar.style.getPropertyValue("--pulse"));
 
   await page.getByRole("button", { name: "Use the local game's key" }).click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  await controlGame(folder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 200 } });
+  await controlGame(dataFolder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 200 } });
   await page.getByRole("button", { name: "Menu", exact: true }).click();
   await page.getByRole("link", { name: "Chaining" }).click();
   await page.getByText("47/50").waitFor();
@@ -52,7 +52,7 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
 });
 
 test("places messages above the buttons of a dialog", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const { page } = app;
   const getButton = (name: string) => page.getByRole("button", { name, exact: true });

@@ -14,7 +14,7 @@ const fullChromiumPath = ["/usr/bin/chromium", "/usr/bin/google-chrome", findChr
 const registrationToken = "the-cloud-s-token";
 
 /** Replaces the vendor's two services and a push service, which can't be reached from here. */
-async function mockPushVendor(context: BrowserContext) {
+async function mockCloudPushServices(context: BrowserContext) {
   const createResponse = (body: object) => (route: Route) =>
     route.fulfill({ json: body, headers: { "access-control-allow-origin": "*", "access-control-allow-headers": "*" } });
   const authToken = { token: "installation", expiresIn: "604800s" };
@@ -38,11 +38,11 @@ test.skipIf(!fullChromiumPath)(
     writeFileSync(configFile, JSON.stringify({ cloud: { projectId: "test", apiKey: "key", appId: "1:123:web:abc" } }));
     const fullChromium = await chromium.launch({ executablePath: fullChromiumPath, headless: true });
     onTestFinished(() => fullChromium.close());
-    const app = await startApp({ browser: fullChromium, args: ["--config", configFile] });
+    const app = await startApp({ browser: fullChromium, hostArgs: ["--config", configFile] });
     onTestFinished(app.end);
-    await mockPushVendor(app.context);
+    await mockCloudPushServices(app.context);
     await app.page.reload();
-    const readHostFile = (name: string) => readFile(join(app.folder, "host", name), "utf8").catch(() => "");
+    const readHostFile = (name: string) => readFile(join(app.dataFolder, "host", name), "utf8").catch(() => "");
     await expect.poll(() => readHostFile("push_tokens.json")).toContain(registrationToken);
 
     const otherPage = await app.context.newPage();

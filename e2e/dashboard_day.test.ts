@@ -8,10 +8,10 @@ const secondsPerTimeUnit: Record<string, number> = { d: 86_400, h: 3600, m: seco
 test("updates the dashboard through a day of events, and delivers each alert in time", async () => {
   const app = await startApp({ browser: inject("browser") });
   onTestFinished(app.end);
-  const { page, folder } = app;
-  const passTime = (seconds: number) => controlGame(folder, "clock", { step: seconds });
+  const { page, dataFolder } = app;
+  const passTime = (seconds: number) => controlGame(dataFolder, "clock", { step: seconds });
   const changePlayer = async (change: object) => {
-    await controlGame(folder, "player", { player: "MaraQuill", ...change });
+    await controlGame(dataFolder, "player", { player: "MaraQuill", ...change });
     // Passes the time after which the dashboard refreshes itself.
     await passTime(20);
   };

@@ -59,9 +59,9 @@ export class Fingers {
     await this._send("touchStart", [from], start);
     for (let step = 1; step <= steps; step++) {
       const fraction = step / steps;
-      const at = { x: from.x + (to.x - from.x) * fraction, y: from.y + (to.y - from.y) * fraction };
+      const point = { x: from.x + (to.x - from.x) * fraction, y: from.y + (to.y - from.y) * fraction };
       await pause(Math.max(start + step * 16 - Date.now(), 0));
-      await this._send("touchMove", [at], start + step * 16);
+      await this._send("touchMove", [point], start + step * 16);
     }
     await this._send("touchEnd", [], start + steps * 16 + 8);
   }

@@ -3,9 +3,9 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { phoneSize, startApp } from "./app.ts";
 import type { Point } from "./fingers.ts";
 import { Firefox, firefoxProgram } from "./firefox.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
-import { missedPressReportMs } from "./timeouts.ts";
+import { missedPressReportDelayMs } from "./timeouts.ts";
 
 /** Returns a value that changes with the picture of the web page. */
 const getPictureData = () => {
@@ -24,7 +24,7 @@ const isKeyboardOpen = () => {
 const controlKey = "\uE009";
 
 test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy in Firefox", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const address = await app.createAccessUrl();
   await app.page.close();
@@ -41,7 +41,7 @@ test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy 
   );
   const referenceBrowser = await ReferenceBrowser.create(
     await chromium.connect(inject("browser")),
-    app.folder,
+    app.dataFolder,
     pictureRect,
   );
   onTestFinished(() => referenceBrowser.close());
@@ -58,7 +58,7 @@ test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy 
   const tapField = async (point: Point) => {
     const tapAndCheckKeyboard = async () => {
       await player.tap(point);
-      await new Promise((done) => setTimeout(done, missedPressReportMs));
+      await new Promise((done) => setTimeout(done, missedPressReportDelayMs));
       return player.runInPage(isKeyboardOpen);
     };
     await expect.poll(tapAndCheckKeyboard).toBe(true);

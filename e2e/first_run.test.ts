@@ -6,7 +6,7 @@ import { controlGame } from "./game_control.ts";
 
 const screenshotFolder = new URL("../shots/", import.meta.url).pathname;
 
-async function checkAllThemes(page: Page, name: string) {
+async function takeScreenshotsInAllThemes(page: Page, name: string) {
   mkdirSync(screenshotFolder, { recursive: true });
   for (const theme of ["Dark", "Extra dark", "Light"]) {
     await page.getByRole("button", { name: `${theme} theme`, exact: true }).click();
@@ -28,7 +28,7 @@ test.each([
 ] as const)("a new player starts, gives the key and is known from then on (%s)", async (name, size) => {
   const app = await startApp({ browser: inject("browser"), size, settings: initialSettings });
   onTestFinished(app.end);
-  const { page, folder } = app;
+  const { page, dataFolder } = app;
   const field = page.getByLabel("API key", { exact: true });
 
   await field.fill("NobodysKey123456");
@@ -43,7 +43,7 @@ test.each([
 
   // Opens the menu on phones. On a desktop, the drawer is always visible beside the page.
   if (name === "phone") await openMenu(page);
-  await checkAllThemes(page, `drawer-${name}`);
+  await takeScreenshotsInAllThemes(page, `drawer-${name}`);
   await page.emulateMedia({ colorScheme: "dark" });
   await page.getByRole("button", { name: "Dark theme", exact: true, pressed: true }).waitFor();
 
@@ -57,7 +57,7 @@ test.each([
 
   // Keeps the key if the game doesn't respond, and removes it if the game refuses it.
   const getSectionsAfter = async (answer: object, expectedMessage: string) => {
-    await controlGame(folder, "fault", { on: "", times: 100, ...answer });
+    await controlGame(dataFolder, "fault", { on: "", times: 100, ...answer });
     await page.reload();
     if (name === "phone") await openMenu(page);
     await page.getByRole("link", { name: "Settings" }).click();

@@ -10,7 +10,7 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
   const { app, page, fingers } = player;
   const getButton = (name: string) => player.getButton(name);
   page.setDefaultTimeout(maxWaitMs);
-  const callGameControl = (call: string, body: object) => controlGame(app.folder, call, body);
+  const callGameControl = (call: string, body: object) => controlGame(app.dataFolder, call, body);
   const setFault = (on: string, times: number) => callGameControl("fault", { on, times, answer: "502" });
   const waitForText = (text: string) => page.getByText(text).first().waitFor();
   const pullDown = () => fingers.swipe({ x: 200, y: 200 }, { x: 200, y: 500 });

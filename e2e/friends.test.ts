@@ -28,7 +28,7 @@ test("adds a faction as friends, restores them from a backup, and marks them in 
   await page.setViewportSize(phoneSize);
 
   await tapButton("Add");
-  await controlGame(app.folder, "fault", { on: "discord", answer: "error", code: 5, times: 1 });
+  await controlGame(app.dataFolder, "fault", { on: "discord", answer: "error", code: 5, times: 1 });
   await page.getByLabel("Insert faction ID").fill("27010");
   await tapButton("Import");
   await page.getByText("API Limit: Waiting... (Retry 1)").waitFor();

@@ -8,14 +8,14 @@ import { join, resolve } from "node:path";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { WebSocket } from "ws";
 import { type App, startApp } from "./app.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 const projectRoot = resolve(import.meta.dirname, "..");
 let app: App;
 
 beforeAll(async () => {
-  app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
 });
 afterAll(() => app.end());
 
@@ -173,7 +173,7 @@ test("keeps all data when the host is killed, and reconnects the client", async 
   // Lists the files that other users could read. `find` reports errors for files of Chromium that disappear meanwhile,
   // which don't matter.
   const findReadableFiles = () =>
-    spawnSync("find", [app.folder, "-perm", "/077", "-not", "-type", "l"], { encoding: "utf8" });
+    spawnSync("find", [app.dataFolder, "-perm", "/077", "-not", "-type", "l"], { encoding: "utf8" });
   await app.page.getByRole("button").first().waitFor();
   await app.killHost("SIGKILL");
   await app.page.getByText("Connecting to your computer again").waitFor();
@@ -225,11 +225,11 @@ test("never sends the token to another program on the port of the stopped host, 
 });
 
 test("ends a hanging browser engine together with the host", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   await app.page.getByRole("button", { name: "Browser", exact: true }).click();
   await app.page.locator(".k-picture canvas").first().waitFor();
   const engineProcessId = Number(
-    readlinkSync(join(app.folder, "browser", "SingletonLock"))
+    readlinkSync(join(app.dataFolder, "browser", "SingletonLock"))
       .split("-")
       .at(-1),
   );
@@ -240,7 +240,7 @@ test("ends a hanging browser engine together with the host", async () => {
 });
 
 test("starts the app although none of its files can be read or written", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "kuvo-broken-"));
+  const dataFolder = mkdtempSync(join(tmpdir(), "kuvo-broken-"));
   const blockedFiles = [
     "certificate.json",
     "door.json",
@@ -249,17 +249,17 @@ test("starts the app although none of its files can be read or written", async (
     "time_zone",
     "../sandbox/world.json",
   ];
-  for (const name of blockedFiles) mkdirSync(join(folder, "host", name), { recursive: true });
-  const appWithoutFiles = await startApp({ browser: inject("browser"), folder });
+  for (const name of blockedFiles) mkdirSync(join(dataFolder, "host", name), { recursive: true });
+  const appWithoutFiles = await startApp({ browser: inject("browser"), dataFolder });
   await appWithoutFiles.page.getByRole("button").first().waitFor();
   expect(await appWithoutFiles.createAccessUrl()).toContain("#code=");
   await appWithoutFiles.end();
-  await rm(folder, { recursive: true, maxRetries: 20 });
+  await rm(dataFolder, { recursive: true, maxRetries: 20 });
 });
 
 test("says at a second start for the phone that the running app accepts no other devices", () => {
-  expect(runHost(app.folder).stdout).not.toContain("--listen");
-  expect(runHost(app.folder, "--listen", "0.0.0.0").stdout).toMatch(/running already: http:.*\n.*Stop it first/);
+  expect(runHost(app.dataFolder).stdout).not.toContain("--listen");
+  expect(runHost(app.dataFolder, "--listen", "0.0.0.0").stdout).toMatch(/running already: http:.*\n.*Stop it first/);
 });
 
 test("explains a failed start in one line and changes no data", async () => {

@@ -1,11 +1,11 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 test("keeps a pinned item, opens a card in its place with the market's offers, and opens the market from there", async () => {
-  const settings = { kuvo_showCases: finishedTours, kuvo_defaultSection: "items" };
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_defaultSection: "items" };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
@@ -37,7 +37,7 @@ test("keeps a pinned item, opens a card in its place with the market's offers, a
         cards.filter((one) => one.getBoundingClientRect().top > 200).map((one) => one.getAttribute("aria-label")!),
       );
   await expect.poll(getVisibleCards).not.toContain("Bag of Rivets");
-  // Waits for these cards, too, as they have just appeared.
+  // Waits until the visible cards accept taps, which they don't right after they have appeared.
   await getCard((await getVisibleCards())[1]!).tap({ trial: true });
   const [cardAbove, openedCard, cardBelow] = (await getVisibleCards()) as [string, string, string];
   const topsBefore = [await getCardTop(cardAbove), await getCardTop(openedCard), await getCardTop(cardBelow)];

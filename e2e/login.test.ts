@@ -5,26 +5,26 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
 import { controlGame, getGameRequests } from "./game_control.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
-import { maxWaitMs, missedPressReportMs } from "./timeouts.ts";
+import { maxWaitMs, missedPressReportDelayMs } from "./timeouts.ts";
 
 const email = "mara+1@quill.example";
 
 test("logs in to the game again when the game has ended the session, until the user logs out", async () => {
   const browser = await chromium.connect(inject("browser"));
-  const app = await startApp({ browser, settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser, settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
-  const { page, folder } = app;
+  const { page, dataFolder } = app;
   const clickButton = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const waitForTitle = (title: string) =>
     page.locator(".k-web:visible .k-title").getByText(title, { exact: true }).waitFor();
   const countAuthRequests = async () =>
-    (await getGameRequests(folder)).filter(({ path }) => path.startsWith("/citywatch-auth.php")).length;
+    (await getGameRequests(dataFolder)).filter(({ path }) => path.startsWith("/citywatch-auth.php")).length;
 
   await clickButton("Use the local game's key");
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  await controlGame(folder, "player", { player: "MaraQuill", email, captcha: true });
+  await controlGame(dataFolder, "player", { player: "MaraQuill", email, captcha: true });
   await clickButton("Open the login");
   await page.getByLabel("Email", { exact: true }).fill(email);
   await page.getByLabel("Password", { exact: true }).fill("kuvo");
@@ -33,13 +33,13 @@ test("logs in to the game again when the game has ended the session, until the u
   const picture = page.getByRole("dialog").locator(".k-picture");
   await picture.waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });
-  const referenceBrowser = await ReferenceBrowser.create(browser, folder, (await picture.boundingBox())!);
+  const referenceBrowser = await ReferenceBrowser.create(browser, dataFolder, (await picture.boundingBox())!);
   const fingers = await Fingers.create(page);
   const captcha = `mobileCaptcha.php?email=${encodeURIComponent(email)}`;
   const captchaPoint = await referenceBrowser.locateElement("input", captcha);
   const tapAndCountFocusedFields = async () => {
     await fingers.tap(captchaPoint);
-    await page.waitForTimeout(missedPressReportMs);
+    await page.waitForTimeout(missedPressReportDelayMs);
     return picture.locator(":focus").count();
   };
   // Tries again, as the picture may show a page that doesn't accept input yet.
@@ -52,14 +52,14 @@ test("logs in to the game again when the game has ended the session, until the u
   await clickButton("Browser");
   await waitForTitle("Home");
   expect(await countAuthRequests()).toBe(1);
-  await controlGame(folder, "player", { player: "MaraQuill", loggedOut: true });
+  await controlGame(dataFolder, "player", { player: "MaraQuill", loggedOut: true });
   await page.locator(".k-web:visible .k-title").click();
   const addressField = page.getByRole("textbox", { name: "Browse URL" });
-  await addressField.fill(`${referenceBrowser.site}/item.php`);
+  await addressField.fill(`${referenceBrowser.siteUrl}/item.php`);
   await addressField.press("Enter");
   await waitForTitle("Items");
   expect(await countAuthRequests()).toBe(2);
-  const storedTexts = readdirSync(folder, { recursive: true, withFileTypes: true })
+  const storedTexts = readdirSync(dataFolder, { recursive: true, withFileTypes: true })
     .filter((file) => file.isFile() && /documents|host$/.test(file.parentPath))
     // Skips temporary files, which may have been renamed by now.
     .filter(({ name }) => !name.endsWith(".being-written"))
@@ -75,7 +75,7 @@ test("logs in to the game again when the game has ended the session, until the u
   await clickButton("LOGOUT");
   await page.getByLabel("Email", { exact: true }).waitFor();
   await expect
-    .poll(() => readFileSync(join(folder, "host", "cookies.json"), "utf8"), { timeout: maxWaitMs })
+    .poll(() => readFileSync(join(dataFolder, "host", "cookies.json"), "utf8"), { timeout: maxWaitMs })
     .not.toContain("PHPSESSID");
   await clickButton("Browser");
   await waitForTitle("Login");

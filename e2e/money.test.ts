@@ -28,7 +28,7 @@ test("adds up a growing trade, includes the last change in its receipt, and upda
     return page.evaluate(() => navigator.clipboard.readText());
   };
   const [totalsBefore, firstReceiptLink] = [await tradeTotals.innerText(), await copyReceiptLink()];
-  await controlGame(app.folder, "player", { player: "TobiasFenn", trade: { trade: 8001, item: 8, amount: 5 } });
+  await controlGame(app.dataFolder, "player", { player: "TobiasFenn", trade: { trade: 8001, item: 8, amount: 5 } });
   await expect.poll(() => tradeTotals.innerText(), { timeout: 15_000 }).not.toBe(totalsBefore);
   expect(await copyReceiptLink()).not.toBe(firstReceiptLink);
   await tradePanel.getByRole("button", { name: "Edit the receipt's prices" }).tap();
@@ -41,7 +41,7 @@ test("adds up a growing trade, includes the last change in its receipt, and upda
   await page.getByLabel("MaraQuill's share").fill("12000000");
   await player.getButton("Set").tap();
   await player.getButton("Back").tap();
-  await controlGame(app.folder, "player", { player: "TobiasFenn", vault: { change: 5_000 } });
+  await controlGame(app.dataFolder, "player", { player: "TobiasFenn", vault: { change: 5_000 } });
   await player.getButton("Reload").tap();
   const vaultPanel = page.getByRole("region", { name: "Vault share" });
   await vaultPanel.getByText("$30,005,000").waitFor();

@@ -12,14 +12,15 @@ import type { Channel } from "../src/platform/notifications.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { type App, startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 
-const openCommandScript = `#!/bin/sh
+/** Replaces the command that opens addresses in the user's browser. Appends each address to a file. */
+const fakeOpenCommandScript = `#!/bin/sh
 echo "$1" >> "$(dirname "$0")/../opened"
 `;
 
 const testChannel: Channel = { id: "test", name: "test", description: "" };
-const originalPath = process.env.PATH;
+const originalPathVariable = process.env.PATH;
 let desktopFolder: string;
 let desktop: TestDesktop;
 let app: App;
@@ -28,15 +29,15 @@ beforeEach(async () => {
   desktopFolder = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
   mkdirSync(join(desktopFolder, "bin"));
   for (const name of ["xdg-open", "open"])
-    writeFileSync(join(desktopFolder, "bin", name), openCommandScript, { mode: 0o755 });
-  process.env.PATH = `${join(desktopFolder, "bin")}:${originalPath}`;
+    writeFileSync(join(desktopFolder, "bin", name), fakeOpenCommandScript, { mode: 0o755 });
+  process.env.PATH = `${join(desktopFolder, "bin")}:${originalPathVariable}`;
   desktop = await startTestDesktop(desktopFolder);
-  app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   await app.page.getByRole("button", { name: "Use the local game's key" }).click();
   await app.page.getByText("MaraQuill").first().waitFor();
 });
 afterEach(async () => {
-  process.env.PATH = originalPath;
+  process.env.PATH = originalPathVariable;
   await app.end();
   await desktop.end();
   await rm(desktopFolder, { recursive: true, force: true });
@@ -77,7 +78,7 @@ async function runWithPageClosed(page: Page, runWithPlatform: (platform: Platfor
 }
 
 /** Closes the page and waits until the host has noticed. */
-async function closeApp(page: Page) {
+async function closePageAndWait(page: Page) {
   await page.close();
   await new Promise((done) => setTimeout(done, 2000));
 }
@@ -112,7 +113,15 @@ test("delivers due notifications while the page is closed, and opens the right p
     });
     await alarms.set({ id: "a", kind: "alarm", at, message: "Land", vibrate: true, silent: false });
   });
-  const pushCommand = ["host/commands/push.ts", "Alerts stocks", "TCS rose", "--title", "Shares", "--data", app.folder];
+  const pushCommand = [
+    "host/commands/push.ts",
+    "Alerts stocks",
+    "TCS rose",
+    "--title",
+    "Shares",
+    "--data",
+    app.dataFolder,
+  ];
   await promisify(execFile)(process.execPath, pushCommand, { cwd: resolve(import.meta.dirname, "..") });
   await vi.waitFor(() => expect(getNotificationTitles().sort()).toEqual(["Alarm", "Energy", "Shares"]));
 
@@ -122,7 +131,7 @@ test("delivers due notifications while the page is closed, and opens the right p
   const stockAlertDialog = stockAlertPage.getByRole("dialog", { name: "STOCK MARKET UPDATE!" });
   await stockAlertDialog.getByText("TCS rose", { exact: true }).click();
   await stockAlertDialog.getByRole("button", { name: "Close" }).click();
-  await closeApp(stockAlertPage);
+  await closePageAndWait(stockAlertPage);
 
   const openedGamePaths: string[] = [];
   app.context.on("page", (page) =>
@@ -138,7 +147,7 @@ test("delivers due notifications while the page is closed, and opens the right p
     },
     { interval: 200 },
   );
-  await closeApp(energyPage);
+  await closePageAndWait(energyPage);
 
   const nextPage = await app.context.newPage();
   await nextPage.goto(await app.createAccessUrl());
@@ -173,16 +182,16 @@ test("delivers notifications that were due while the host was down once, marked 
 });
 
 test("follows a flight from take-off, reports the landing while the page is closed, and opens the game on a tap", async () => {
-  const { page, folder } = app;
+  const { page, dataFolder } = app;
   await page.getByRole("button", { name: "Menu" }).locator("visible=true").first().click();
   await page.getByRole("link", { name: "Travel", exact: true }).click();
   await page.getByText("NO TRAVEL DETECTED").waitFor();
-  await controlGame(folder, "player", { player: "MaraQuill", travel: "Mexico" });
+  await controlGame(dataFolder, "player", { player: "MaraQuill", travel: "Mexico" });
   await page.getByText("Arriving in Mexico at:").waitFor();
   await page.getByRole("button", { name: "Set notification" }).click();
   await page.getByRole("button", { name: "Cancel notification" }).waitFor();
-  await closeApp(page);
-  await controlGame(folder, "clock", { step: 18 * 60 });
+  await closePageAndWait(page);
+  await controlGame(dataFolder, "clock", { step: 18 * 60 });
   await vi.waitFor(() => expect(getNotificationTitles()).toEqual(["ZENDRA TRAVEL"]));
 
   const travelPage = await tapNotification("ZENDRA TRAVEL");
@@ -190,14 +199,14 @@ test("follows a flight from take-off, reports the landing while the page is clos
 });
 
 test("opens the reply field for a chat message that came while the page was closed", async () => {
-  const { page, folder } = app;
+  const { page, dataFolder } = app;
   await page.getByRole("button", { name: "Menu", exact: true }).first().click();
   await page.getByRole("link", { name: "Alerts" }).click();
   await page.getByRole("switch", { name: "Zendra chat messages" }).click();
   await page.getByRole("switch", { name: "Exclude faction messages" }).waitFor();
-  await closeApp(page);
+  await closePageAndWait(page);
   const says = { text: "Who is in?" };
-  await controlGame(folder, "player", { player: "InesCalloway", says });
+  await controlGame(dataFolder, "player", { player: "InesCalloway", says });
   await vi.waitFor(() => expect(getNotificationTitles()).toContain("InesCalloway (faction)"));
   const replyPage = await tapNotification("InesCalloway (faction)");
   await replyPage.getByPlaceholder("Type your reply").fill("I am");

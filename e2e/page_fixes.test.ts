@@ -12,7 +12,8 @@ beforeEach(async () => {
 });
 afterEach(() => player.end());
 
-const changePlayer = (changes: object) => controlGame(player.app.folder, "player", { player: "MaraQuill", ...changes });
+const changePlayer = (changes: object) =>
+  controlGame(player.app.dataFolder, "player", { player: "MaraQuill", ...changes });
 
 test("warns about unused energy before a flight, and flies home from abroad with two taps", async () => {
   const { page } = player;
@@ -35,7 +36,7 @@ test("warns about unused energy before a flight, and flies home from abroad with
 test("buys the maximum amount with a shop's MAX button, and removes the button when it is switched off", async () => {
   const { page, referenceBrowser, fingers } = player;
   await player.openPath("shops.php?step=candy");
-  await referenceBrowser.page.goto(`${referenceBrowser.site}/shops.php?step=candy`);
+  await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/shops.php?step=candy`);
   const getWalletMoney = async () =>
     Number(await referenceBrowser.page.locator("#user-money").getAttribute("data-money"));
   const moneyBefore = await getWalletMoney();
@@ -66,7 +67,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
     })
     .toBe(moneyBefore - 100 * price);
 
-  // Opens a page where nothing covers the points above.
+  // Opens the shop again, so that nothing covers its MAX button and amount field.
   await player.openPath("shops.php?step=candy");
   await expect.poll(getAmount).toBe("100");
   await player.getButton("Close browser").tap();

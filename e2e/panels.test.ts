@@ -57,7 +57,7 @@ test("keeps the jail's filters and quick actions when the list changes page and 
     await expect.poll(() => getRequests(`/${link}1`)).toHaveLength(1);
   };
 
-  await referenceBrowser.page.goto(`${referenceBrowser.site}/jailview.php`);
+  await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/jailview.php`);
   await applyFilters();
   await expect.poll(matchesReference).toBe(true);
   const nextPageSelector = "[data-turn]:nth-child(2)";
@@ -69,7 +69,7 @@ test("keeps the jail's filters and quick actions when the list changes page and 
   await bustFirstPrisoner();
 
   await player.openPath("jailview.php");
-  await referenceBrowser.page.goto(`${referenceBrowser.site}/jailview.php`);
+  await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/jailview.php`);
   await applyFilters();
   await expect.poll(matchesReference).toBe(true);
   await bustFirstPrisoner();
@@ -78,11 +78,11 @@ test("keeps the jail's filters and quick actions when the list changes page and 
 test("shows no panels on an error page", async () => {
   await player.openPath("jailview.php");
   await expect.poll(getPanelNames).toEqual(["JAIL"]);
-  const { folder } = player.app;
-  await controlGame(folder, "fault", { on: "jailview.php", times: 1000, answer: "502" });
+  const { dataFolder } = player.app;
+  await controlGame(dataFolder, "fault", { on: "jailview.php", times: 1000, answer: "502" });
   await player.getButton("Reload").tap();
   await expect.poll(getPanelNames).toEqual([]);
-  await controlGame(folder, "fault", { on: "jailview.php", times: 0 });
+  await controlGame(dataFolder, "fault", { on: "jailview.php", times: 0 });
   await player.getButton("Reload").tap();
   await expect.poll(getPanelNames).toEqual(["JAIL"]);
 });
@@ -112,7 +112,7 @@ test("shows the right panels on each page of the game, however slowly it loads",
   const openSlowly = async (path: string, n: number, openPage: () => Promise<void>) => {
     const file = `/${path.split("#")[0]}`;
     const requestCountBefore = (await getRequests(file)).length;
-    await controlGame(app.folder, "fault", { on: `www${file}`, times: 1, seconds: seededRandom("slow", n) });
+    await controlGame(app.dataFolder, "fault", { on: `www${file}`, times: 1, seconds: seededRandom("slow", n) });
     const tryToOpen = async () => {
       await openPage();
       for (let attempt = 0; attempt < 20 && (await getRequests(file)).length === requestCountBefore; attempt++)

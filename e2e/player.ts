@@ -1,6 +1,6 @@
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
 import type { HostContext } from "../host/context.ts";
-import { createSettings } from "../host/services/settings_file.ts";
+import { createSettingsStore } from "../host/services/settings_file.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
 import { type App, phoneSize, startApp } from "./app.ts";
 import { Fingers, type Point } from "./fingers.ts";
@@ -8,7 +8,7 @@ import { ReferenceBrowser } from "./reference_browser.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 /** Marks the app's tours as finished, as they would cover what a test wants to touch. */
-export const finishedTours = [
+export const finishedTourIds = [
   "webview_titleBar",
   "webview_closeButton",
   "tabs_quickMenuButton2",
@@ -40,27 +40,28 @@ interface PlayerOptions {
 export function trackPictureMessages(page: Page) {
   const messages = {
     focusedFieldText: "",
-    drawn: 0,
-    shownFrom: Number.POSITIVE_INFINITY,
-    shownAt: 0,
-    onMissed: () => {},
+    lastDrawnPicture: 0,
+    firstPictureOfDocument: Number.POSITIVE_INFINITY,
+    documentReceivedAt: 0,
+    onPressMissed: () => {},
   };
-  page.on("websocket", (line) => {
-    if (!line.url().includes("/pictures")) return;
-    messages.drawn = 0;
-    messages.shownFrom = Number.POSITIVE_INFINITY;
-    line.on("framesent", ({ payload }) => {
+  page.on("websocket", (webSocket) => {
+    if (!webSocket.url().includes("/pictures")) return;
+    messages.lastDrawnPicture = 0;
+    messages.firstPictureOfDocument = Number.POSITIVE_INFINITY;
+    webSocket.on("framesent", ({ payload }) => {
       const request = JSON.parse(String(payload));
-      if (request.is === "drawn") messages.drawn = request.picture;
-      if (request.is === "show") messages.shownFrom = Number.POSITIVE_INFINITY;
+      if (request.is === "drawn") messages.lastDrawnPicture = request.picture;
+      if (request.is === "show") messages.firstPictureOfDocument = Number.POSITIVE_INFINITY;
     });
-    line.on("framereceived", ({ payload }) => {
+    webSocket.on("framereceived", ({ payload }) => {
       const message = typeof payload === "string" ? JSON.parse(payload) : {};
       if (message.is === "focus") messages.focusedFieldText = message.field?.value ?? "";
-      if (message.is === "missed") messages.onMissed();
+      if (message.is === "missed") messages.onPressMissed();
       // Marks the new document as not yet visible on the screen.
-      if (message.is === "listGone") messages.shownFrom = Number.POSITIVE_INFINITY;
-      if (message.is === "document") Object.assign(messages, { shownFrom: message.from, shownAt: performance.now() });
+      if (message.is === "listGone") messages.firstPictureOfDocument = Number.POSITIVE_INFINITY;
+      if (message.is === "document")
+        Object.assign(messages, { firstPictureOfDocument: message.from, documentReceivedAt: performance.now() });
     });
   });
   return messages;
@@ -72,7 +73,7 @@ const minVisibleMs = 200;
  * Waits until an element has a position. With many tabs, the picture may disappear again until the current tab is
  * known.
  */
-async function waitForBox(element: Locator) {
+async function waitForBoundingBox(element: Locator) {
   for (;;) {
     await element.waitFor();
     const box = await element.boundingBox();
@@ -107,7 +108,7 @@ export class Player {
     const app = await startApp({
       browser: connectedBrowser,
       size,
-      settings: { kuvo_showCases: finishedTours, ...settings },
+      settings: { kuvo_showCases: finishedTourIds, ...settings },
     });
     try {
       return await Player._logIn(connectedBrowser, app);
@@ -117,15 +118,15 @@ export class Player {
     }
   }
 
-  private static async _logIn(client: Browser, app: App): Promise<Player> {
+  private static async _logIn(browser: Browser, app: App): Promise<Player> {
     const { page } = app;
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
     const messages = trackPictureMessages(page);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     const referenceBrowser = await ReferenceBrowser.create(
-      client,
-      app.folder,
-      await waitForBox(page.locator(".k-picture")),
+      browser,
+      app.dataFolder,
+      await waitForBoundingBox(page.locator(".k-picture")),
     );
     const player = new Player(app, await Fingers.create(page), referenceBrowser, messages);
     await player.waitForTitle("Login");
@@ -198,30 +199,33 @@ export class Player {
     await this.tapPoint(await this.locateElement(selector, path));
   }
   /** Taps a point, and taps again if the host rejects the press because the page has just changed there. */
-  async tapPoint(place: Point) {
+  async tapPoint(point: Point) {
     const { fingers, page } = this;
-    await fingers.tap(place);
+    await fingers.tap(point);
     const { touchCount: touchCountBefore } = fingers;
     const retryTap = async () => {
       await page.waitForTimeout(minVisibleMs);
-      if (fingers.touchCount === touchCountBefore) await this.tapPoint(place);
+      if (fingers.touchCount === touchCountBefore) await this.tapPoint(point);
     };
     // Ignores errors, as the test may be over by then.
-    this._pictureMessages.onMissed = () => void retryTap().catch(() => undefined);
+    this._pictureMessages.onPressMissed = () => void retryTap().catch(() => undefined);
   }
   /** Waits until the newest document of the web page is on the screen. */
-  async waitUntilVisible() {
+  async waitUntilDocumentVisible() {
     await this.page.locator(".k-web:visible .k-no-picture").waitFor({ state: "detached" });
     const messages = this._pictureMessages;
     const start = performance.now();
-    while (messages.drawn < messages.shownFrom || performance.now() - messages.shownAt < minVisibleMs) {
+    while (
+      messages.lastDrawnPicture < messages.firstPictureOfDocument ||
+      performance.now() - messages.documentReceivedAt < minVisibleMs
+    ) {
       if (performance.now() - start > maxWaitMs) throw new Error("The page doesn't come to the screen");
       await this.page.waitForTimeout(20);
     }
   }
   /** Returns where an element of the web page lies now. Panels above the page may have moved it. */
   async locateElement(selector: string, path?: string): Promise<Point> {
-    await this.waitUntilVisible();
+    await this.waitUntilDocumentVisible();
     this.referenceBrowser.pictureCorner = (await this.page
       .locator(".k-picture")
       .locator("visible=true")
@@ -253,7 +257,7 @@ export class Player {
   async openPath(path: string) {
     await this.titleBar.click();
     const field = this.page.getByRole("textbox", { name: "Browse URL" });
-    await field.fill(`${this.referenceBrowser.site}/${path}`);
+    await field.fill(`${this.referenceBrowser.siteUrl}/${path}`);
     await field.press("Enter");
   }
 
@@ -265,7 +269,7 @@ export class Player {
   /** Stops the host, changes settings and starts the host again. Waits until the client has reloaded itself. */
   async restartWithSettings(settings: Record<string, SettingValue> = {}) {
     await this.app.killHost();
-    await createSettings({ folder: this.app.folder } as HostContext).putAll(Object.entries(settings));
+    await createSettingsStore({ folder: this.app.dataFolder } as HostContext).putAll(Object.entries(settings));
     const pageLoad = this.page.waitForEvent("load");
     await this.app.restartHost();
     await pageLoad;

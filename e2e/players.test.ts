@@ -3,13 +3,13 @@ import { join } from "node:path";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { phoneSize, startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 
 test("cancels and repeats a download of spy reports, and keeps the user's notes after a crash", async () => {
   const app = await startApp({
     browser: inject("browser"),
     size: phoneSize,
-    settings: { kuvo_showCases: finishedTours },
+    settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);
   const { page } = app;
@@ -19,7 +19,7 @@ test("cancels and repeats a download of spy reports, and keeps the user's notes 
   await page.getByRole("link", { name: "Settings" }).tap();
 
   await getButton("Manage spies").tap();
-  await controlGame(app.folder, "fault", { on: "spies", seconds: 600 });
+  await controlGame(app.dataFolder, "fault", { on: "spies", seconds: 600 });
   await getButton("Update!").tap();
   await getButton("Cancel").tap();
   await page.getByText("Update failed!").waitFor();
@@ -37,7 +37,7 @@ test("cancels and repeats a download of spy reports, and keeps the user's notes 
   await getButton("Save").tap();
   await page.getByLabel("Insert note").waitFor({ state: "detached" });
   // Waits until the host has stored the note. Before, only the page has it, and would send it to the restarted host.
-  const settingsPath = join(app.folder, "documents", "database", "zendra_kuvo_preferences.db");
+  const settingsPath = join(app.dataFolder, "documents", "database", "zendra_kuvo_preferences.db");
   await expect.poll(() => readFileSync(settingsPath, "utf8")).toContain("Hits back");
   await app.killHost();
   await app.restartHost();

@@ -10,7 +10,7 @@ test("shows the card of the current player for every way to open a profile, and 
   const visibleCard = page.locator("section[aria-label^='About ']").locator("visible=true");
   const visitPath = async (path: string) => {
     await player.titleBar.click();
-    await page.getByLabel("Browse URL").fill(`${referenceBrowser.site}/${path}`);
+    await page.getByLabel("Browse URL").fill(`${referenceBrowser.siteUrl}/${path}`);
     await getVisibleButton("Go").click();
   };
   await getVisibleButton("Close browser").click();
@@ -19,7 +19,7 @@ test("shows the card of the current player for every way to open a profile, and 
   await getVisibleButton("Browser").click();
 
   // Delays the game's response about the first player until the second one is on the screen.
-  await controlGame(app.folder, "fault", { on: "id=2415838", seconds: 2 });
+  await controlGame(app.dataFolder, "fault", { on: "id=2415838", seconds: 2 });
   await visitPath("profiles.php?XID=2415838");
   await player.waitForTitle("TobiasFenn's Profile");
   await visitPath("profiles.php?XID=2407919");

@@ -11,7 +11,7 @@ import { startPushServer } from "../host/testing_push.ts";
 import { phoneSize, startApp } from "./app.ts";
 import { Firefox, firefoxProgram } from "./firefox.ts";
 import { controlGame } from "./game_control.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 
 /** Starts a push service for this Firefox. Hosts send messages to one end, and the browser listens at the other. */
 async function startPushService(folder: string) {
@@ -85,7 +85,7 @@ test.skipIf(!firefoxProgram)(
     vi.stubEnv("NODE_EXTRA_CA_CERTS", join(folder, "trusted.pem"));
     // Disables desktop notifications, so that the alert can only be a push.
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(folder, "none")}`);
-    const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+    const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
     onTestFinished(app.end);
     vi.unstubAllEnvs();
     const address = await app.createAccessUrl();
@@ -98,20 +98,20 @@ test.skipIf(!firefoxProgram)(
     await player.open(address);
     await player.tap({ role: "button", name: "Use the local game's key" });
     await player.waitFor(hasText, "ZENDRA API USER LOADED");
-    await controlGame(app.folder, "player", { player: "MaraQuill", energy: 140 });
+    await controlGame(app.dataFolder, "player", { player: "MaraQuill", energy: 140 });
     // Passes the time after which the dashboard refreshes itself.
-    await controlGame(app.folder, "clock", { step: 20 });
+    await controlGame(app.dataFolder, "clock", { step: 20 });
     await player.tap({ role: "button", name: "Menu" });
     await player.tap({ role: "link", name: "Profile" });
     await player.waitFor(pressButton, "Tap to activate notification energy");
     await player.waitFor(hasText, "Arrives on this device");
     await player.closePage();
 
-    const readSubscriptions = () => readFile(join(app.folder, "host", "push_subscriptions.json"), "utf8");
+    const readSubscriptions = () => readFile(join(app.dataFolder, "host", "push_subscriptions.json"), "utf8");
     const subscriptionsBefore = await readSubscriptions();
     pushService.closeAllConnections();
     await expect.poll(readSubscriptions).not.toBe(subscriptionsBefore);
-    await controlGame(app.folder, "clock", { step: 1200 });
+    await controlGame(app.dataFolder, "clock", { step: 1200 });
     await expect.poll(() => testDesktop.notifications).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
     // Opens the app on another device. A tap on an alert then takes it over without asking.
     const desktopPage = await app.context.newPage();

@@ -10,13 +10,13 @@ import { maxWaitMs } from "./timeouts.ts";
 export class ReferenceBrowser {
   readonly page: Page;
   /** Address of the game's website, without "/" at its end. */
-  readonly site: string;
+  readonly siteUrl: string;
   /** Where the picture begins on the app's screen. Panels of the app can move it down. */
   pictureCorner: Point;
 
   private constructor(page: Page, site: string, corner: Point) {
     this.page = page;
-    this.site = site;
+    this.siteUrl = site;
     this.pictureCorner = corner;
   }
 
@@ -33,7 +33,7 @@ export class ReferenceBrowser {
 
   /** Address at which tests control the local game. */
   get controlUrl() {
-    return `http://127.0.0.1:${new URL(this.site).port}/control`;
+    return `http://127.0.0.1:${new URL(this.siteUrl).port}/control`;
   }
 
   async logIn() {
@@ -44,7 +44,7 @@ export class ReferenceBrowser {
 
   /** Returns the middle of an element on the app's screen, if the app shows the same page. */
   async locateElement(selector: string, path?: string): Promise<Point> {
-    if (path !== undefined) await this.page.goto(`${this.site}/${path}`);
+    if (path !== undefined) await this.page.goto(`${this.siteUrl}/${path}`);
     const box = await this.page.locator(selector).first().boundingBox();
     if (!box) throw new Error(`The page has no ${selector}`);
     return { x: this.pictureCorner.x + box.x + box.width / 2, y: this.pictureCorner.y + box.y + box.height / 2 };

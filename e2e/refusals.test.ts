@@ -1,7 +1,7 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 
 /** Pages of the app, each with a text that depends on data of the game. */
 const pagesWithGameData = [
@@ -12,10 +12,10 @@ const pagesWithGameData = [
 ];
 
 test("reports every refusal of the game on each page, and recovers by itself", async () => {
-  const settings = { kuvo_rankedWarsInMenu: true, kuvo_showCases: finishedTours };
+  const settings = { kuvo_rankedWarsInMenu: true, kuvo_showCases: finishedTourIds };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
-  const { page, folder } = app;
+  const { page, dataFolder } = app;
   await page.getByRole("button", { name: "Use the local game's key" }).tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   const openPage = async ({ section, tab }: (typeof pagesWithGameData)[number]) => {
@@ -24,17 +24,17 @@ test("reports every refusal of the game on each page, and recovers by itself", a
     if (tab) await page.getByRole("tab", { name: tab }).tap();
   };
 
-  await controlGame(folder, "fault", { on: "api/", times: 1000, answer: "empty" });
+  await controlGame(dataFolder, "fault", { on: "api/", times: 1000, answer: "empty" });
   await page.reload();
   const errorMessage = page.getByRole("alert").getByText("the game gave no usable answer").locator("visible=true");
   for (const screen of pagesWithGameData) {
     await openPage(screen);
     await errorMessage.waitFor();
   }
-  await controlGame(folder, "fault", { on: "api/", times: 0 });
+  await controlGame(dataFolder, "fault", { on: "api/", times: 0 });
   for (const screen of pagesWithGameData) {
     await openPage(screen);
-    await controlGame(folder, "clock", { step: 61 });
+    await controlGame(dataFolder, "clock", { step: 61 });
     await page.getByText(screen.shows).locator("visible=true").first().waitFor();
     expect(await errorMessage.count()).toBe(0);
   }

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import type { HostContext } from "../host/context.ts";
-import { createSettings } from "../host/services/settings_file.ts";
+import { createSettingsStore } from "../host/services/settings_file.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
 import { phoneSize, startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
@@ -217,7 +217,7 @@ test.each(settingsPageCases)(
     // Leaves the client, which would otherwise reload itself during the next steps.
     await page.goto("about:blank");
     await app.killHost();
-    const settings = new Map(await createSettings({ folder: app.folder } as HostContext).all());
+    const settings = new Map(await createSettingsStore({ folder: app.dataFolder } as HostContext).all());
     const storedValues = Object.keys(valuesBefore).map((name) => [
       name,
       storedByControl[name]?.[0],

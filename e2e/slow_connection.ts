@@ -19,9 +19,9 @@ export async function createSlowConnection(targetPort: number, { roundTripMs = 4
     from.on("error", () => undefined);
   };
   const openSockets = new Set<Socket>();
-  let isCut = false;
+  let isClosed = false;
   const server = createServer((clientSocket) => {
-    if (isCut) {
+    if (isClosed) {
       clientSocket.destroy();
       return;
     }
@@ -36,11 +36,11 @@ export async function createSlowConnection(targetPort: number, { roundTripMs = 4
     port: (server.address() as AddressInfo).port,
     /** Closes all connections and accepts no more until `acceptConnections`. */
     closeConnections() {
-      isCut = true;
+      isClosed = true;
       for (const socket of openSockets) socket.destroy();
     },
     acceptConnections() {
-      isCut = false;
+      isClosed = false;
     },
     close: () => server.close(),
   };

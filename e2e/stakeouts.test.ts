@@ -1,6 +1,6 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { controlGame } from "./game_control.ts";
-import { finishedTours, Player } from "./player.ts";
+import { finishedTourIds, Player } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 test("reports a change of a watched player once, over the browser and over the dashboard", async () => {
@@ -10,8 +10,8 @@ test("reports a change of a watched player once, over the browser and over the d
   const tapButton = (name: string) => player.getButton(name).locator("visible=true").first().tap();
   const stakeoutAlert = page.getByRole("alert").filter({ hasText: "OdetteMarsh" });
   const setHospitalTime = async (hospital: number) => {
-    await controlGame(app.folder, "player", { player: "OdetteMarsh", hospital });
-    await controlGame(app.folder, "clock", { step: 30 });
+    await controlGame(app.dataFolder, "player", { player: "OdetteMarsh", hospital });
+    await controlGame(app.dataFolder, "clock", { step: 30 });
   };
   await tapButton("Close browser");
   await tapButton("Use the local game's key");
@@ -34,7 +34,7 @@ test("reports a change of a watched player once, over the browser and over the d
   await tapButton("Browser");
   await setHospitalTime(0);
   await stakeoutAlert.getByText("OdetteMarsh is now OK!").waitFor();
-  await controlGame(app.folder, "clock", { step: 30 });
+  await controlGame(app.dataFolder, "clock", { step: 30 });
   await page.waitForTimeout(4000);
   expect(await stakeoutAlert.count()).toBe(1);
   await stakeoutAlert.getByRole("button", { name: "Profile" }).tap();
@@ -59,7 +59,7 @@ test("reports a change of a watched player once, over the browser and over the d
   await page.getByText("Stakeouts alerts re-enabled!").waitFor();
 
   // Starts the app with an unfinished tour, which covers the page and catches all taps.
-  await player.restartWithSettings({ kuvo_showCases: finishedTours.filter((id) => id !== "profile_bars") });
+  await player.restartWithSettings({ kuvo_showCases: finishedTourIds.filter((id) => id !== "profile_bars") });
   await tapButton("Menu");
   await page.getByRole("link", { name: "Profile", exact: true }).tap();
   await page.getByText("Did you know?").waitFor();

@@ -1,10 +1,10 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 test("marks an alert on the wrong side of a share's price while it is typed, and keeps a set alert after a reload", async () => {
-  const settings = { kuvo_showCases: finishedTours, kuvo_defaultSection: "stockMarket" };
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_defaultSection: "stockMarket" };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;

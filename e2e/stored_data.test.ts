@@ -5,13 +5,14 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { type App, phoneSize, startApp } from "./app.ts";
 import { findChromium } from "./browser.ts";
 import { getGameRequests } from "./game_control.ts";
-import { finishedTours, trackPictureMessages } from "./player.ts";
+import { finishedTourIds, trackPictureMessages } from "./player.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
 import { createSlowConnection } from "./slow_connection.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 const getButton = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
-const getSettingsPath = ({ folder }: App) => join(folder, "documents", "database", "zendra_kuvo_preferences.db");
+const getSettingsPath = ({ dataFolder }: App) =>
+  join(dataFolder, "documents", "database", "zendra_kuvo_preferences.db");
 
 async function openMenuSection(page: Page, section: string) {
   await getButton(page, "Menu").tap();
@@ -25,12 +26,12 @@ async function enterApiKey(page: Page, key: string) {
 }
 
 test("sends an outside service the user's own key or the game's key, but never a former user's", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const { page } = app;
   /** Returns the owners of the keys in requests for the stats history. The local game logs names instead of keys. */
   const getKeyOwners = async () =>
-    (await getGameRequests(app.folder)).flatMap(
+    (await getGameRequests(app.dataFolder)).flatMap(
       ({ path }) => /^\/zendrastats\/api\/v1\/([^/]+)\//.exec(path)?.[1] ?? [],
     );
   const statsKeyField = page.getByRole("textbox", { name: "ZENDRA STATS key" });
@@ -62,7 +63,7 @@ test("sends an outside service the user's own key or the game's key, but never a
 });
 
 test("keeps all readable settings after the file was damaged and the game's address has changed", async () => {
-  const settings = { kuvo_showCases: finishedTours, kuvo_defaultBrowser: "external", kuvo_defaultSection: "profile" };
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_defaultBrowser: "external", kuvo_defaultSection: "profile" };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
@@ -83,7 +84,7 @@ test("keeps all readable settings after the file was damaged and the game's addr
     '{"key":"kuvo_theme","store":"app_prefer\u0000\n{"key":"kuvo_defaultTimeFormat","store":"app_preferences","value":[7]}\n';
   await writeFile(path, (await readFile(path, "utf8")) + damagedLines);
   const otherGame = { api: "http://127.0.0.1:9", site: "https://other.test" };
-  await writeFile(join(app.folder, "kuvo.config.json"), JSON.stringify({ game: otherGame }));
+  await writeFile(join(app.dataFolder, "kuvo.config.json"), JSON.stringify({ game: otherGame }));
   await app.restartHost();
   await page.goto(app.url);
 
@@ -104,22 +105,22 @@ test("keeps all readable settings after the file was damaged and the game's addr
 
 /** Opens the app through a connection as slow as a phone's. */
 async function openOnSlowConnection(app: App, roundTripMs?: number) {
-  const line = await createSlowConnection(Number(new URL(app.url).port), { roundTripMs });
-  onTestFinished(() => void line.close());
+  const slowConnection = await createSlowConnection(Number(new URL(app.url).port), { roundTripMs });
+  onTestFinished(() => void slowConnection.close());
   const browser = await chromium.launch({
     executablePath: findChromium(),
-    args: [`--host-resolver-rules=MAP localhost 127.0.0.1:${line.port}`],
+    args: [`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`],
   });
   onTestFinished(() => browser.close());
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
   await app.page.close();
   page.setDefaultTimeout(maxWaitMs);
   await page.goto(await app.createAccessUrl());
-  return { line, page };
+  return { slowConnection, page };
 }
 
 test("stores the last step of a slider on a slow connection, although the page closes right after it", async () => {
-  const settings = { kuvo_showCases: finishedTours, kuvo_travelDrugCooldownWarning: true };
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_travelDrugCooldownWarning: true };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   await enterApiKey(app.page, "KuvoLocalPlayer1");
@@ -137,7 +138,7 @@ test("stores the last step of a slider on a slow connection, although the page c
 });
 
 test("sets a reminder on a slow connection, although the page reloads right after the tap", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   await enterApiKey(app.page, "KuvoLocalPlayer1");
   const { page } = await openOnSlowConnection(app, 300);
@@ -145,58 +146,58 @@ test("sets a reminder on a slow connection, although the page reloads right afte
   await page.getByRole("button", { name: "Tap to activate notification Energy" }).tap();
   await page.reload();
   await expect
-    .poll(() => readFile(join(app.folder, "host", "schedule.json"), "utf8").catch(() => ""))
+    .poll(() => readFile(join(app.dataFolder, "host", "schedule.json"), "utf8").catch(() => ""))
     .toContain('"title":"ZENDRA ENERGY"');
 });
 
 test("sets a reminder that was tapped while the connection was closed as soon as it is open again", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   await enterApiKey(app.page, "KuvoLocalPlayer1");
-  const { page, line } = await openOnSlowConnection(app);
+  const { page, slowConnection } = await openOnSlowConnection(app);
   await openMenuSection(page, "Profile");
   const energyReminderButton = page.getByRole("button", { name: "Tap to activate notification Energy" });
   await energyReminderButton.waitFor();
-  line.closeConnections();
+  slowConnection.closeConnections();
   await page.getByText("Connecting to your computer again...", { exact: true }).waitFor();
   await energyReminderButton.tap();
   await page.getByText("Energy notification will be set once your computer answers").waitFor();
   await page.goto("about:blank");
-  line.acceptConnections();
+  slowConnection.acceptConnections();
   await page.goto(app.url);
   await page.getByText("Energy notification set for").waitFor();
-  expect(await readFile(join(app.folder, "host", "schedule.json"), "utf8")).toContain('"title":"ZENDRA ENERGY"');
+  expect(await readFile(join(app.dataFolder, "host", "schedule.json"), "utf8")).toContain('"title":"ZENDRA ENERGY"');
 });
 
 test("asks before closing a page with an alert that was changed while the connection was closed", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   await enterApiKey(app.page, "KuvoLocalPlayer1");
-  const { page, line } = await openOnSlowConnection(app);
+  const { page, slowConnection } = await openOnSlowConnection(app);
   await openMenuSection(page, "Alerts");
   const asksBeforeClosing = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
   const energySwitch = page.getByRole("switch", { name: "Energy full", exact: true });
   await energySwitch.waitFor();
   const connectionLostNotice = page.getByText("Connecting to your computer again...");
   const reconnectAndCut = async () => {
-    line.acceptConnections();
+    slowConnection.acceptConnections();
     await connectionLostNotice.waitFor({ state: "detached" });
-    line.closeConnections();
+    slowConnection.closeConnections();
     await connectionLostNotice.waitFor();
     return asksBeforeClosing();
   };
-  // Waits until other data that the app was storing is held back as well.
+  // Waits until the app has stored all other changes, because it would ask about those as well.
   await expect.poll(reconnectAndCut, { timeout: maxWaitMs }).toBe(false);
   await energySwitch.tap();
   expect(await asksBeforeClosing()).toBe(true);
-  line.acceptConnections();
+  slowConnection.acceptConnections();
   await expect.poll(asksBeforeClosing, { timeout: maxWaitMs }).toBe(false);
 });
 
 test("sends text for the web page that was typed while the connection was closed", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
-  const { line, page } = await openOnSlowConnection(app);
+  const { slowConnection, page } = await openOnSlowConnection(app);
   const pictureMessages = trackPictureMessages(page);
   await getButton(page, "Browser").tap();
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
@@ -204,23 +205,23 @@ test("sends text for the web page that was typed while the connection was closed
   const browser = page.context().browser()!;
   const referenceBrowser = await ReferenceBrowser.create(
     browser,
-    app.folder,
+    app.dataFolder,
     (await page.locator(".k-picture").boundingBox())!,
   );
   const { x, y } = await referenceBrowser.locateElement("input[type=password]");
   await page.touchscreen.tap(x, y);
   await page.keyboard.type("k");
   await expect.poll(() => pictureMessages.focusedFieldText).toBe("•");
-  line.closeConnections();
+  slowConnection.closeConnections();
   await page.getByText("Connecting to your computer again...").waitFor();
   await page.keyboard.type("uvo");
   await page.keyboard.press("Enter");
-  line.acceptConnections();
+  slowConnection.acceptConnections();
   await page.locator(".k-web .k-title").getByText("Home").waitFor();
 });
 
 test("sends a password on a slow connection before the tap on the button that submits it", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const { page } = await openOnSlowConnection(app, 500);
   await getButton(page, "Browser").tap();
@@ -229,7 +230,7 @@ test("sends a password on a slow connection before the tap on the button that su
   const browser = page.context().browser()!;
   const referenceBrowser = await ReferenceBrowser.create(
     browser,
-    app.folder,
+    app.dataFolder,
     (await page.locator(".k-picture").boundingBox())!,
   );
   const [passwordPoint, logInButtonPoint] = [

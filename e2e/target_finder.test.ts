@@ -1,9 +1,9 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 
 test("registers for the battle-score service, finds targets and attacks the third one", async () => {
-  const settings = { kuvo_showCases: finishedTours, kuvo_chainingCurrentPage: 4 };
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_chainingCurrentPage: 4 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;

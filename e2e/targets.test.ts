@@ -2,21 +2,21 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 test("imports targets from the game's list, restores a removed one, and starts attacks with a tap on the first", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
+  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const { page } = app;
   page.setDefaultTimeout(maxWaitMs);
   const clickButton = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const getPositionLabels = () => page.locator("article .k-brown").allInnerTexts();
-  const expectPositionLabel = (place: string) =>
-    expect.poll(getPositionLabels, { timeout: maxWaitMs }).toContain(place);
+  const expectPositionLabel = (label: string) =>
+    expect.poll(getPositionLabels, { timeout: maxWaitMs }).toContain(label);
   await clickButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
-  await controlGame(app.folder, "player", { player: "MaraQuill", targets: 110 });
+  await controlGame(app.dataFolder, "player", { player: "MaraQuill", targets: 110 });
 
   await clickButton("Menu");
   await page.getByRole("link", { name: "Chaining" }).click();

@@ -7,4 +7,4 @@ export const isSlowMachine = process.env.KUVO_PATIENT !== undefined;
 export const maxWaitMs = isSlowMachine ? 60_000 : 20_000;
 
 /** Time after which the host has reported a press that had no effect. */
-export const missedPressReportMs = 1000;
+export const missedPressReportDelayMs = 1000;

@@ -16,8 +16,8 @@ let app: App;
 let certificateAuthority: CertificateAuthority;
 
 beforeAll(async () => {
-  app = await startApp({ browser: inject("browser"), args: ["--listen", "127.0.0.1"] });
-  certificateAuthority = JSON.parse(readFileSync(join(app.folder, "host", "authority.json"), "utf8"));
+  app = await startApp({ browser: inject("browser"), hostArgs: ["--listen", "127.0.0.1"] });
+  certificateAuthority = JSON.parse(readFileSync(join(app.dataFolder, "host", "authority.json"), "utf8"));
 });
 afterAll(() => app.end());
 

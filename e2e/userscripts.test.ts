@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from "v
 import type { HostConfig } from "../host/host_config.ts";
 import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { TestSite } from "../host/web_view/testing.ts";
-import { createWebViews } from "../host/web_view/web_views.ts";
+import { createWebViewService } from "../host/web_view/web_views.ts";
 import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
 import { provide, the } from "../src/config/registry.ts";
 import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
@@ -50,7 +50,7 @@ async function openUrl(url: string) {
   await vi.waitFor(() => expect(loadedUrls).toContain(url));
 }
 /** Path of the copy from which a damaged list of userscripts is restored. */
-const getBackupPath = ({ app }: Player) => join(app.folder, "documents", "backup", "userscripts_backup.json");
+const getBackupPath = ({ app }: Player) => join(app.dataFolder, "documents", "backup", "userscripts_backup.json");
 const runInPage = (body: string, args = {}) => controller.view.callAsync(body, args);
 
 beforeAll(async () => {
@@ -62,7 +62,7 @@ beforeAll(async () => {
   const services = { ovik: echoSite.origin };
   const allowEchoSite = (made: HostConfig) => ({ ...made, client: { ...made.client, services } });
   platform = await createTestPlatform({ folder, localGame, changeConfig: allowEchoSite });
-  Object.defineProperty(platform, "webViews", { value: createWebViews(platform.context) });
+  Object.defineProperty(platform, "webViews", { value: createWebViewService(platform.context) });
   toasts = [];
   setToastRenderer(({ text }) => {
     toasts.push(text);
@@ -288,7 +288,7 @@ test("runs each script once in each document, after any kind of navigation and a
     const documents = new Map<string, string[]>();
     for (const { path } of visits) {
       if (!path.includes("ran?")) continue;
-      const [name = "", document = ""] = new URL(path, referenceBrowser.site).searchParams.values();
+      const [name = "", document = ""] = new URL(path, referenceBrowser.siteUrl).searchParams.values();
       documents.set(document, [...(documents.get(document) ?? []), name].sort());
     }
     return [...documents.values()];
@@ -334,7 +334,7 @@ test("installs a script from an address typed into the browser, and restores a d
   onTestFinished(() => player.end());
   const { page } = player;
   await player.titleBar.tap();
-  const services = player.referenceBrowser.site.replace("//www.", "//services.");
+  const services = player.referenceBrowser.siteUrl.replace("//www.", "//services.");
   await page.getByRole("textbox", { name: "Browse URL" }).fill(`${services}/userscripts/custom_gym_ratios.user.js`);
   for (const step of ["Go", "Fetch", "Load", "Continue"]) await player.getButton(step).tap();
   await page.getByText("Script successfully added!").waitFor();

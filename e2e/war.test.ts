@@ -8,7 +8,7 @@ import { startTestDesktop } from "../host/desktop/testing.ts";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 const createButtonTapper = (page: Page) => (name: string) =>
@@ -27,7 +27,7 @@ async function openWarPage(page: Page) {
 }
 
 test("adds an enemy faction from the ranked wars, and sorts its members by weights that a finger sets, also after a reload", async () => {
-  const settings = { kuvo_showCases: finishedTours, kuvo_rankedWarsInMenu: true };
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_rankedWarsInMenu: true };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
@@ -74,14 +74,14 @@ test("adds an enemy faction from the ranked wars, and sorts its members by weigh
 });
 
 test("finds enemies who can be attacked now, pins one, attacks, and updates the list afterwards", async () => {
-  const settings = { kuvo_showCases: finishedTours, kuvo_chainingCurrentPage: 2 };
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_chainingCurrentPage: 2 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
   const tapButton = createButtonTapper(page);
   await tapButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
-  await controlGame(app.folder, "player", { player: "MaraQuill", war: 0 });
+  await controlGame(app.dataFolder, "player", { player: "MaraQuill", war: 0 });
 
   await openWarPage(page);
 
@@ -104,8 +104,8 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
 
   await cards.first().getByText(secondName, { exact: true }).tap();
   await page.locator(".k-web:visible .k-title").getByText(secondName, { exact: true }).waitFor();
-  await controlGame(app.folder, "player", { player: secondName, hit: { by: "MaraQuill", seconds: 3_000 } });
-  await controlGame(app.folder, "clock", { step: 60 });
+  await controlGame(app.dataFolder, "player", { player: secondName, hit: { by: "MaraQuill", seconds: 3_000 } });
+  await controlGame(app.dataFolder, "clock", { step: 60 });
   await tapButton("Close browser");
   // Expects the attacked member to disappear by itself.
   await expect.poll(getMemberNames).not.toContain(secondName);
@@ -114,7 +114,7 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
 test("reports an enemy's release just before it while the page is closed", async () => {
   const desktopFolder = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
   const desktop = await startTestDesktop(desktopFolder);
-  const settings = { kuvo_showCases: finishedTours, kuvo_chainingCurrentPage: 2 };
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_chainingCurrentPage: 2 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(async () => {
     await app.end();
@@ -128,15 +128,15 @@ test("reports an enemy's release just before it while the page is closed", async
   await openWarPage(page);
 
   const name = (await page.getByRole("article").first().getAttribute("aria-label"))!;
-  await controlGame(app.folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 600 } });
+  await controlGame(app.dataFolder, "player", { player: name, hit: { by: "MaraQuill", seconds: 600 } });
   await tapButton("Update");
   await tapButton(`Tap to activate notification release of ${name}`);
   await page.getByText(`${name}'s hospital release notification set`).waitFor();
   await page.close();
-  await controlGame(app.folder, "clock", { step: 560 });
+  await controlGame(app.dataFolder, "clock", { step: 560 });
   await new Promise((done) => setTimeout(done, 2000));
   expect(desktop.notifications).toEqual([]);
-  await controlGame(app.folder, "clock", { step: 25 });
+  await controlGame(app.dataFolder, "clock", { step: 25 });
   const body = `${name} is about to be released from hospital!`;
   await vi.waitFor(() => expect(desktop.notifications).toEqual([{ title: "War target", body }]), {
     timeout: maxWaitMs,

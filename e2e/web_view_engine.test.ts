@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFin
 import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { readJpegSize } from "../host/web_view/pictures.ts";
 import { noResponse, TestScreen, TestSite } from "../host/web_view/testing.ts";
-import { createWebViews } from "../host/web_view/web_views.ts";
+import { createWebViewService } from "../host/web_view/web_views.ts";
 import { getFieldRect, type LiveViewEvent, type Rect } from "../src/platform/live_view_protocol.ts";
 import type {
   Cookie,
@@ -62,7 +62,7 @@ const waitForEvent = <K extends WebViewEvent["is"]>(id: string, is: K, test = (_
     { interval: 10 },
   );
 const waitUntilLoaded = (id: string, end = "") => waitForEvent(id, "loadStop", ({ url }) => url.endsWith(end));
-const waitForLiveEvent = <K extends LiveViewEvent["is"]>(
+const waitForLiveViewEvent = <K extends LiveViewEvent["is"]>(
   screen: TestScreen,
   is: K,
   test = (_: LiveViewEvent & { is: K }) => true,
@@ -82,7 +82,7 @@ beforeAll(async () => {
   siteAddress = await site.listen();
   platform = await startPlatform();
   platform.on("webView", (event) => void viewEvents.push(event));
-  views = createWebViews(platform.context);
+  views = createWebViewService(platform.context);
 });
 beforeEach(() => {
   viewEvents = [];
@@ -661,7 +661,7 @@ test("handles input that comes while a page returns to the screen or changes its
   screen.tap(1, 200, 150);
   await new Promise((done) => setTimeout(done, 300));
   await views.resumeAll();
-  await waitForLiveEvent(screen, "focus", ({ field }) => field !== null);
+  await waitForLiveViewEvent(screen, "focus", ({ field }) => field !== null);
   for (const height of [500, 400]) {
     showView(height);
     for (const text of ["a", "b"]) screen.send({ is: "insert", view: 1, text });
@@ -692,12 +692,12 @@ test("downloads and uploads files", async () => {
 
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-  await waitForLiveEvent(screen, "fields");
+  await waitForLiveViewEvent(screen, "fields");
   const { x, y } = (await views.evaluate(id, "i.getBoundingClientRect().toJSON()")) as DOMRect;
   screen.tap(1, x + 9, y + 9);
   const { chooser, accept, several } = await waitForEvent(id, "chooseFiles");
   expect([accept, several]).toEqual([".txt", true]);
-  const uploadedFiles = [`../${name}.txt`, "x.txt"].map((name, place) => ({ id: `../${place}`, name }));
+  const uploadedFiles = [`../${name}.txt`, "x.txt"].map((name, index) => ({ id: `../${index}`, name }));
   for (const upload of uploadedFiles)
     for (const part of ["he", "y"]) await views.addToUpload(upload, Buffer.from(part));
   await views.giveFiles(id, chooser, uploadedFiles);
@@ -757,7 +757,7 @@ test("finds a text in a page and moves to the next match", async () => {
   const id = await openView("/long");
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-  await waitForLiveEvent(screen, "fields");
+  await waitForLiveViewEvent(screen, "fields");
   const getScrollThousands = async () => Math.round((await views.scroll(id)).y / 1000);
   expect(await views.findAll(id, "Needle")).toBe(true);
   await vi.waitFor(async () => expect(await getScrollThousands()).toBe(5));
@@ -803,7 +803,7 @@ describe("live pictures and input", () => {
     const id = await openView("/full");
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
-    await waitForLiveEvent(screen, "fields");
+    await waitForLiveViewEvent(screen, "fields");
     screen.tap(1, 200, 300);
     await waitForResult(id, "document.fullscreenElement !== null", true);
     await views.evaluate(id, "void document.exitFullscreen()");
@@ -827,12 +827,12 @@ describe("live pictures and input", () => {
     const id = await openView("/form");
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
-    const { fields } = await waitForLiveEvent(screen, "fields");
+    const { fields } = await waitForLiveViewEvent(screen, "fields");
     expect(fields).toHaveLength(1);
     expect(fields[0]).toMatchObject({ type: "text", enterHint: "send", autocorrects: false, y: 80, fixed: false });
 
     screen.tap(1, 20, 60);
-    const { list, options, several } = await waitForLiveEvent(screen, "list");
+    const { list, options, several } = await waitForLiveViewEvent(screen, "list");
     expect([several, options.map(({ label, group, disabled }) => [label, group, disabled])]).toEqual([
       false,
       [
@@ -845,12 +845,12 @@ describe("live pictures and input", () => {
     await waitForResult(id, "[s.value, heard]", ["three", ["input:s", "change:s"]]);
 
     screen.tap(1, 20, 140);
-    const { picker } = await waitForLiveEvent(screen, "picker", ({ type }) => type === "date");
+    const { picker } = await waitForLiveViewEvent(screen, "picker", ({ type }) => type === "date");
     screen.send({ is: "pickerDone", view: 1, picker, value: "2031-02-03" });
     await waitForResult(id, "d.value", "2031-02-03");
 
     screen.tap(1, 20, 100);
-    await waitForLiveEvent(screen, "focus", ({ field }) => field?.enterHint === "send");
+    await waitForLiveViewEvent(screen, "focus", ({ field }) => field?.enterHint === "send");
     screen.send({ is: "compose", view: 1, text: "e´", start: 2, end: 2 });
     screen.send({ is: "insert", view: 1, text: "é" });
     screen.send({ is: "insert", view: 1, text: " wold" });
@@ -872,14 +872,14 @@ describe("live pictures and input", () => {
     await waitForResult(id, "i.value", "é");
 
     screen.send({ is: "hold", view: 1, x: 70, y: 12 });
-    expect(await waitForLiveEvent(screen, "held")).toMatchObject({ hit: { type: 0 }, editable: false });
-    const { selection } = await waitForLiveEvent(screen, "selection");
+    expect(await waitForLiveViewEvent(screen, "held")).toMatchObject({ hit: { type: 0 }, editable: false });
+    const { selection } = await waitForLiveViewEvent(screen, "selection");
     expect(selection!.end.x).toBeGreaterThan(selection!.start.x);
     screen.send({ is: "copy", view: 1, cut: false });
-    await waitForLiveEvent(screen, "copied", ({ text }) => text === "words");
+    await waitForLiveViewEvent(screen, "copied", ({ text }) => text === "words");
     screen.send({ is: "select", view: 1, edge: "end", x: 399, y: 12 });
     screen.send({ is: "copy", view: 1, cut: false });
-    await waitForLiveEvent(screen, "copied", ({ text }) => text === "words here");
+    await waitForLiveViewEvent(screen, "copied", ({ text }) => text === "words here");
 
     screen.events.length = 0;
     screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
@@ -888,7 +888,7 @@ describe("live pictures and input", () => {
       await new Promise((done) => setTimeout(done, 16));
     }
     // The web page could have handled the movement differently.
-    await waitForLiveEvent(screen, "pull");
+    await waitForLiveViewEvent(screen, "pull");
     screen.send({ is: "touch", view: 1, type: "end", points: [] });
     const scrolledPicture = await vi.waitFor(() => {
       const lastPicture = screen.pictures.at(-1)!;
@@ -917,13 +917,13 @@ describe("live pictures and input", () => {
     const id = await openView("/rests");
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
-    await waitForLiveEvent(screen, "fields");
+    await waitForLiveViewEvent(screen, "fields");
     const heldTouches: unknown[] = [];
     for (const y of [25, 75, 110, 160]) {
       screen.events.length = 0;
       screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 10, y }], time: 1000 });
       screen.send({ is: "hold", view: 1, x: 10, y });
-      const { takes } = await waitForLiveEvent(screen, "held");
+      const { takes } = await waitForLiveViewEvent(screen, "held");
       screen.send({ is: "touch", view: 1, type: "end", points: [], time: 1600 });
       await waitForResult(id, "heard.length", 2);
       heldTouches.push([takes, await views.evaluate(id, "heard.splice(0)[1]")]);
@@ -961,19 +961,19 @@ describe("live pictures and input", () => {
     expect(await views.evaluate(id, "document.elementFromPoint.localName")).toBe("img");
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
-    const { fields } = await waitForLiveEvent(screen, "fields", (news) => news.fields.length > 0);
+    const { fields } = await waitForLiveViewEvent(screen, "fields", (news) => news.fields.length > 0);
     expect(fields.map(({ type, y }) => [type, y])).toEqual([
       ["text", 0],
       ["content", 40],
     ]);
     screen.tap(1, 20, 20);
-    await waitForLiveEvent(screen, "focus", ({ field }) => field?.type === "text");
+    await waitForLiveViewEvent(screen, "focus", ({ field }) => field?.type === "text");
     screen.tap(1, 20, 50);
-    await waitForLiveEvent(screen, "focus", ({ field }) => field?.type === "content");
+    await waitForLiveViewEvent(screen, "focus", ({ field }) => field?.type === "content");
     screen.send({ is: "hold", view: 1, x: 80, y: 50 });
-    await waitForLiveEvent(screen, "selection", ({ selection }) => selection?.editable === true);
+    await waitForLiveViewEvent(screen, "selection", ({ selection }) => selection?.editable === true);
     screen.send({ is: "copy", view: 1, cut: false });
-    await waitForLiveEvent(screen, "copied", ({ text }) => text === "words");
+    await waitForLiveViewEvent(screen, "copied", ({ text }) => text === "words");
     screen.close();
   });
 
@@ -987,9 +987,9 @@ describe("live pictures and input", () => {
     const id = await openView("/reckons");
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
-    await waitForLiveEvent(screen, "fields");
+    await waitForLiveViewEvent(screen, "fields");
     screen.tap(1, 20, 20);
-    await waitForLiveEvent(screen, "focus", ({ field }) => field !== null);
+    await waitForLiveViewEvent(screen, "focus", ({ field }) => field !== null);
     screen.send({ is: "compose", view: 1, text: "1", start: 1, end: 1 });
     screen.send({ is: "insert", view: 1, text: "12" });
     screen.send({ is: "insert", view: 1, text: "3", replace: { start: 0, end: 1 } });
@@ -1021,10 +1021,10 @@ describe("live pictures and input", () => {
     const id = await openView("/editor");
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
-    await waitForLiveEvent(screen, "fields", ({ fields }) => fields.length === 3);
+    await waitForLiveViewEvent(screen, "fields", ({ fields }) => fields.length === 3);
     const tapEditor = async (y: number) => {
       screen.tap(1, 250, y);
-      await waitForLiveEvent(screen, "focus", ({ field }) => field !== null && field.y === y - 50);
+      await waitForLiveViewEvent(screen, "focus", ({ field }) => field !== null && field.y === y - 50);
     };
     for (const [y, text, html] of [
       [50, "a word", "a <b>word</b>"],
@@ -1033,7 +1033,7 @@ describe("live pictures and input", () => {
       await tapEditor(y);
       screen.send({ is: "selectAll", view: 1 });
       screen.send({ is: "copy", view: 1, cut: false });
-      await waitForLiveEvent(screen, "copied", (news) => news.text === text);
+      await waitForLiveViewEvent(screen, "copied", (news) => news.text === text);
       await tapEditor(150);
       screen.send({ is: "selectAll", view: 1 });
       screen.send({ is: "paste", view: 1, text });
@@ -1067,13 +1067,13 @@ describe("live pictures and input", () => {
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
     // Waits until the page has reported the field, since a phone opens its keyboard only for reported fields.
-    await waitForLiveEvent(screen, "fields", ({ fields }) => fields.length === 1);
+    await waitForLiveViewEvent(screen, "fields", ({ fields }) => fields.length === 1);
     screen.tap(1, 20, 20);
-    await waitForLiveEvent(screen, "focus", ({ field }) => field?.value === "old");
+    await waitForLiveViewEvent(screen, "focus", ({ field }) => field?.value === "old");
     screen.send({ is: "insert", view: 1, text: "er" });
-    await waitForLiveEvent(screen, "focus", ({ field }) => field?.value === "older");
+    await waitForLiveViewEvent(screen, "focus", ({ field }) => field?.value === "older");
     screen.send({ is: "copy", view: 1, cut: true });
-    await waitForLiveEvent(screen, "copied", ({ text }) => text === "older");
+    await waitForLiveViewEvent(screen, "copied", ({ text }) => text === "older");
     await waitForResult(id, "text.text", "");
     screen.close();
   });
@@ -1110,7 +1110,7 @@ describe("live pictures and input", () => {
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
     // Expects three of the four fields: the one in a closed shadow root is unknown until it has the focus.
-    const { fields } = await waitForLiveEvent(screen, "fields", ({ fields: found }) => found.length === 3);
+    const { fields } = await waitForLiveViewEvent(screen, "fields", ({ fields: found }) => found.length === 3);
     expect(fields.map(({ y }) => Math.floor(y / 50)).sort()).toEqual([0, 1, 2]);
     // Taps again if needed, as the engine may miss the contents of a frame right after it has loaded.
     const tapUntilFocused = (y: number) =>
@@ -1126,7 +1126,7 @@ describe("live pictures and input", () => {
     for (const y of [125, 25, 75, 175]) {
       await tapUntilFocused(y);
       screen.send({ is: "insert", view: 1, text: `text ${y}` });
-      await waitForLiveEvent(screen, "focus", ({ field: focused }) => focused?.value === `text ${y}`);
+      await waitForLiveViewEvent(screen, "focus", ({ field: focused }) => focused?.value === `text ${y}`);
     }
     // Makes the view smaller, as when the phone's keyboard opens.
     await tapUntilFocused(125);
@@ -1166,24 +1166,24 @@ describe("live pictures and input", () => {
       screen.send({ ...keyMessage, type: "down", modifiers });
       screen.send({ ...keyMessage, type: "up", modifiers });
     };
-    await waitForLiveEvent(screen, "fields");
+    await waitForLiveViewEvent(screen, "fields");
     clickAt(10, 20);
-    await waitForLiveEvent(screen, "cursor", ({ cursor }) => cursor === "pointer");
+    await waitForLiveViewEvent(screen, "cursor", ({ cursor }) => cursor === "pointer");
     await waitForResult(id, "location.hash", "#here");
     clickAt(10, 60);
-    await waitForLiveEvent(screen, "list");
+    await waitForLiveViewEvent(screen, "list");
     clickAt(10, 100);
-    await waitForLiveEvent(screen, "focus", ({ field }) => field?.value === "old");
+    await waitForLiveViewEvent(screen, "focus", ({ field }) => field?.value === "old");
     pressKey("a", 2);
     pressKey("c", 2);
-    await waitForLiveEvent(screen, "copied", ({ text }) => text === "old");
+    await waitForLiveViewEvent(screen, "copied", ({ text }) => text === "old");
     pressKey("n", 0);
     await waitForResult(id, "t.value", "n");
     sendMouse("down", 1, 90, 1);
     sendMouse("move", 200, 90, 1);
     sendMouse("up", 200, 90, 0);
     pressKey("c", 2);
-    await waitForLiveEvent(screen, "copied", ({ text }) => text === "n");
+    await waitForLiveViewEvent(screen, "copied", ({ text }) => text === "n");
     // Presses Command and the left arrow, as on a Mac.
     pressKey("ArrowLeft", 4);
     pressKey("m", 0);
@@ -1198,7 +1198,7 @@ describe("live pictures and input", () => {
     // Expects that a reload also removes the field that had the focus.
     screen.events.length = 0;
     await views.reload(id);
-    await waitForLiveEvent(screen, "focus", ({ field }) => field === null);
+    await waitForLiveViewEvent(screen, "focus", ({ field }) => field === null);
     screen.close();
   });
 
@@ -1243,7 +1243,7 @@ describe("live pictures and input", () => {
         await views.dispose(id);
       });
       screen.send({ ...showMessage, id });
-      const shownDocument = await waitForLiveEvent(screen, "document");
+      const shownDocument = await waitForLiveViewEvent(screen, "document");
       // Waits, as the host ignores faster reactions.
       await new Promise((done) => setTimeout(done, 300));
       const seen = { document: shownDocument.document, picture: screen.pictures.at(-1)!.picture };
@@ -1282,11 +1282,11 @@ describe("live pictures and input", () => {
       await views.evaluate(id, "void document.querySelector('button').remove()");
       await waitUntilSettled();
       tap(30, { ...seen, picture: seen.picture + 1 });
-      await waitForLiveEvent(screen, "missed");
+      await waitForLiveViewEvent(screen, "missed");
 
       site.pages.set("/next", site.pages.get("/jail")!);
       await views.load(id, "http://www.game.test/next");
-      await waitForLiveEvent(screen, "document", ({ document }) => document !== seen.document);
+      await waitForLiveViewEvent(screen, "document", ({ document }) => document !== seen.document);
       tap(30, { ...seen, picture: screen.pictures.at(-1)!.picture });
       key("a", seen);
       tap(30);
@@ -1313,9 +1313,9 @@ describe("live pictures and input", () => {
 
       site.pages.set("/still", "<body style='margin:0' onclick='window.taps = 1'>the same");
       await views.load(id, "http://www.game.test/still");
-      const { document } = await waitForLiveEvent(screen, "document", (news) => news.document !== seen.document);
+      const { document } = await waitForLiveViewEvent(screen, "document", (news) => news.document !== seen.document);
       await views.reload(id);
-      await waitForLiveEvent(screen, "document", (news) => news.document > document);
+      await waitForLiveViewEvent(screen, "document", (news) => news.document > document);
       tap(30);
       await waitForResult(id, "window.taps", 1);
     });
@@ -1338,13 +1338,13 @@ describe("live pictures and input", () => {
       let sendResponse: (how: { status: number }) => void = () => undefined;
       site.pages.set("/slow", () => new Promise<{ status: number }>((done) => (sendResponse = done)));
       await views.load(id, "http://www.game.test/slow");
-      await waitForLiveEvent(screen, "led", ({ yes }) => yes);
+      await waitForLiveViewEvent(screen, "led", ({ yes }) => yes);
       tap(30);
-      await waitForLiveEvent(screen, "missed");
+      await waitForLiveViewEvent(screen, "missed");
       await vi.waitFor(() => expect(site.requests.at(-1)).toMatch(/slow$/));
       screen.events.length = 0;
       sendResponse({ status: 204 });
-      await waitForLiveEvent(screen, "led", ({ yes }) => !yes);
+      await waitForLiveViewEvent(screen, "led", ({ yes }) => !yes);
       tap(30);
       await waitForResult(id, "pressed", ["Start fight"]);
     });
@@ -1375,7 +1375,7 @@ describe("live pictures and input", () => {
       await waitUntilSettled();
       await views.callAsync(id, change, {});
       screen.send({ is: "touch", view: 1, type: "end", points: [] });
-      await waitForLiveEvent(screen, "missed");
+      await waitForLiveViewEvent(screen, "missed");
       await waitUntilSettled();
       expect(await views.evaluate(id, "pressed.length")).toBe(1);
     });
@@ -1388,7 +1388,7 @@ describe("live pictures and input", () => {
         tap(30, seen);
         await new Promise((done) => setTimeout(done, 15));
       }
-      await waitForLiveEvent(screen, "document", ({ document }) => document !== seen.document);
+      await waitForLiveViewEvent(screen, "document", ({ document }) => document !== seen.document);
       expect(await views.evaluate(id, "pressed")).toEqual([]);
     });
 
@@ -1503,7 +1503,7 @@ describe("live pictures and input", () => {
 });
 
 /** Ends all processes of the browser engine that have this type. */
-function killProcesses(type: "browser" | "renderer", signal: NodeJS.Signals) {
+function killEngineProcesses(type: "browser" | "renderer", signal: NodeJS.Signals) {
   for (const { id, command } of getEngineProcesses()) {
     const hasProcessType = type === "browser" ? !command.includes("--type=") : command.includes(`--type=${type}`);
     if (hasProcessType) process.kill(Number(id), signal);
@@ -1530,7 +1530,7 @@ test.skipIf(process.platform !== "linux")(
       await new Promise((done) => setTimeout(done, 2500));
       viewEvents = [];
       const pendingCall = views.callAsync(id, "await new Promise(() => {})", {});
-      killProcesses(type, signal);
+      killEngineProcesses(type, signal);
       await expect(pendingCall).rejects.toMatchObject({ kind: "disposed" });
       await waitForEvent(id, "rendererGone");
       // Expects no `closeWindow` event, so that the client keeps the tab.
@@ -1710,11 +1710,11 @@ test("opens another program only after a tap on the same page", async () => {
   const id = await openView("/lures");
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-  await waitForLiveEvent(screen, "fields");
-  const { document: first } = await waitForLiveEvent(screen, "document");
+  await waitForLiveViewEvent(screen, "fields");
+  const { document: first } = await waitForLiveViewEvent(screen, "document");
   screen.tap(1, 200, 300);
   await vi.waitFor(() => expect(mailNavigations).toEqual([["load", false]]));
-  await waitForLiveEvent(screen, "document", ({ document }) => document !== first);
+  await waitForLiveViewEvent(screen, "document", ({ document }) => document !== first);
   screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
   for (let y = 490; y >= 300; y -= 10) {
     screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });

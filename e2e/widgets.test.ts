@@ -2,13 +2,13 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { type App, startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
-import { finishedTours } from "./player.ts";
+import { finishedTourIds } from "./player.ts";
 
 let app: App;
 let widget: Page;
 
 beforeAll(async () => {
-  const settings = { kuvo_showCases: finishedTours, kuvo_appwidgetExplanationShown_v2: true };
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_appwidgetExplanationShown_v2: true };
   app = await startApp({ browser: inject("browser"), settings });
   await app.page.getByRole("button", { name: "Use the local game's key" }).tap();
   await app.page.getByText("MaraQuill").first().waitFor();
@@ -23,7 +23,7 @@ const getEnergyLink = () => widget.getByRole("link", { name: /^Energy/ });
 
 test("shows the game's current values in the user's format, and leaves the app open in its page", async () => {
   await getEnergyLink().waitFor();
-  await controlGame(app.folder, "player", { player: "MaraQuill", energy: 140 });
+  await controlGame(app.dataFolder, "player", { player: "MaraQuill", energy: 140 });
   await widget.getByRole("button", { name: /^Refresh/ }).tap();
   await widget.getByText("140/150").waitFor();
   await widget.getByText("$", { exact: false }).waitFor();
@@ -86,7 +86,7 @@ test("marks the focused link or button in the same way", async () => {
 
 test("keeps the keyboard's focus when the values change", async () => {
   await getEnergyLink().focus();
-  await controlGame(app.folder, "player", { player: "MaraQuill", energy: 120 });
+  await controlGame(app.dataFolder, "player", { player: "MaraQuill", energy: 120 });
   const refreshButton = widget.getByRole("button", { name: /^Refresh/ });
   const hasNewValue = async () => (await widget.getByRole("link", { name: "Energy 120/150" }).count()) === 1;
   const refreshUntilNew = async () => {
@@ -101,9 +101,9 @@ test("keeps the keyboard's focus when the values change", async () => {
 
 test("never cuts off the time in a long status", async () => {
   const player = "MaraQuill";
-  await controlGame(app.folder, "player", { player, travel: { to: "United Kingdom", seconds: 1 } });
-  await controlGame(app.folder, "clock", { step: 5 });
-  await controlGame(app.folder, "player", { player, hospital: 11_500 });
+  await controlGame(app.dataFolder, "player", { player, travel: { to: "United Kingdom", seconds: 1 } });
+  await controlGame(app.dataFolder, "clock", { step: 5 });
+  await controlGame(app.dataFolder, "player", { player, hospital: 11_500 });
   await widget.getByRole("button", { name: /^Refresh/ }).tap();
   const timeLeft = widget.getByText("03h 11m", { exact: true });
   await timeLeft.waitFor();

@@ -487,7 +487,7 @@ test("removes secrets from error replies of outside services", async () => {
   const { port } = outsideService.address() as AddressInfo;
   const names = { "chat.zendra.localhost": `127.0.0.1:${port}` };
   const servicePlatform = await createTestPlatform({
-    localGame: { port, names, key: "KuvoLocalPlayer1", chatToken: "MasterToken1" },
+    localGame: { port, addressesByHostName: names, key: "KuvoLocalPlayer1", chatToken: "MasterToken1" },
   });
   onTestFinished(() => servicePlatform.end());
   const { cloud, chat, gameLogin, awards } = servicePlatform;

@@ -129,7 +129,7 @@ export interface LocalGame {
   /** API key of the local game's first player. */
   key: string;
   /** Host names of the local game, with the addresses at which Node.js reaches them. */
-  names?: Record<string, string>;
+  addressesByHostName?: Record<string, string>;
   makers?: readonly number[];
   /** Token that the local chat service accepts. */
   chatToken?: string;
@@ -202,7 +202,7 @@ export function makeConfig(path: string | undefined, localGame: LocalGame | null
     },
     device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
     game: { api: apiUrl, site: siteOrigin },
-    addressesByHostName: localGame ? { ...createLocalAddresses(localGame.port), ...localGame.names } : {},
+    addressesByHostName: localGame ? { ...createLocalAddresses(localGame.port), ...localGame.addressesByHostName } : {},
     cloud,
     chat: chatConfig,
     awards: file.awards ?? (localGame ? { user: "zendrakuvo", password: "for the local game" } : null),

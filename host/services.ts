@@ -1,49 +1,49 @@
 import type { HostServices } from "../src/platform/platform.ts";
 import type { HostContext } from "./context.ts";
-import { createAlarms } from "./services/alarms.ts";
-import { createAwards } from "./services/awards.ts";
-import { createChat } from "./services/chat.ts";
-import { createCloud } from "./services/cloud.ts";
-import { createDevice, createReachability } from "./services/device.ts";
-import { createFiles } from "./services/files.ts";
-import { createGameLogin } from "./services/game_login.ts";
-import { createHttp } from "./services/http.ts";
-import { createKeyValue } from "./services/key_value_file.ts";
-import { createLiveUpdates } from "./services/live_updates.ts";
+import { createAlarmService } from "./services/alarms.ts";
+import { createAwardsService } from "./services/awards.ts";
+import { createChatService } from "./services/chat.ts";
+import { createCloudService } from "./services/cloud.ts";
+import { createDeviceService, createReachabilityService } from "./services/device.ts";
+import { createFileService } from "./services/files.ts";
+import { createGameLoginService } from "./services/game_login.ts";
+import { createHttpService } from "./services/http.ts";
+import { createKeyValueStore } from "./services/key_value_file.ts";
+import { createLiveUpdateService } from "./services/live_updates.ts";
 import { getNotificationTray } from "./services/notifications.ts";
-import { createPush } from "./services/push.ts";
-import { createRemoteConfig } from "./services/remote_config.ts";
-import { createSettings } from "./services/settings_file.ts";
-import { createStorage } from "./services/storage.ts";
-import { createTasks } from "./services/tasks.ts";
-import { createTelemetry } from "./services/telemetry.ts";
+import { createPushService } from "./services/push.ts";
+import { createRemoteConfigService } from "./services/remote_config.ts";
+import { createSettingsStore } from "./services/settings_file.ts";
+import { createStorageReporter } from "./services/storage.ts";
+import { createTaskService } from "./services/tasks.ts";
+import { createTelemetryService } from "./services/telemetry.ts";
 import { getWebPushes } from "./services/web_push.ts";
 import { getHomeScreen } from "./services/widgets.ts";
-import { createWebViews } from "./web_view/web_views.ts";
+import { createWebViewService } from "./web_view/web_views.ts";
 
 const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => HostServices[S] } = {
-  settings: createSettings,
-  keyValue: (context) => createKeyValue(context, "key_value"),
-  inbox: (context) => createKeyValue(context, "inbox"),
-  storage: createStorage,
-  http: createHttp,
-  device: createDevice,
-  reachability: createReachability,
-  files: createFiles,
+  settings: createSettingsStore,
+  keyValue: (context) => createKeyValueStore(context, "key_value"),
+  inbox: (context) => createKeyValueStore(context, "inbox"),
+  storage: createStorageReporter,
+  http: createHttpService,
+  device: createDeviceService,
+  reachability: createReachabilityService,
+  files: createFileService,
   notifications: getNotificationTray,
-  alarms: createAlarms,
-  tasks: createTasks,
+  alarms: createAlarmService,
+  tasks: createTaskService,
   widgets: getHomeScreen,
-  push: createPush,
+  push: createPushService,
   webPush: getWebPushes,
-  awards: createAwards,
-  cloud: createCloud,
-  remoteConfig: createRemoteConfig,
-  telemetry: createTelemetry,
-  chat: createChat,
-  gameLogin: createGameLogin,
-  webViews: createWebViews,
-  liveUpdates: createLiveUpdates,
+  awards: createAwardsService,
+  cloud: createCloudService,
+  remoteConfig: createRemoteConfigService,
+  telemetry: createTelemetryService,
+  chat: createChatService,
+  gameLogin: createGameLoginService,
+  webViews: createWebViewService,
+  liveUpdates: createLiveUpdateService,
 };
 
 /** Creates the host's services, each when it is first used. */

@@ -120,7 +120,7 @@ export class AlertServer {
       [...stockQuantities].filter(([name, n]) => n > (this._lastStockQuantities.get(name) ?? n)).map(([name]) => name),
     );
     this._lastStockQuantities = stockQuantities;
-    for (const { uid, wire, fields } of await getPlayerDocuments(this._cloud)) {
+    for (const { uid, wireFields: wire, fields } of await getPlayerDocuments(this._cloud)) {
       const player = this._world.getPlayerByKey(String(fields.apiKey ?? ""));
       if (!player) continue;
       const currentState = getMonitoredPlayerState(this._world, player);

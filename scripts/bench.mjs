@@ -1,5 +1,6 @@
 // npm run bench: measures the app's performance and prints the results beside the aims. Missing an aim isn't an error.
-// Each file in bench/ exports its `name` and `runProgram`. Arguments choose files by a part of their name: npm run bench start
+// Each file in bench/ exports its `benchmarkTitle` and `runBenchmark`. Arguments choose files by a part of
+// their name: npm run bench start
 import { readdirSync } from "node:fs";
 import { cpus } from "node:os";
 import { join } from "node:path";
@@ -12,11 +13,11 @@ async function runBenchmarks(nameParts) {
   const files = readdirSync(join(projectRoot, "bench")).filter((file) => file.endsWith(".ts") && !file.startsWith("_"));
   for (const file of files.sort()) {
     if (nameParts.length > 0 && !nameParts.some((part) => file.includes(part))) continue;
-    const bench = await import(join(projectRoot, "bench", file));
-    process.stderr.write(`${bench.name}...\n`);
-    rows.push([bench.name, "", ""]);
+    const benchmark = await import(join(projectRoot, "bench", file));
+    process.stderr.write(`${benchmark.benchmarkTitle}...\n`);
+    rows.push([benchmark.benchmarkTitle, "", ""]);
     try {
-      for (const { what, value, aim } of await bench.run()) rows.push([`  ${what}`, value, aim]);
+      for (const { what, value, aim } of await benchmark.runBenchmark()) rows.push([`  ${what}`, value, aim]);
     } catch (error) {
       rows.push([`  not measured: ${error.message.split("\n")[0]}`, "", ""]);
     }

@@ -6,7 +6,7 @@ import { hasErrorKind, PlatformError, type PlatformErrorKind } from "../../src/p
 import { JsonObject, type JsonValue, type JsonWritable, readJson, writeJson } from "../../src/utils/exact_json.ts";
 import type { HostContext } from "../context.ts";
 import type { HostConfig } from "../host_config.ts";
-import { createHttp } from "../services/http.ts";
+import { createHttpService } from "../services/http.ts";
 import { createLookup, resolveHost } from "../services/resolve_host.ts";
 
 export type CloudConfig = NonNullable<HostConfig["cloud"]>;
@@ -22,7 +22,7 @@ export function getCloudServiceUrl({ local, base }: CloudConfig, host: string): 
   return local ? `${base}/${host}` : `https://${host}`;
 }
 
-const failureKindsByStatus: Record<string, PlatformErrorKind> = {
+const errorKindsByStatus: Record<string, PlatformErrorKind> = {
   UNAUTHENTICATED: "refused",
   PERMISSION_DENIED: "refused",
   NOT_FOUND: "missing",
@@ -56,11 +56,11 @@ const getContentType = (body: CloudRequest["body"]) =>
 /** Sends JSON requests to the cloud. Requests are neither logged nor repeated. */
 export class CloudClient {
   private readonly _context: HostContext;
-  private readonly _http: ReturnType<typeof createHttp>;
+  private readonly _http: ReturnType<typeof createHttpService>;
 
   constructor(context: HostContext) {
     this._context = context;
-    this._http = createHttp(context);
+    this._http = createHttpService(context);
   }
 
   /** Returns successful and unchanged (304) responses. Others reject with the server's message and status. */
@@ -90,7 +90,7 @@ export class CloudClient {
     const status = error?.text("status", "") || reply.status;
     const message = error?.text("message", "") || `The cloud refused (${status})`;
     throw new PlatformError(
-      failureKindsByStatus[status] ?? (reply.status === 401 ? "refused" : "other"),
+      errorKindsByStatus[status] ?? (reply.status === 401 ? "refused" : "other"),
       message,
       status,
     );

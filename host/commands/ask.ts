@@ -23,7 +23,7 @@ import { errorText, onLog } from "../../src/utils/log.ts";
 import { isRealGameConfigured, type LocalGame, makeConfig } from "../configuration.ts";
 import type { HostContext } from "../context.ts";
 import { readLocalGamePort } from "../local_game.ts";
-import { createSettings } from "../services/settings_file.ts";
+import { createSettingsStore } from "../services/settings_file.ts";
 import { createServices } from "../services.ts";
 
 const printLine = (text = "") => process.stdout.write(`${text}\n`);
@@ -126,7 +126,7 @@ async function printGameData(itemId: number) {
 /** Returns the API key that the app has stored. Empty: there is no player. */
 async function readStoredKey(): Promise<string> {
   if (!existsSync(join(dataFolder, "documents"))) return "";
-  const storedProfile = await createSettings({ folder: dataFolder } as HostContext).get("kuvo_ownDetails");
+  const storedProfile = await createSettingsStore({ folder: dataFolder } as HostContext).get("kuvo_ownDetails");
   return typeof storedProfile === "string" && storedProfile !== ""
     ? ownProfileBasicFromJson(storedProfile).userApiKey
     : "";

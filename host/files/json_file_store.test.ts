@@ -16,9 +16,9 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { onLog } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { createKeyValue } from "../services/key_value_file.ts";
+import { createKeyValueStore } from "../services/key_value_file.ts";
 import { getSecureStore } from "../services/secure_store.ts";
-import { createSettings } from "../services/settings_file.ts";
+import { createSettingsStore } from "../services/settings_file.ts";
 import { replaceFile, waitUntilFilesWritten } from "./atomic_files.ts";
 import { storageState } from "./storage_state.ts";
 
@@ -45,21 +45,21 @@ test("keeps the newest of several writes, and overwrites the temporary file of a
 });
 
 test("keeps the two key/value stores separate, and distinguishes missing from empty values after a restart", async () => {
-  const values = createKeyValue(openStore(), "key_value");
-  const inbox = createKeyValue(openStore(), "inbox");
+  const values = createKeyValueStore(openStore(), "key_value");
+  const inbox = createKeyValueStore(openStore(), "inbox");
   void values.set("trip", "old");
   void values.set("trip", "");
   await Promise.all([inbox.append("alerts", "one"), inbox.append("alerts", "two"), values.set("on", true)]);
 
-  const restartedStore = createKeyValue(openStore(), "key_value");
+  const restartedStore = createKeyValueStore(openStore(), "key_value");
   expect([
     await restartedStore.get("trip"),
     await restartedStore.get("on"),
     await restartedStore.get("alerts"),
   ]).toEqual(["", true, undefined]);
-  expect(await createKeyValue(openStore(), "inbox").take("alerts")).toEqual(["one", "two"]);
+  expect(await createKeyValueStore(openStore(), "inbox").take("alerts")).toEqual(["one", "two"]);
   expect(await inbox.take("alerts")).toEqual(["one", "two"]);
-  expect(await createKeyValue(openStore(), "inbox").get("alerts")).toBeUndefined();
+  expect(await createKeyValueStore(openStore(), "inbox").get("alerts")).toBeUndefined();
 });
 
 test("sets a damaged file of secrets aside, without quoting it in the log", async () => {
@@ -87,10 +87,10 @@ test.skipIf(!existsSync("/dev/full"))(
     const settingsPath = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
     const secure = getSecureStore(openStore());
     await secure.set("password", "old");
-    await createSettings(openStore()).put("theme", "light");
+    await createSettingsStore(openStore()).put("theme", "light");
     // Damages the end of the file, so that the next change rewrites the whole file.
     appendFileSync(settingsPath, "{");
-    const settings = createSettings(openStore());
+    const settings = createSettingsStore(openStore());
 
     failNextWrite(secrets);
     await secure.set("password", "new");
@@ -103,9 +103,10 @@ test.skipIf(!existsSync("/dev/full"))(
     await settings.put("clock", "24");
     expect(storageState.value.trouble).toBe("full");
     expect(readFileSync(secrets, "utf8") + readFileSync(settingsPath, "utf8")).not.toMatch(/new|dark|24/);
-    expect([await getSecureStore(openStore()).get("password"), await createSettings(openStore()).get("theme")]).toEqual(
-      ["new", "dark"],
-    );
+    expect([
+      await getSecureStore(openStore()).get("password"),
+      await createSettingsStore(openStore()).get("theme"),
+    ]).toEqual(["new", "dark"]);
 
     await waitUntilFilesWritten();
     expect(storageState.value.trouble).toBeNull();

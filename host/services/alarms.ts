@@ -24,7 +24,7 @@ const alarmTitles = { alarm: "Alarm", timer: "Timer" };
 const getNotificationPurpose = (id: string) => `alarm ${id}`;
 
 /** Manages alarms and timers by id, like a phone's clock app. Due ones are shown as notifications. */
-export function createAlarms(context: HostContext): Alarms {
+export function createAlarmService(context: HostContext): Alarms {
   const schedule = getSchedule(context);
   const notificationTray = getNotificationTray(context);
   schedule.setHandler<Alarm>("alarm", async (alarm, lateMs) => {

@@ -4,7 +4,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { readJson } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { createHttp } from "./http.ts";
+import { createHttpService } from "./http.ts";
 
 interface WebsiteSession {
   cookie: string;
@@ -28,8 +28,8 @@ function getJsonText(reply: HttpReply): string | undefined {
   }
 }
 
-export function createAwards(context: HostContext): Awards {
-  const http = createHttp(context);
+export function createAwardsService(context: HostContext): Awards {
+  const http = createHttpService(context);
   const siteUrl = context.config.client.services.ovik;
   const { awards: credentials } = context.config;
   let session: Promise<WebsiteSession> | undefined;

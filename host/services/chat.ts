@@ -6,7 +6,7 @@ import { JsonObject, type JsonWritable, readJsonObject, writeJson } from "../../
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
-import { createHttp } from "./http.ts";
+import { createHttpService } from "./http.ts";
 import { getSecureStore } from "./secure_store.ts";
 
 const requestTimeoutMs = 15_000;
@@ -24,7 +24,7 @@ interface ConnectedPlayer {
   push?: string;
 }
 
-const failureKindsByCode: Record<number, PlatformErrorKind> = {
+const errorKindsByCode: Record<number, PlatformErrorKind> = {
   400108: "refused",
   400201: "missing",
   400401: "refused",
@@ -35,7 +35,7 @@ const failureKindsByCode: Record<number, PlatformErrorKind> = {
  */
 function toPlatformError(status: number, reply: JsonObject | undefined) {
   const code = reply?.number("code", 0) || status;
-  const failureKind = failureKindsByCode[code] ?? (status === 429 || status >= 500 ? "network" : "other");
+  const failureKind = errorKindsByCode[code] ?? (status === 429 || status >= 500 ? "network" : "other");
   return new PlatformError(failureKind, reply?.text("message", "") || `The chat refused (${code})`, code);
 }
 
@@ -45,8 +45,8 @@ const logFailure = (error: unknown) => log(`chat: ${errorText(error)}`, "host");
  * Creates the chat service. The application's token would allow acting as any chat user, so every call is limited to
  * the connected player.
  */
-export function createChat(context: HostContext): Chat {
-  const http = createHttp(context);
+export function createChatService(context: HostContext): Chat {
+  const http = createHttpService(context);
   const secureStore = getSecureStore(context);
   const playerQueue = new KeyedQueue();
   let connectedPlayerId = 0;

@@ -27,7 +27,7 @@ const getDocumentsUrl = (cloud: CloudConfig) =>
  * Creates the service for the cloud project, which uses the project's HTTP interfaces. If the cloud is off, every call
  * rejects at once.
  */
-export function createCloud(context: HostContext): Cloud {
+export function createCloudService(context: HostContext): Cloud {
   const client = new CloudClient(context);
   const identity = new CloudIdentity(context, client);
   const documentQueue = new KeyedQueue();

@@ -38,7 +38,7 @@ async function measureConnection({ config }: HostContext): Promise<number | null
   });
 }
 
-export function createDevice(context: HostContext): Device {
+export function createDeviceService(context: HostContext): Device {
   const { brand, model, buildId, apiLevel } = context.config.device;
   return {
     info: async () => ({ apiLevel, brand, model, buildId }),
@@ -96,7 +96,7 @@ export async function restoreTimeZone(context: HostContext) {
  * Checks whether the internet is reachable. After the first call, the check is repeated regularly while a client is
  * connected.
  */
-export function createReachability(context: HostContext): Reachability {
+export function createReachabilityService(context: HostContext): Reachability {
   let wasOnline: boolean | undefined;
   let timer: NodeJS.Timeout | undefined;
   const checkOnline = async () => {

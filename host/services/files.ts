@@ -26,7 +26,7 @@ const returnNullIfMissing = (error: NodeJS.ErrnoException) => {
   throw error;
 };
 
-export function createFiles(context: HostContext): Files {
+export function createFileService(context: HostContext): Files {
   const resolvePath = (folder: "documents" | "temporary", name: string) => {
     if (folder !== "documents" && folder !== "temporary") throw new PlatformError("refused", "There is no such folder");
     return resolvePathInside(join(context.folder, folder), name);

@@ -5,7 +5,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { JsonError, type JsonObject, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { createHttp } from "./http.ts";
+import { createHttpService } from "./http.ts";
 import { getSecureStore } from "./secure_store.ts";
 
 const requestTimeoutMs = 15_000;
@@ -37,10 +37,10 @@ const bcryptRounds = 10;
 /** Creates the token by which the game recognises this login later. Each login gets a new one. */
 const createLoginToken = async (hash: string) => encodeBase64(await bcrypt.hash(hash, bcryptRounds));
 
-export function createGameLogin(context: HostContext): GameLogin {
+export function createGameLoginService(context: HostContext): GameLogin {
   const { config } = context;
   const secure = getSecureStore(context);
-  const http = createHttp(context);
+  const http = createHttpService(context);
   /** Number of deletions so far. A login that was in progress during a deletion isn't stored. */
   let deletionCount = 0;
   /** The login in progress. A client that was reloaded meanwhile waits for its result. */

@@ -76,7 +76,7 @@ function createRedirectRequest(request: HttpRequest, status: number, from: URL, 
 const minComputerSleepMs = 120_000;
 
 /** Creates the HTTP service. It has no CORS limits, sends headers unchanged, checks certificates and logs nothing. */
-export function createHttp(context: HostContext): Http {
+export function createHttpService(context: HostContext): Http {
   const { config } = context;
   const cookieJars = new Map<string, CookieJar>();
   const cancelFunctions = new Map<string, () => void>();

@@ -4,7 +4,7 @@ import type { HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 
 /** Creates one of the two key/value stores. Their values are separate. */
-export function createKeyValue(context: HostContext, name: "key_value" | "inbox"): KeyValueStore {
+export function createKeyValueStore(context: HostContext, name: "key_value" | "inbox"): KeyValueStore {
   const store = new JsonFileStore<StoredValue>(join(context.folder, "host", `${name}.json`));
   return {
     get: async (key) => (await store.readValues()).get(key),

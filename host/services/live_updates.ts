@@ -148,4 +148,4 @@ class LiveUpdateStore implements LiveUpdates {
   }
 }
 
-export const createLiveUpdates = (context: HostContext): LiveUpdates => new LiveUpdateStore(context);
+export const createLiveUpdateService = (context: HostContext): LiveUpdates => new LiveUpdateStore(context);

@@ -12,11 +12,11 @@ import { getSecureStore } from "./secure_store.ts";
 const logFailure = (error: unknown) => log(`push: ${errorText(error)}`, "host");
 
 /** Creates the push service. Pushes of a real cloud project arrive through the user's browsers. */
-export const createPush = (context: HostContext): Push =>
-  context.config.cloud?.local === false ? getBrowserPushes(context) : createLocalPush(context);
+export const createPushService = (context: HostContext): Push =>
+  context.config.cloud?.local === false ? getBrowserPushes(context) : createLocalPushService(context);
 
 /** Receives pushes of the local cloud on one permanent connection, even while no client is open. */
-function createLocalPush(context: HostContext): Push {
+function createLocalPushService(context: HostContext): Push {
   const client = new CloudClient(context);
   const secureStore = getSecureStore(context);
   const getTokenKey = () => `pushToken.${getCloudConfig(context).projectId}`;

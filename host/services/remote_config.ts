@@ -23,7 +23,7 @@ const emptyConfig: StoredConfig = { values: {}, etag: "*", version: "0", fetched
  * Creates the service for texts that the cloud project's owner can change at any time. After the first use, changes
  * arrive automatically.
  */
-export function createRemoteConfig(context: HostContext): RemoteConfig {
+export function createRemoteConfigService(context: HostContext): RemoteConfig {
   const client = new CloudClient(context);
   const configStore = new JsonFileStore<StoredConfig>(join(context.folder, "host", "remote_config.json"));
   const shutdownController = new AbortController();

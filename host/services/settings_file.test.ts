@@ -18,13 +18,13 @@ import type { SettingValue } from "../../src/platform/stores.ts";
 import { onLog } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { storageState } from "../files/storage_state.ts";
-import { createSettings } from "./settings_file.ts";
+import { createSettingsStore } from "./settings_file.ts";
 
 let folder: string;
 let settingsPath: string;
 let loggedTexts: string[];
 let removeLogListener: () => void;
-const openSettings = () => createSettings({ folder } as HostContext);
+const openSettings = () => createSettingsStore({ folder } as HostContext);
 const formatLine = (key: string, value: unknown) => `${JSON.stringify({ key, store: "app_preferences", value })}\n`;
 
 beforeEach(() => {

@@ -17,7 +17,7 @@ const storeName = "app_preferences";
  * Maximum number of characters that are added before the file is rewritten. Long lists are stored as a whole each time,
  * so a few outdated lines can take up hundreds of megabytes.
  */
-const maxAddedLength = 16_000_000;
+const maxAppendedLength = 16_000_000;
 const fileHeader = `${JSON.stringify({ version: 1, storeVersion: 1 })}\n`;
 const logMessage = (text: string) => log(text, "PrefsDB");
 
@@ -90,7 +90,7 @@ class SettingsFile implements SettingsStore {
   private _values: SettingValues | undefined;
   private _lineCount = 0;
   /** Number of characters added since the file was rewritten, or its whole length if an earlier run wrote it. */
-  private _addedLength = 0;
+  private _appendedLength = 0;
   /** Whether the end of the file may be damaged. The next write then replaces the file. */
   private _isFileDamaged = false;
   /** Whether an outdated line contains a secret or deleted value. */
@@ -179,7 +179,7 @@ class SettingsFile implements SettingsStore {
         reportDamagedFile(`${this._path}.damaged`);
       }
       this._lineCount = lines.length - 1;
-      this._addedLength = bytes?.length ?? 0;
+      this._appendedLength = bytes?.length ?? 0;
       this._isFileDamaged =
         unreadableLines.length > 0 || incompleteBatch.length > 0 || lines.at(-1) !== "" || lines.length === 1;
       // Doesn't rewrite an existing file on opening, as a command may read the file beside a running host, whose next
@@ -213,7 +213,7 @@ class SettingsFile implements SettingsStore {
       const text = lines.join("");
       await appendToFile(this._path, text);
       this._lineCount += lines.length;
-      this._addedLength += text.length;
+      this._appendedLength += text.length;
       return true;
     } catch {
       this._isFileDamaged = true;
@@ -227,7 +227,7 @@ class SettingsFile implements SettingsStore {
    */
   private async _compactFile(values: SettingValues) {
     const outdatedLineCount = this._lineCount - 1 - values.size;
-    const hasGrownTooMuch = outdatedLineCount > 0 && this._addedLength > maxAddedLength;
+    const hasGrownTooMuch = outdatedLineCount > 0 && this._appendedLength > maxAppendedLength;
     const isRewriteNeeded = this._isFileDamaged || this._hasOldSecret || hasGrownTooMuch;
     if (!isRewriteNeeded && (outdatedLineCount <= 5 || outdatedLineCount * 5 <= this._lineCount)) return;
     try {
@@ -240,10 +240,10 @@ class SettingsFile implements SettingsStore {
   private async _rewriteFile(values: SettingValues, write: typeof replaceFile) {
     await write(this._path, fileHeader + [...values].map(formatLine).join(""));
     this._lineCount = values.size + 1;
-    this._addedLength = 0;
+    this._appendedLength = 0;
     this._isFileDamaged = false;
     this._hasOldSecret = false;
   }
 }
 
-export const createSettings = (context: HostContext): SettingsStore => new SettingsFile(context.folder);
+export const createSettingsStore = (context: HostContext): SettingsStore => new SettingsFile(context.folder);

@@ -15,7 +15,7 @@ interface StoredTask {
 }
 
 /** Runs named tasks with or without a client, also after a restart. */
-export function createTasks(context: HostContext): BackgroundTasks {
+export function createTaskService(context: HostContext): BackgroundTasks {
   const schedule = getSchedule(context);
   const scheduleTask = (task: StoredTask, seconds: number) =>
     schedule.setEntry("task", task.uniqueName, clock.now() + seconds * 1000, task);

@@ -17,7 +17,7 @@ const maxLogLines = 60;
  * folder. A real project gets the crash reports, and the statistics if a `measurementId` is configured. Known secrets
  * are removed. The methods never reject.
  */
-export function createTelemetry(context: HostContext): Telemetry {
+export function createTelemetryService(context: HostContext): Telemetry {
   const { cloud, client: clientConfig } = context.config;
   const client = new CloudClient(context);
   const userProperties: Record<string, { value: string }> = {};

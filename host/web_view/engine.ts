@@ -268,7 +268,7 @@ export class Engine {
     const newWindows = new NewWindows(context, chromium);
     const fileTransfers = new FileTransfers(context, chromium);
     const cookieBackup = new CookieBackup(context.folder, chromium);
-    const requests = new RequestInterceptor(context, chromium, {
+    const requestInterceptor = new RequestInterceptor(context, chromium, {
       onNewWindow: (page, url) => newWindows.offerToClient(page, url),
       onResponse: (url, answer) => fileTransfers.rememberResponse(url, answer),
     });
@@ -278,7 +278,7 @@ export class Engine {
       newWindows,
       fileTransfers,
       cookieBackup,
-      requests,
+      requestInterceptor,
       openBlankPage: () => chromium.openBlankPage(),
       closePage: (page) => this._closePage(page),
       installScripts: (page) => this._installScripts(page),
@@ -290,7 +290,7 @@ export class Engine {
       },
     };
     void chromium.whenEnded.then(() => this._onEngineExit(engineRun));
-    await requests.start();
+    await requestInterceptor.start();
     await fileTransfers.start((page) => this.views.get(page.viewId)?.settings.allowDownloads === true);
     await chromium.startReportingPages();
     await cookieBackup.restoreAndStartSaving();
@@ -300,7 +300,7 @@ export class Engine {
   /** Sets up a new page. Must not wait, as the scripts of the page that opened it are blocked until this returns. */
   private _setUpPage(
     page: Page,
-    { chromium, requests, newWindows, fileTransfers, getPageSettings: pageSettings }: EngineRun,
+    { chromium, requestInterceptor, newWindows, fileTransfers, getPageSettings: pageSettings }: EngineRun,
   ) {
     if (needsOtherProgram(page.opener?.lastOpenedWindowUrl ?? "")) {
       chromium.closePage(page);
@@ -315,7 +315,12 @@ export class Engine {
     page.onLoadEnd = () => unawaited(this._applyPauses(), "web view");
     page.onOtherProgramUrl = (url, isMainFrame) => {
       unawaited(
-        requests.askClientToAllowNavigation(page.viewId ? page : (page.opener ?? page), url, "GET", isMainFrame),
+        requestInterceptor.askClientToAllowNavigation(
+          page.viewId ? page : (page.opener ?? page),
+          url,
+          "GET",
+          isMainFrame,
+        ),
         "web view",
       );
     };

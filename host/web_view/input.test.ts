@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { Input } from "./input.ts";
+import { PageInput } from "./input.ts";
 import type { Page } from "./page.ts";
 
 test("sends a tap after the text that was typed before it, however long the page takes", async () => {
@@ -12,7 +12,7 @@ test("sends a tap after the text that was typed before it, however long the page
       return new Promise<void>((done) => pendingAnswers.push(done));
     },
   };
-  const pageInput = new Input({ session, recordUserInput: () => undefined } as unknown as Page);
+  const pageInput = new PageInput({ session, recordUserInput: () => undefined } as unknown as Page);
   const sendTap = () => {
     pageInput.sendRequest({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 5, y: 5 }] });
     pageInput.sendRequest({ is: "touch", view: 1, type: "end", points: [] });

@@ -25,7 +25,7 @@ const maxTypingDelayMs = 10_000;
 const removeWhitespace = (text: string) => text.replace(/\s+/g, "");
 
 /** Sends the user's touches, clicks and keys to one page. */
-export class Input {
+export class PageInput {
   /** Zoom of the page. Converts positions in the picture to the page's own pixels, which the engine expects. */
   pageScale = 1;
   /** Whether fingers are down. They may zoom, which the page then reports sooner than its pictures do. */

@@ -10,10 +10,10 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import type { ScriptWorld } from "./documents.ts";
 import type { Engine } from "./engine.ts";
-import { Input, type InputRequest } from "./input.ts";
+import { type InputRequest, PageInput } from "./input.ts";
 import type { Page } from "./page.ts";
 import type { LiveViewMessage } from "./page_script_messages.ts";
-import { noShift, PressQueue, type PressVerdict } from "./press_queue.ts";
+import { noElementShift, PressQueue, type PressVerdict } from "./press_queue.ts";
 import type { ProtocolEvent } from "./protocol.ts";
 import { SentPictures } from "./sent_pictures.ts";
 
@@ -63,7 +63,7 @@ const choosePixelRatio = ({ width, height, ratio }: ShownView) =>
 interface Screencast {
   shownView: ShownView;
   page: Page;
-  input: Input;
+  input: PageInput;
   pressQueue: PressQueue;
   /** Number of the document that was last reported to the client. */
   reportedDocumentNumber: number;
@@ -215,14 +215,14 @@ class PictureConnection {
     const isSeen = () => !page.isNavigatedByApp && seen?.document === page.documentNumber;
     if (!timeSpan || !isSeen()) return "missed";
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
-    if (page.isNavigating || !page.hasPageScripts) return noShift;
+    if (page.isNavigating || !page.hasPageScripts) return noElementShift;
     const pendingVerdict = page.callPageScript("checkPressTarget", [x, y, timeSpan.from, timeSpan.to]);
     const timeoutError = new Error("The page is busy");
     const verdict = await withTimeout(pendingVerdict, pressTimeoutMs, timeoutError).catch((error) => {
       if (error !== timeoutError) throw error;
       // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
       // time.
-      return page.isNavigating ? noShift : withTimeout(pendingVerdict, busyPageTimeoutMs, timeoutError);
+      return page.isNavigating ? noElementShift : withTimeout(pendingVerdict, busyPageTimeoutMs, timeoutError);
     });
     return isSeen() && verdict ? verdict : "missed";
   }
@@ -282,7 +282,7 @@ class PictureConnection {
     await engine.showView(view);
     // Stops if this run took too long and a newer one has replaced it.
     if (switchNumber !== this._switchCount) return;
-    const input = previousScreencast?.page === page ? previousScreencast.input : new Input(page, this._engine);
+    const input = previousScreencast?.page === page ? previousScreencast.input : new PageInput(page, this._engine);
     const pressQueue =
       previousScreencast?.page === page
         ? previousScreencast.pressQueue

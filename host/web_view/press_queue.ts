@@ -22,13 +22,13 @@ interface QueuedPress {
 const maxTapDistance = 10;
 /** The engine may treat a shorter movement as a tap, so the touch is then cancelled instead of ended. */
 const minScrollDistance = 25;
-export const noShift: ElementShift = { dx: 0, dy: 0 };
+export const noElementShift: ElementShift = { dx: 0, dy: 0 };
 
 const isSingleButton = (buttons: number) => (buttons & (buttons - 1)) === 0;
 const isFirstFingerDown = ({ type, points }: Extract<PointerRequest, { is: "touch" }>) =>
   type === "start" && points.length === 1;
 
-function shiftRequest(request: PointerRequest, { dx, dy }: ElementShift): PointerRequest {
+function moveRequestPoints(request: PointerRequest, { dx, dy }: ElementShift): PointerRequest {
   if (request.is === "mouse") return { ...request, x: request.x + dx, y: request.y + dy };
   return { ...request, points: request.points.map((point) => ({ ...point, x: point.x + dx, y: point.y + dy })) };
 }
@@ -44,7 +44,7 @@ export class PressQueue {
   /** Presses in the order of their start. All but the last have ended. */
   private _presses: QueuedPress[] = [];
   /** The result of the check for the newest press. */
-  lastVerdict: Promise<PressVerdict> = Promise.resolve(noShift);
+  lastVerdict: Promise<PressVerdict> = Promise.resolve(noElementShift);
 
   constructor(
     sendToPage: PressQueue["_sendToPage"],
@@ -120,7 +120,7 @@ export class PressQueue {
   }
 
   private _correctRequest(request: PointerRequest, { verdict, maxDistance }: QueuedPress): PointerRequest {
-    if (typeof verdict === "object") return shiftRequest(request, verdict);
+    if (typeof verdict === "object") return moveRequestPoints(request, verdict);
     // Cancels a touch that only stops a scrolling page, so that it doesn't tap anything.
     const isEnd = request.is === "touch" && request.type === "end" && request.points.length === 0;
     return isEnd && maxDistance < minScrollDistance ? { ...request, type: "cancel" } : request;

@@ -11,7 +11,7 @@ type StorageKind = "local" | "session";
 export interface ViewEngine {
   openBlankPage(): Promise<Page>;
   closePage(page: Page): void;
-  requests: RequestInterceptor;
+  requestInterceptor: RequestInterceptor;
   getPageSettings(page: Page): PageSettings;
   /** Installs the scripts of the page's view and those that run in every tab. */
   installScripts(page: Page): void;
@@ -98,8 +98,8 @@ export class View {
   async loadHtml(html: string, baseUrl: string) {
     const address = normalizeUrl(baseUrl);
     const page = await this._ensureLivePage();
-    const { requests } = await this._startEngine();
-    requests.provideHtml(page, html);
+    const { requestInterceptor } = await this._startEngine();
+    requestInterceptor.provideHtml(page, html);
     page.navigate("Page.navigate", { url: address });
   }
 

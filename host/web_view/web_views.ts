@@ -7,7 +7,7 @@ import { deleteStoredGameSession, endGameSession, restoreGameSession, storeGameS
 import { servePictures } from "./pictures.ts";
 
 /** Creates the service that controls the in-app browser: one Chromium process, with a page for each view. */
-export function createWebViews(context: HostContext): WebViews {
+export function createWebViewService(context: HostContext): WebViews {
   const engine = new Engine(context);
   context.addSocketHandler("/pictures", (socket) => servePictures(engine, socket));
   const getView = (id: string) => engine.getView(id);
@@ -81,8 +81,8 @@ export function createWebViews(context: HostContext): WebViews {
     removeStorageItem: async (id, kind, key) => getView(id).removeStorageItem(kind, key),
     quota: async (id) => getView(id).getQuota(),
     deleteOrigin: async (id) => getView(id).deleteSiteData(),
-    logins: async () => (await engine.start()).requests.logins.all,
-    forgetLogins: async (which) => (await engine.start()).requests.logins.deleteLogins(which),
+    logins: async () => (await engine.start()).requestInterceptor.logins.all,
+    forgetLogins: async (which) => (await engine.start()).requestInterceptor.logins.deleteLogins(which),
     loadedFile: async (id, url) => getLivePage(id).getLoadedFile(url),
 
     cancelDownload: async (id) => (await engine.start()).fileTransfers.cancelDownload(id),

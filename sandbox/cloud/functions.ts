@@ -35,7 +35,7 @@ export async function getPlayerDocuments({ documents }: CloudState) {
   const playerDocuments = [...(await documents.readValues())].filter(([path]) => path.startsWith("players/"));
   return playerDocuments.map(([path, { fields: wireFields }]) => ({
     uid: path,
-    wire: wireFields,
+    wireFields,
     fields: toPlainFields(wireFields) as Record<string, unknown>,
   }));
 }

@@ -26,7 +26,7 @@ export interface ValueType<T> {
 
 export interface Field<T> {
   readField(json: JsonObject, key: string): T;
-  /** Returns undefined to leave out the key. */
+  /** Converts the value to JSON. Undefined means that the record's JSON gets no such key. */
   writeField(value: T): JsonWritable;
   /** Returns the field's value in an empty record. */
   createEmptyValue(): T;
@@ -115,7 +115,7 @@ export function missingIfInvalid<F extends FieldsByKey>(fields: F): F {
   return Object.fromEntries(Object.entries(fields).map(([key, field]) => [key, ignoreErrors(field)])) as F;
 }
 
-// Types of value.
+// Value types: each reads and writes one type of JSON value.
 
 const writeUnchanged = <T extends JsonWritable>(value: T): JsonWritable => value;
 
@@ -150,7 +150,7 @@ export const real: ValueType<number> = {
   readValue: readNumber,
   writeValue: (value) => new RealNumber(value),
 };
-/** A number written with a fraction or an exponent. */
+/** A number written with a fraction or an exponent, such as 3.0. Integers such as 3 are refused. */
 export const strictReal: ValueType<number> = {
   typeName: "a number with a fraction",
   readValue: (value) => (value instanceof RealNumber ? value.value : undefined),

@@ -3,8 +3,8 @@ import type { Award } from "./award.ts";
 type GetSortValue = (award: Award) => number | string;
 
 /**
- * Orders for the list of awards, as in the menu. Settings store the names. Two names contradict their menu text and
- * stay as they are.
+ * Orders for the list of awards, as in the menu. `rarityAsc` and `rarityDesc` mean the opposite of their menu texts,
+ * but can't be renamed, because settings store the names.
  */
 const sortOrders = {
   percentageDes: ["Sort by % (des)", ({ achieve }) => achieve, -1],

@@ -1,4 +1,4 @@
-/** A series of attacks that the browser leads through. The four lists have the same length, at least 1. */
+/** A series of attacks, which the browser opens one after another. The four lists have the same length, at least 1. */
 export interface ChainingPayload {
   /** Player ids as decimal text, in attack order. */
   attackIdList: string[];

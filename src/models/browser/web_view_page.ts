@@ -34,13 +34,13 @@ export interface BrowsedPage {
 
 /**
  * The web page of a tab that isn't asleep, as the tab manager uses it. The tab manager creates the page through
- * `WebViewPageFactory`, and disposes of it when the tab is removed, put to sleep or rebuilt. The engine's view has the page's
- * `key` as id, so that a rebuilt page never uses the old view.
+ * `WebViewPageFactory`, and disposes of it when the tab is removed, put to sleep or rebuilt. The engine's view has the
+ * page's `key` as id, so that a rebuilt page never uses the old view.
  */
 export interface WebViewPage extends BrowsedPage {
   readonly properties: WebViewFull;
   chatRemovalActive: boolean;
-  /** The user's own setting for hiding chats, while full screen hides all of them. */
+  /** Whether the chat is hidden outside full screen. Stored while full screen hides the chat. */
   chatRemovalOutsideFullScreen: boolean;
 
   /**
@@ -84,5 +84,5 @@ export interface WebViewPage extends BrowsedPage {
 
 /** Creates web pages for tabs. The tab manager looks this up by name, because importing it would be circular. */
 export interface WebViewPageFactory {
-  create(widget: WebViewFull): WebViewPage;
+  create(properties: WebViewFull): WebViewPage;
 }

@@ -3,7 +3,7 @@ import { EnumValues } from "../enum_values.ts";
 export type Result =
   "ARRESTED" | "ASSIST" | "ATTACKED" | "ESCAPE" | "HOSPITALIZED" | "LOST" | "MUGGED" | "SPECIAL" | "STALEMATE";
 
-/** The results of an attack by the game's texts. */
+/** Maps the game's texts to attack results, and back. */
 export const resultValues = new EnumValues<Result>([
   ["Arrested", "ARRESTED"],
   ["Assist", "ASSIST"],

@@ -79,7 +79,7 @@ export const WarSettings = record({
   hospitalTimeRange: rangeField,
   lastActionRange: rangeField,
   fairFightRange: rangeField,
-  /** Names such as "WarSortType.levelDes". */
+  /** The user's favourite sort orders, stored as names such as "WarSortType.levelDes". */
   favoriteSorts: withDefault(listOf(text), (): string[] => []),
   lastSettingsTabIndex: withDefault(int, 0),
 });

@@ -9,7 +9,7 @@ export interface LootModel {
 
 /** The next joint attack that the loot rangers have planned. */
 export interface LootSchedule {
-  /** Epoch milliseconds; 0 if no attack is planned. */
+  /** When the attack begins, in epoch milliseconds; 0 if none is planned. */
   nextAttackAt: number;
   isOngoing: boolean;
   /** Why no attack is planned. */

@@ -96,6 +96,6 @@ export const OwnProfileBasic = {
   },
 };
 
-/** Throws if the text isn't a JSON object. */
+/** Reads a stored profile. Throws if the text isn't a JSON object. */
 export const ownProfileBasicFromJson = (json: string) => OwnProfileBasic.fromJson(readJsonObject(json));
 export const ownProfileBasicToJson = (profile: OwnProfileBasic) => writeJson(OwnProfileBasic.toJson(profile));

@@ -67,11 +67,11 @@ export const OwnFaction = record({ ...factionFields, faction_tag: withDefault(an
 export const Married = record({ spouse_id: nullable(int), spouse_name: nullable(anyAsText), duration: nullable(int) });
 export type Married = RecordOf<typeof Married>;
 
-/** Release times in epoch seconds. */
+/** When the player leaves hospital and jail, in epoch seconds. */
 export const States = record({ hospital_timestamp: nullable(int), jail_timestamp: nullable(int) });
 export type States = RecordOf<typeof States>;
 
-/** Remaining seconds. */
+/** Remaining seconds of each cooldown. */
 export const Cooldowns = record({ drug: nullable(int), medical: nullable(int), booster: nullable(int) });
 export type Cooldowns = RecordOf<typeof Cooldowns>;
 

@@ -43,7 +43,7 @@ export const Shortcut = record({
   color: colorField,
   originalColor: withFallbackKey("color", colorField),
   iconColor: optionalColorField,
-  /** Whether the user created the shortcut; null if the stored entry doesn't tell. */
+  /** Whether the user created the shortcut; null if the stored entry lacks this value. */
   isCustom: nullable(bool),
   addPlayerId: withDefault(bool, false),
   addFactionId: withDefault(bool, false),

@@ -34,7 +34,7 @@ export const Stakeout = record({
   lifePercentageLimit: withDefault(int, 50),
   offlineTimeLast: falseByDefault,
   offlineTimeEnabled: falseByDefault,
-  /** In hours. */
+  /** After how many hours offline the condition is met. */
   offlineTimeLimit: withDefault(int, 50),
 });
 export type Stakeout = RecordOf<typeof Stakeout>;

@@ -30,7 +30,7 @@ export const CookiesSection = observer(({ state }: { state: StorageState }) => (
 
 const CookieList = observer(({ state, cookies }: { state: StorageState; cookies: readonly Cookie[] }) => {
   const [opened, setOpened] = useState<{ cookie: Cookie; isEdited: boolean } | null>(null);
-  // Closes only the dialog that started the work: by the end of a slow request, the player may have opened another one.
+  // Closes only the dialog that sent the request: before its response arrives, the player may have opened another one.
   const closeDialog = () => setOpened((now) => (now === opened ? null : now));
   const deleteCookie = (cookie: Cookie) => state.deleteCookies([cookie]);
   return (

@@ -25,6 +25,7 @@ const showKeyToast = (text: string, color: keyof typeof toastColors) =>
   showToast({ text, subject: "FFScouter key", color: toastColors[color], seconds: 4 });
 
 export interface FFScouterInfoPageProps {
+  /** Whether the key setup is expanded at first. */
   openKeySetup?: boolean;
   /** Whether FFScouter has just refused the current key as unregistered. */
   isKeyUnregistered?: boolean;

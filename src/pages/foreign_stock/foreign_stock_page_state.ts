@@ -22,7 +22,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const retryDelaySeconds = 8;
-/** Pauses between refreshes of the player's money after a visit to a vault: the game reports changes late. */
+/** Pauses before each refresh of the player's money after a visit to a vault. The game reports changes late. */
 const moneyRefreshDelaysSeconds = [5, 10, 20];
 const unknownCirculation = 999_999;
 
@@ -54,7 +54,7 @@ export class ForeignStockPageState {
    * earlier load stays visible.
    */
   failedSource: "sources" | "game" | null = null;
-  /** Whether the player has removed the filter for their destination, until they leave the page. */
+  /** Whether the player has removed `countryFilter`. Lasts until they leave the page. */
   isCountryFilterDismissed = false;
   private _openCardKeys: readonly string[] = [];
   private _histories: ReadonlyMap<string, StockHistoryResult> = new Map();

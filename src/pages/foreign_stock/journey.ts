@@ -35,8 +35,8 @@ export function getJourney(country: CountryName, flight: Flight, now: number): J
 }
 
 /** Returns the time of arrival back home or, if the player is in the country already, the earliest return to it. */
-const getReturnTime = ({ playerPosition, returnAt: back, oneWayFlightMs }: Journey) =>
-  playerPosition === "here" ? back + oneWayFlightMs : back;
+const getReturnTime = ({ playerPosition, returnAt, oneWayFlightMs }: Journey) =>
+  playerPosition === "here" ? returnAt + oneWayFlightMs : returnAt;
 
 /** Explains the travel times of a stock if the player isn't at home; otherwise returns "". */
 export function explainTravelTimes(

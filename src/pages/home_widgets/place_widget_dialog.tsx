@@ -14,7 +14,7 @@ import { usePageHandle } from "../../widgets/common/page_handle.ts";
 const widgetWindowHeights = { "/widgets": 360, "/widgets/short": 130, "/widgets/war": 100 };
 type WidgetPath = keyof typeof widgetWindowHeights;
 
-/** Opens a widget in a small popup window. This window gets a name, so that taps in the widget lead back to it. */
+/** Opens a widget in a small popup window. The app's window gets a name, so that taps in the widget open it again. */
 function openWidgetWindow(path: WidgetPath) {
   window.name = "zendra-kuvo";
   window.open(path, path, `popup,width=412,height=${widgetWindowHeights[path]}`);

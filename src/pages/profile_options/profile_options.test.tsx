@@ -17,9 +17,9 @@ import ProfileOptionsPage from "./profile_options_page.tsx";
 import { getAvailableChartRanges, moveCard } from "./profile_options_page_state.ts";
 
 let platform: TestPlatform;
-let stopLog: () => void;
+let removeLogListener: () => void;
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
   provide("Navigation", () => new Navigation());
   provide("SettingsProvider", () => new SettingsProvider());
@@ -27,7 +27,7 @@ beforeEach(async () => {
 afterEach(async () => {
   cleanup();
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 const getStoredSetting = (key: string) => platform.settings.get(key);

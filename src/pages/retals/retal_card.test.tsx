@@ -15,9 +15,9 @@ import { RetalCard } from "./retal_card.tsx";
 const now = 1_900_000_000;
 const openBrowserPreference = vi.fn();
 let platform: TestPlatform;
-let stopLog: () => void;
+let removeLogListener: () => void;
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
   clock.stopAt(now * 1000);
   register("SettingsProvider", new SettingsProvider());
@@ -31,7 +31,7 @@ afterEach(async () => {
   cleanup();
   openBrowserPreference.mockReset();
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 const createRetal = (playerId: number, secondsLeft: number): Retal => ({

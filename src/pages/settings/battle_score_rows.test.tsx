@@ -14,14 +14,14 @@ import { createBattleScoreRows } from "./battle_score_rows.tsx";
 const openPage = vi.fn();
 let platform: TestPlatform;
 let settings: SettingsProvider;
-let stopLog: () => void;
+let removeLogListener: () => void;
 
 const BattleScoreRows = observer(() =>
   createBattleScoreRows().map(({ label, view }) => <Fragment key={label}>{view}</Fragment>),
 );
 
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
   settings = register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
@@ -33,7 +33,7 @@ beforeEach(async () => {
 afterEach(async () => {
   cleanup();
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 const findSwitch = (name: string) => screen.getByRole("switch", { name });

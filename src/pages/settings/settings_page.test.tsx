@@ -31,7 +31,7 @@ import { SettingsPageState } from "./settings_page_state.ts";
 const apiKey = "GoodKey123456789";
 const profileJson = '{"player_id":7,"name":"Otter","gender":"Male","level":4,"rank":"Ace","life":{"current":90}}';
 
-let mockPlatform: TestPlatform;
+let platform: TestPlatform;
 let userController: UserController;
 let requestedApiKeys: string[];
 let createResponse: () => Promise<string>;
@@ -47,14 +47,14 @@ const cloudFunctions = {
 
 beforeEach(async () => {
   vi.resetAllMocks();
-  mockPlatform = await createTestPlatform();
+  platform = await createTestPlatform();
   requestedApiKeys = [];
   createResponse = async () => profileJson;
   const mockRequest = async ({ url }: { url: string }) => {
     requestedApiKeys.push(new URLSearchParams(url.slice(url.indexOf("&"))).get("key") ?? "");
     return { status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await createResponse()) };
   };
-  Object.defineProperty(mockPlatform, "http", { value: { request: mockRequest } });
+  Object.defineProperty(platform, "http", { value: { request: mockRequest } });
   register("ApiCallerController", new ApiCallerController()).onClose();
   register("SettingsProvider", new SettingsProvider());
   register("ThemeProvider", new ThemeProvider());
@@ -71,7 +71,7 @@ beforeEach(async () => {
 afterEach(async () => {
   cleanup();
   await prefs.getOwnDetails();
-  await mockPlatform.end();
+  await platform.end();
 });
 
 const signInPlayer = (otherFields: object = {}) =>
@@ -93,7 +93,7 @@ const findButton = (name: string) => screen.getByRole("button", { name }) as HTM
 
 test("cleans a pasted key, loads its player and saves both, even if the cloud is unavailable", async () => {
   cloudFunctions.uploadUsersProfileDetail.mockRejectedValue(new Error("down"));
-  mockPlatform.push.token = vi.fn(async () => "token");
+  platform.push.token = vi.fn(async () => "token");
   // Marks the cloud's data as up to date for the previous player.
   the("SettingsProvider").updateLastUsed(clock.now());
   const keyField = await openKeySection();
@@ -110,7 +110,7 @@ test("cleans a pasted key, loads its player and saves both, even if the cloud is
   expect(requestedApiKeys).toEqual([apiKey]);
   expect(userController).toMatchObject({ apiKey, playerName: "Otter", isApiKeyValid: true });
   // Expects a new push registration, because removing the previous key has cancelled the old one.
-  expect(mockPlatform.push.token).toHaveBeenCalled();
+  expect(platform.push.token).toHaveBeenCalled();
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
   // 0 makes the next start update the cloud, instead of the regular update after three days.
   expect(await prefs.getLastAppUse()).toBe(0);
@@ -146,7 +146,7 @@ test("loads a stored key automatically without updating the cloud", async () => 
   expect(screen.getByText(/Rank: Hero/).textContent).toContain("Status: In a hospital in Spain");
   clock.reset();
   fireEvent.click(findButton("Copy"));
-  await waitFor(() => expect(mockPlatform.deviceCalls.copiedTexts).toEqual([apiKey]));
+  await waitFor(() => expect(platform.deviceCalls.copiedTexts).toEqual([apiKey]));
   cloudFunctions.uploadLastActiveTimeAndTokensToFirebase.mockResolvedValue(true);
   fireEvent.click(findButton("Reload"));
   await waitFor(async () => expect(await prefs.getLastAppUse()).toBeGreaterThan(0));
@@ -230,9 +230,9 @@ test("signs out of all services at once; a slow step delays only the next sign-i
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   const pushRegistration = Promise.withResolvers<void>();
-  mockPlatform.push.deleteToken = vi.fn(() => pushRegistration.promise);
+  platform.push.deleteToken = vi.fn(() => pushRegistration.promise);
   const signOut = vi.fn(async () => undefined);
-  mockPlatform.cloud.signOut = signOut;
+  platform.cloud.signOut = signOut;
   fireEvent.click(findButton("Show details"));
   fireEvent.click(findButton("Remove the key"));
   await waitFor(() => expect(cloudFunctions.deleteUserProfile).toHaveBeenCalledOnce());

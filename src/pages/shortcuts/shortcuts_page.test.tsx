@@ -10,9 +10,9 @@ import { onLog } from "../../utils/log.ts";
 import ShortcutsPage from "./shortcuts_page.tsx";
 
 let platform: TestPlatform;
-let stopLog: () => void;
+let removeLogListener: () => void;
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
   provide("Navigation", () => new Navigation());
   provide("SettingsProvider", () => new SettingsProvider());
@@ -23,7 +23,7 @@ beforeEach(async () => {
 afterEach(async () => {
   cleanup();
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 const tapButton = (name: string) => fireEvent.click(screen.getByRole("button", { name }));

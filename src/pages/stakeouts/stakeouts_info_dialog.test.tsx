@@ -16,11 +16,11 @@ afterEach(async () => {
 test.each([
   ["77", 77],
   ["3000", 60],
-])("typing a delay of %s and leaving with the keyboard sets the limit to %i minutes", (typed, minutes) => {
+])("typing a delay of %s and leaving with the keyboard sets the limit to %i minutes", (typedDelay, minutes) => {
   const onClose = vi.fn();
   render(<StakeoutsInfoDialog onClose={onClose} />);
   const delayField = screen.getByRole("textbox");
-  fireEvent.change(delayField, { target: { value: typed } });
+  fireEvent.change(delayField, { target: { value: typedDelay } });
   fireEvent.keyDown(delayField, { key: "Escape" });
   expect(onClose).toHaveBeenCalledOnce();
   expect(the("SettingsProvider").stakeoutsFetchDelayLimit).toBe(minutes);

@@ -13,10 +13,10 @@ import { SyncDialog } from "./sync_dialog.tsx";
 
 let platform: TestPlatform;
 const toastTexts: string[] = [];
-let stopLog: () => void;
+let removeLogListener: () => void;
 beforeEach(async () => {
   toastTexts.length = 0;
-  stopLog = onLog(({ text }) => toastTexts.push(text));
+  removeLogListener = onLog(({ text }) => toastTexts.push(text));
   platform = await createTestPlatform();
   register("UserController", new UserController());
   register("PlayerNotesController", new PlayerNotesController());
@@ -26,7 +26,7 @@ afterEach(async () => {
   cleanup();
   vi.restoreAllMocks();
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 test("continues an import after the dialog is closed, without closing a later dialog", async () => {

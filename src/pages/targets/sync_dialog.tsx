@@ -260,11 +260,11 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
           }
         />
       </div>
-      {targetCounts.map(([icon, count, where]) => (
-        <div key={where} className="k-line t-count">
+      {targetCounts.map(([icon, count, location]) => (
+        <div key={location} className="k-line t-count">
           <Icon path={icon} />
           <b>{count}</b>
-          {where}
+          {location}
         </div>
       ))}
       <Button

@@ -23,10 +23,10 @@ const openBrowserPreference = vi.fn();
 const onRemove = vi.fn();
 let platform: TestPlatform;
 const toastTexts: string[] = [];
-let stopLog: () => void;
+let removeLogListener: () => void;
 beforeEach(async () => {
   toastTexts.length = 0;
-  stopLog = onLog(({ text }) => toastTexts.push(text));
+  removeLogListener = onLog(({ text }) => toastTexts.push(text));
   platform = await createTestPlatform();
   clock.stopAt(now * 1000);
   register("SettingsProvider", new SettingsProvider());
@@ -41,7 +41,7 @@ afterEach(async () => {
   cleanup();
   clock.reset();
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 async function showTarget(targetIndex: number, ...targets: Record<string, JsonWritable>[]) {
@@ -100,8 +100,8 @@ const advanceClock = async (seconds: number) => {
 };
 
 test("counts down a hospital stay, and restarts the countdown for a new one", async () => {
-  const inHospital = (until: number) => ({ status: { state: "Hospital", until }, hospitalSort: until });
-  const { rerender } = await showTarget(0, inHospital(now + 7500));
+  const createHospitalFields = (until: number) => ({ status: { state: "Hospital", until }, hospitalSort: until });
+  const { rerender } = await showTarget(0, createHospitalFields(now + 7500));
   const getLifeText = () => screen.getByRole("meter", { name: "Life" }).textContent;
   const lifeTexts = [getLifeText()];
   for (const seconds of [7439, 2, 58, 6]) {
@@ -111,7 +111,7 @@ test("counts down a hospital stay, and restarts the countdown for a new one", as
   }
   expect(lifeTexts).toEqual(["2h 05m", "01m 01s", "59 sec", "01 sec", "OUT"]);
   const updatedTarget = TargetModel.fromJson(
-    readJsonObject(writeJson({ player_id: 1, ...inHospital(clock.seconds() + 90) })),
+    readJsonObject(writeJson({ player_id: 1, ...createHospitalFields(clock.seconds() + 90) })),
   );
   rerender(<TargetCard target={updatedTarget} positionText="1/1" onRemove={onRemove} />);
   expect(getLifeText()).toBe("01m 30s");

@@ -14,7 +14,7 @@ const now = 1_700_000_000;
 let app: TestApp;
 /** The game's response to the next status request. */
 let gameResponse: BarsStatusCooldownsModel | ApiError;
-let statusRequest: { mock: { calls: unknown[] }; mockRestore(): void };
+let fetchStatusMock: { mock: { calls: unknown[] }; mockRestore(): void };
 
 const createFlight = (destination: string, secondsLeft: number, description = "") =>
   BarsStatusCooldownsModel.fromJson(
@@ -39,11 +39,11 @@ beforeEach(async () => {
   the("DrawerPageState").currentSection = "travel";
   // Disables the browser's status counter, which sends its own requests.
   await prefs.setStatusColorWidgetEnabled(false);
-  statusRequest = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockImplementation(async () => gameResponse as never);
+  fetchStatusMock = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockImplementation(async () => gameResponse as never);
 });
 afterEach(async () => {
   cleanup();
-  statusRequest.mockRestore();
+  fetchStatusMock.mockRestore();
   await app.end();
   clock.reset();
 });
@@ -58,22 +58,22 @@ test("requests the status only on the ground and near a landing, while the page 
   gameResponse = createFlight("Japan", 600);
   render(<TravelPage />);
   await screen.findByText("Arriving in Japan at:");
-  const requestCountBefore = statusRequest.mock.calls.length;
+  const requestCountBefore = fetchStatusMock.mock.calls.length;
   await advanceClock(100);
   await advanceClock(100);
-  expect(statusRequest.mock.calls.length).toBe(requestCountBefore);
+  expect(fetchStatusMock.mock.calls.length).toBe(requestCountBefore);
   expect(screen.getByRole("button", { name: "00h 06m to Japan" })).toBeTruthy();
   await advanceClock(290);
   expect(screen.getByText("Approaching Japan!")).toBeTruthy();
-  expect(statusRequest.mock.calls.length).toBe(requestCountBefore + 1);
+  expect(fetchStatusMock.mock.calls.length).toBe(requestCountBefore + 1);
   act(() => the("DrawerPageState").openSection("settings"));
   await advanceClock(100);
   await advanceClock(100);
-  expect(statusRequest.mock.calls.length).toBe(requestCountBefore + 1);
+  expect(fetchStatusMock.mock.calls.length).toBe(requestCountBefore + 1);
   gameResponse = createFlight("Japan", -80);
   await act(async () => the("DrawerPageState").openSection("travel"));
   expect(screen.getByText("Arrived in Japan!")).toBeTruthy();
-  expect(statusRequest.mock.calls.length).toBe(requestCountBefore + 2);
+  expect(fetchStatusMock.mock.calls.length).toBe(requestCountBefore + 2);
 });
 
 test("ignores four failed requests in a row, shows the fifth error, and recovers", async () => {
@@ -99,9 +99,9 @@ test("shows an error at once if nothing is loaded yet, and clears it when the AP
     the("UserController").apiKey = "";
   });
   expect(screen.getByText("Zendra API Key not found!")).toBeTruthy();
-  const requestCountBefore = statusRequest.mock.calls.length;
+  const requestCountBefore = fetchStatusMock.mock.calls.length;
   await advanceClock(10);
-  expect(statusRequest.mock.calls.length).toBe(requestCountBefore);
+  expect(fetchStatusMock.mock.calls.length).toBe(requestCountBefore);
 });
 
 test("shares its landing alerts with the dashboard", async () => {

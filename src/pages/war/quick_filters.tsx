@@ -71,7 +71,7 @@ export const QuickFilters = observer(({ page }: { page: WarPageState }) => {
           iconPath={mdiLinkVariant}
           label="Show the chain"
           on={warController.showChainWidget}
-          toggleFilter={warController.toggleChainWidget}
+          onToggle={warController.toggleChainWidget}
         />
       </span>
     </div>
@@ -83,11 +83,11 @@ interface FilterSwitchProps {
   colorClass?: string;
   label: string;
   on: boolean;
-  toggleFilter(): void;
+  onToggle(): void;
 }
 
-const FilterSwitch = ({ iconPath, colorClass, label, on, toggleFilter }: FilterSwitchProps) => (
-  <button type="button" className="k-tap" aria-pressed={on} aria-label={label} title={label} onClick={toggleFilter}>
+const FilterSwitch = ({ iconPath, colorClass, label, on, onToggle }: FilterSwitchProps) => (
+  <button type="button" className="k-tap" aria-pressed={on} aria-label={label} title={label} onClick={onToggle}>
     <Icon
       path={iconPath}
       size={iconPath === mdiCircle || iconPath === mdiMinusCircle ? "s" : undefined}

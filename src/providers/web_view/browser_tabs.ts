@@ -166,17 +166,17 @@ export class BrowserTabs {
     tab.lastUsedTime = lastUsedTime || clock.now();
     this.tabList.splice(index, 0, tab);
     this._visibleTab ??= tab;
-    if (!sleepTab) this._createPage(tab, tab.widget);
+    if (!sleepTab) this._createPage(tab, tab.pageProperties);
     return tab;
   }
 
-  private _createPage(tab: TabDetails, widget: WebViewFull) {
+  private _createPage(tab: TabDetails, pageProperties: WebViewFull) {
     tab.webView?.dispose();
-    tab.widget = widget;
+    tab.pageProperties = pageProperties;
     tab.initialLoadDone = false;
     tab.webViewUnresponsive = false;
-    tab.webView = the("WebViewPages").create(widget);
-    tab.webView.chatRemovalOutsideFullScreen = widget.chatRemovalActive;
+    tab.webView = the("WebViewPages").create(pageProperties);
+    tab.webView.chatRemovalOutsideFullScreen = pageProperties.chatRemovalActive;
   }
 
   /** Closes a tab. With `calledFromTab`, that is the visible tab, closed by its own web page. */
@@ -212,7 +212,7 @@ export class BrowserTabs {
       unawaited(() => previousTab.webView?.publishTabState({ isActiveTab: false, isWebViewVisible }), "tab state");
     }
     this._visibleTab = tab;
-    if (!tab.webView) this._createPage(tab, { ...tab.widget, chatRemovalActive: tab.chatRemovalActive });
+    if (!tab.webView) this._createPage(tab, { ...tab.pageProperties, chatRemovalActive: tab.chatRemovalActive });
     else if (tab.webViewUnresponsive) this._recreatePage(tab, tab.isChainingBrowser, tab.webView.chainingPayload);
     unawaited(async () => {
       await tab.webView?.resumeThisWebview({ publish: false });
@@ -253,7 +253,7 @@ export class BrowserTabs {
   private _recreatePage(tab: TabDetails, isChainingBrowser: boolean, chainingPayload: ChainingPayload | null) {
     const { url, chatRemovalActive } = tab;
     const page = { url, chatRemovalActive, isChainingBrowser, chainingPayload, key: createUuid() };
-    this._createPage(tab, { ...tab.widget, ...page, allowDownloads: true, windowId: null });
+    this._createPage(tab, { ...tab.pageProperties, ...page, allowDownloads: true, windowId: null });
   }
 
   /** Unloads tabs that haven't been used for a day. Stops at the first tab that has. */
@@ -274,7 +274,14 @@ export class BrowserTabs {
     // Removes the attack series from the page's options. The series has ended, because chaining tabs are never
     // unloaded.
     const noAttackSeries = { isChainingBrowser: false, chainingPayload: null };
-    tab.widget = { ...tab.widget, ...noAttackSeries, url, chatRemovalActive, allowDownloads: true, windowId: null };
+    tab.pageProperties = {
+      ...tab.pageProperties,
+      ...noAttackSeries,
+      url,
+      chatRemovalActive,
+      allowDownloads: true,
+      windowId: null,
+    };
   }
 
   /** Reloads the game's pages in all tabs: the visible one at once, others when the user opens them. */

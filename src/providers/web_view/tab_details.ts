@@ -8,7 +8,7 @@ import { RateLimiter } from "../../utils/rate_limiter.ts";
  */
 export class TabDetails {
   /** The options with which the tab's web page was created, or will be. */
-  widget: WebViewFull;
+  pageProperties: WebViewFull;
   webView: WebViewPage | null = null;
   /** Whether the tab's web page has reported a URL since it was created. */
   initialLoadDone = false;
@@ -38,20 +38,20 @@ export class TabDetails {
   /** Whether the web page lost its renderer process while it was in the background. */
   webViewUnresponsive = false;
 
-  constructor(widget: WebViewFull) {
-    this.widget = widget;
-    this.url = widget.url;
-    this.chatRemovalActive = widget.chatRemovalActive;
-    this.isChainingBrowser = widget.isChainingBrowser;
-    makeAutoObservable(this, { widget: observableRef, webView: observableRef, rebuildLimiter: false });
+  constructor(pageProperties: WebViewFull) {
+    this.pageProperties = pageProperties;
+    this.url = pageProperties.url;
+    this.chatRemovalActive = pageProperties.chatRemovalActive;
+    this.isChainingBrowser = pageProperties.isChainingBrowser;
+    makeAutoObservable(this, { pageProperties: observableRef, webView: observableRef, rebuildLimiter: false });
   }
 
   get tabUid() {
-    return this.widget.tabUid;
+    return this.pageProperties.tabUid;
   }
   /** Id with which the web page reports to its tab. Changes whenever the web page is created again. */
   get webViewKey() {
-    return this.widget.key;
+    return this.pageProperties.key;
   }
   get sleepTab() {
     return this.webView === null;

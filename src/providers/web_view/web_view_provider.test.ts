@@ -27,13 +27,13 @@ const chainingPayload: ChainingPayload = {
 };
 
 /** A fake web page that records the calls it receives. */
-function createFakePage(widget: WebViewFull) {
+function createFakePage(properties: WebViewFull) {
   const page = {
-    widget,
-    currentUrl: widget.url,
+    properties,
+    currentUrl: properties.url,
     pageTitle: "",
-    chatRemovalActive: widget.chatRemovalActive,
-    chatRemovalWhileFullScreen: false,
+    chatRemovalActive: properties.chatRemovalActive,
+    chatRemovalOutsideFullScreen: false,
     state: "running" as "running" | "paused" | "gone",
     forbids: "",
     loadFromExterior: vi.fn((_omitHistory: boolean, url: string) => {
@@ -83,8 +83,8 @@ async function startApp(folder?: string) {
   provide("SettingsProvider", () => new SettingsProvider());
   register("PeriodicExecutionController", new PeriodicExecutionController());
   provide("WebViewPages", () => ({
-    create(widget) {
-      const page = createFakePage(widget);
+    create(properties) {
+      const page = createFakePage(properties);
       pages.push(page);
       return page as unknown as WebViewPage;
     },
@@ -137,7 +137,7 @@ test("restores all tabs after the app was killed", async () => {
   browser.reportChatRemovalChange(true, false);
   const toComparableTab = (tab: typeof a) => ({
     ...tab,
-    widget: 0,
+    pageProperties: 0,
     webView: 0,
     initialLoadDone: 0,
     tabUid: tab!.tabUid,
@@ -243,7 +243,7 @@ test("loads a tab when it is shown, and runs only the visible page", async () =>
   const oldKey = duplicatedTab.webViewKey;
   browser.activateTab(2);
   await waitForPromises();
-  expect([getPage(2).widget.key, getPage(2).state, getPage(0).state]).toEqual([oldKey, "running", "paused"]);
+  expect([getPage(2).properties.key, getPage(2).state, getPage(0).state]).toEqual([oldKey, "running", "paused"]);
   reportVisit(getGameUrl("a"), duplicatedTab);
   reportVisit(getGameUrl("x"), duplicatedTab);
   expect([duplicatedTab.historyBack, browser.tabList[1]!.historyBack]).toEqual([[getGameUrl("a")], []]);
@@ -252,7 +252,7 @@ test("loads a tab when it is shown, and runs only the visible page", async () =>
   const crashedPage = getPage(2);
   browser.activateTab(0);
   browser.activateTab(2);
-  expect([crashedPage.state, getPage(2).widget.url]).toEqual(["gone", getGameUrl("x")]);
+  expect([crashedPage.state, getPage(2).properties.url]).toEqual(["gone", getGameUrl("x")]);
   expect(duplicatedTab.webViewKey).not.toBe(oldKey);
   browser.reportTabLoadUrl(oldKey, getGameUrl("late"));
   expect(duplicatedTab.url).toBe(getGameUrl("x"));
@@ -272,7 +272,7 @@ test("removes the game's pages from all tabs after a logout, but keeps other web
   const states = [main, shown, wiki].map((page) => (page as unknown as FakePage).state);
   expect(states).toEqual(["gone", "gone", "running"]);
   expect(browser.tabList.map(({ sleepTab }) => sleepTab)).toEqual([true, true, false, false]);
-  expect([getPage(2).widget.url, getPage(2).state]).toEqual([getGameUrl("b"), "running"]);
+  expect([getPage(2).properties.url, getPage(2).state]).toEqual([getGameUrl("b"), "running"]);
 });
 
 test("ends the former user's series of attacks in the main tab", async () => {
@@ -281,7 +281,7 @@ test("ends the former user's series of attacks in the main tab", async () => {
   browser.cancelChainingBrowser();
   browser.reloadGamePages();
   browser.activateTab(0);
-  expect(getPage(0).widget).toMatchObject({ isChainingBrowser: false, chainingPayload: null });
+  expect(getPage(0).properties).toMatchObject({ isChainingBrowser: false, chainingPayload: null });
 });
 
 test("unloads tabs unused for a day when the browser is hidden, up to the first used tab", async () => {
@@ -501,7 +501,9 @@ test("opens the first link in the main tab", async () => {
   await vi.waitFor(() => expect(browser.browserShowInForeground).toBe(true));
   await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
   await opening;
-  expect(pages.map(({ widget }) => widget)).toMatchObject([{ url: getGameUrl("x"), chainingPayload: chainingPayload }]);
+  expect(pages.map(({ properties }) => properties)).toMatchObject([
+    { url: getGameUrl("x"), chainingPayload: chainingPayload },
+  ]);
   expect(getPage(0).loadFromExterior).not.toHaveBeenCalled();
 });
 

@@ -12,9 +12,9 @@ import { ShortcutsCard } from "./shortcuts_card.tsx";
 
 const launchBrowser = vi.fn();
 let platform: TestPlatform;
-let stopLog: () => void;
+let removeLogListener: () => void;
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
   register("UserController", new UserController());
   provide("SettingsProvider", () => new SettingsProvider());
@@ -26,7 +26,7 @@ beforeEach(async () => {
 afterEach(async () => {
   cleanup();
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 const addShortcut = (name: string, url: string) =>

@@ -97,7 +97,7 @@ export function getFactText(facts: AttackAssistRequest, choice: OptionalFact): s
     case "age":
       return facts.attackAge && `${facts.attackAge} days`;
     case "estimatedStats":
-      // Leaves out the counts, which have their own line.
+      // Leaves out the numbers of used items, which have their own line.
       return facts.estimatedStats.split("\n- Xanax:")[0]!.trim();
     case "xanax":
       return usageCountFields.every((count) => facts[count] === unknownCountText)

@@ -79,7 +79,7 @@ export class AttackNavigator {
     return this.series !== null && this.targetIndex >= this.series.attackIdList.length - 1;
   }
 
-  /** The series from the current target on, for a page that replaces this one. */
+  /** The current target and all later ones. The tab's next page continues with them if this page is replaced. */
   get remainingSeries(): ChainingPayload | null {
     if (!this.series) return null;
     const { attackIdList, attackNameList, attackNotesList, attackNotesColorList } = this.series;

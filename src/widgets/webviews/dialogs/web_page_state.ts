@@ -92,7 +92,8 @@ export class WebPageState {
   load(url: string) {
     this._pendingUrl = url;
     unawaited(async () => {
-      // Waits until the view has been created with its first address, as a new address would be lost before.
+      // Waits until the view has been created with its first address, as an address that is requested earlier would be
+      // lost.
       await this._viewCreation;
       if (!this.controller.isDisposed) await this.controller.view.load(toSecureAddress(url));
     }, "web page");

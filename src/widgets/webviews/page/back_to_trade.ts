@@ -32,9 +32,9 @@ export function backToTradeModule(page: TabPage): PageModule {
   return {
     dispose: reaction(
       () => ({ url: page.currentUrl, returnsToTrade: isFetchingForTrade() }),
-      ({ returnsToTrade: leadsBack }) => {
+      ({ returnsToTrade }) => {
         // Leaves the back button unchanged during a series of attacks, where it returns to the attack.
-        if (leadsBack || !page.attackNavigator.series) page.setBackButtonClosesBrowser(!leadsBack);
+        if (returnsToTrade || !page.attackNavigator.series) page.setBackButtonClosesBrowser(!returnsToTrade);
       },
       { equals: compareStructural },
     ),

@@ -125,7 +125,7 @@ export class EngineView {
       if (error instanceof PlatformError && error.kind === "unsupported") this._setUnavailableReason(error.message);
       else {
         this._onCreationFailed();
-        // Marks the page as failed if the tab still has it, as no other attempt is running then.
+        // Marks the page as failed unless the tab has got a new page, which then makes the next attempt.
         if (page.isMounted) this._markAsFailed();
       }
       return;
@@ -237,14 +237,14 @@ export class EngineView {
     return this.unavailableReason !== null || this.hasViewFailed;
   }
 
-  /** Replaces this page of the tab by a new one, and returns the new one. */
+  /** Gives the tab a new page in place of this one, and returns the new page. */
   replacePage(): WebViewPage | null | undefined {
-    const { properties: widget, attackNavigator } = this._page;
+    const { properties, attackNavigator } = this._page;
     the("WebViewProvider").rebuildUnresponsiveWebView(
       attackNavigator.remainingSeries,
       attackNavigator.series !== null,
       {
-        tabUid: widget.tabUid,
+        tabUid: properties.tabUid,
       },
     );
     return this._tab?.webView;

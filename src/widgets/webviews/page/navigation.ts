@@ -15,7 +15,7 @@ const minLockWarningIntervalMs = 3000;
 const minNewTabIntervalMs = 3000;
 
 /** The parts of a tab's page that `PageNavigation` uses. */
-interface PageNavigationOwner extends Pick<WebViewPage, "widget" | "currentUrl" | "load"> {
+interface PageNavigationOwner extends Pick<WebViewPage, "properties" | "currentUrl" | "load"> {
   readonly historyReporter: TabHistoryReporter;
   /** Whether a web page has loaded in this tab. The tab's lock applies only from then on. */
   readonly hasLoadedPage: boolean;

@@ -70,7 +70,7 @@ export class PageReader {
       reaction(
         () => page.gamePage,
         () => {
-          for (const query of this._trackedValues) query.setValue(null);
+          for (const trackedValue of this._trackedValues) trackedValue.setValue(null);
           this.onPageChanged();
         },
         { equals: compareStructural },
@@ -129,15 +129,15 @@ export class PageReader {
     const isSamePage = currentUrl === this._page.currentUrl;
     const results = isSamePage && Array.isArray(response) ? (response as { it?: unknown }[]) : [];
     let isValueMissing = false;
-    activeValues.forEach((query, index) => {
+    activeValues.forEach((trackedValue, index) => {
       const result = results[index];
-      if (result && "it" in result) query.setValue(result.it, currentUrl);
+      if (result && "it" in result) trackedValue.setValue(result.it, currentUrl);
       else {
         isValueMissing = true;
         // Resets a value that was read at another address, as the new page may never show it.
-        if (result && query.sourceUrl !== currentUrl) query.setValue(null);
+        if (result && trackedValue.sourceUrl !== currentUrl) trackedValue.setValue(null);
         // Counts the value as missing only after a response. Without one, the web page may be unchanged.
-        else if (isSamePage && response !== undefined) query.onValueMissing();
+        else if (isSamePage && response !== undefined) trackedValue.onValueMissing();
       }
     });
     if (isValueMissing && performance.now() - this._pageChangedAt < maxRetryMs) {

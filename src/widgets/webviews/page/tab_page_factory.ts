@@ -32,8 +32,8 @@ export class TabPageFactory implements WebViewPageFactory {
     setTimeout(() => void this._closeUnusedViews(), cleanupIntervalMs);
   }
 
-  create(widget: WebViewFull) {
-    return new WebViewFullState(widget, pageModules, this._takeLeftoverView(widget.tabUid));
+  create(properties: WebViewFull) {
+    return new WebViewFullState(properties, pageModules, this._takeLeftoverView(properties.tabUid));
   }
 
   private async _takeLeftoverView(tabUid: string): Promise<string | undefined> {

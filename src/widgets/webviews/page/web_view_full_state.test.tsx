@@ -58,8 +58,8 @@ beforeEach(async () => {
   provide("VaultProvider", () => new VaultProvider());
   provide("TerminalProvider", () => new TerminalProvider());
   provide("WebViewPages", () => ({
-    create(widget) {
-      page = new WebViewFullState(widget, pageModules);
+    create(properties) {
+      page = new WebViewFullState(properties, pageModules);
       return page;
     },
   }));
@@ -166,7 +166,7 @@ test("keeps a sleeping tab's view after a reload of the app, and closes views wi
     const tabPages = new TabPageFactory();
     await vi.advanceTimersByTimeAsync(120_000);
     vi.useRealTimers();
-    const sleepingPage = tabPages.create({ ...tab.widget, key: "now" });
+    const sleepingPage = tabPages.create({ ...tab.pageProperties, key: "now" });
     await expect.poll(() => sleepingPage.engineView.id).not.toBeNull();
     sleepingPage.dispose();
     return sleepingPage.engineView.id;

@@ -108,11 +108,15 @@ export class WebViewFullState implements TabPage {
   private _loadWhenCreatedTimer: ReturnType<typeof setTimeout> | undefined;
   private _isDisposed = false;
 
-  constructor(widget: WebViewFull, modules: readonly CreatePageModule[], existingViewId?: Promise<string | undefined>) {
-    this.properties = widget;
-    this.historyReporter = new TabHistoryReporter(widget.key);
-    this.chatRemovalActive = widget.chatRemovalActive;
-    if (widget.chainingPayload) this.attackNavigator.startSeries(widget.chainingPayload);
+  constructor(
+    properties: WebViewFull,
+    modules: readonly CreatePageModule[],
+    existingViewId?: Promise<string | undefined>,
+  ) {
+    this.properties = properties;
+    this.historyReporter = new TabHistoryReporter(properties.key);
+    this.chatRemovalActive = properties.chatRemovalActive;
+    if (properties.chainingPayload) this.attackNavigator.startSeries(properties.chainingPayload);
     this.pullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
     makeAutoObservable<WebViewFullState, PrivateFields>(
       this,

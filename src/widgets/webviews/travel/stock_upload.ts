@@ -64,7 +64,7 @@ function getUploadSites() {
   const { ovikUploadEnabledRemoteConfig, prometheusUploadEnabledRemoteConfig } = the("SettingsProvider");
   const uploadSites = [
     { name: "Ovik", site: "ovik", path: "/api/v1/travel/import/", isEnabled: ovikUploadEnabledRemoteConfig },
-    { name: "Prometheus", site: "prometheus", path: "/api/travel", isWanted: prometheusUploadEnabledRemoteConfig },
+    { name: "Prometheus", site: "prometheus", path: "/api/travel", isEnabled: prometheusUploadEnabledRemoteConfig },
   ] as const;
   return uploadSites.filter(({ site, isEnabled }) => isServiceConfigured(site) && isEnabled);
 }
