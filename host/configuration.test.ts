@@ -34,7 +34,7 @@ test("reduces the game's addresses to the form in which the app compares them", 
 });
 
 test("uses the local game for services that aren't configured, and keeps secrets out of the client's configuration", () => {
-  const localGame = { port: 4000, key: "localKey", names: { "api.zendra.localhost": "127.0.0.1:4000" } };
+  const localGame = { port: 4000, key: "localKey", addressesByHostName: { "api.zendra.localhost": "127.0.0.1:4000" } };
   const path = writeConfigFile({
     services: { ovik: "https://ovik.test", loot: "off" },
     cloud: { projectId: "p", apiKey: "cloudSecret" },

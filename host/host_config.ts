@@ -27,6 +27,8 @@ export interface HostConfig {
   chat: { appId: string; token: string; base: string } | null;
   /** Contact for push services that have trouble with this host's pushes: "mailto:..." or an https address. */
   contact: string;
+  /** Login for the awards website. Null: awards are off. */
   awards: { user: string; password: string } | null;
+  /** Path or name of the browser's executable. Empty: the host searches for one. */
   chromium: string;
 }

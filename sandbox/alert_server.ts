@@ -120,16 +120,16 @@ export class AlertServer {
       [...stockQuantities].filter(([name, n]) => n > (this._lastStockQuantities.get(name) ?? n)).map(([name]) => name),
     );
     this._lastStockQuantities = stockQuantities;
-    for (const { uid, wireFields: wire, fields } of await getPlayerDocuments(this._cloud)) {
+    for (const { path, wireFields, fields } of await getPlayerDocuments(this._cloud)) {
       const player = this._world.getPlayerByKey(String(fields.apiKey ?? ""));
       if (!player) continue;
       const currentState = getMonitoredPlayerState(this._world, player);
-      const previousState = this._lastStateByUser.get(uid);
-      this._lastStateByUser.set(uid, currentState);
+      const previousState = this._lastStateByUser.get(path);
+      this._lastStateByUser.set(path, currentState);
       if (!previousState) continue;
       const alertPlayer = (subject: ChannelSubject, texts: readonly string[], data?: Record<string, string>) => {
         const [title = "", body = ""] = texts.slice(fields.discrete === true ? 2 : 0);
-        return sendAlert(this._cloud, wire, subject, title, body, data);
+        return sendAlert(this._cloud, wireFields, subject, title, body, data);
       };
       for (const [field, subject, state, begins, ...texts] of stateChangeAlerts) {
         if (fields[field] === true && previousState[state] !== currentState[state] && currentState[state] === begins)

@@ -22,6 +22,7 @@ interface ScheduledEntry {
 export type DeliverEntry<T> = (what: T, lateMs: number) => unknown;
 interface EntryHandler<T> {
   deliver: DeliverEntry<T>;
+  /** Returns how far ahead an entry with this data can be planned. */
   maxAheadMs(what: T): number;
 }
 

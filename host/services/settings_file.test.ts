@@ -74,8 +74,8 @@ test("keeps all completed writes when the process is killed", async () => {
   // Each round writes 1,000 keys at once and reports its number when all writes have resolved.
   const writerScript = `
     import { writeSync } from "node:fs";
-    import { createSettings } from ${JSON.stringify(new URL("./settings_file.ts", import.meta.url).href)};
-    const settings = createSettings({ folder: ${JSON.stringify(folder)} });
+    import { createSettingsStore } from ${JSON.stringify(new URL("./settings_file.ts", import.meta.url).href)};
+    const settings = createSettingsStore({ folder: ${JSON.stringify(folder)} });
     for (let round = 1; ; round++) {
       const text = "x".repeat(200);
       await Promise.all(Array.from({ length: 1000 }, (_, i) => settings.put("key" + i, round + text)));

@@ -34,7 +34,7 @@ const getPlayerDocument = async ({ documents }: CloudState, uid: string | null) 
 export async function getPlayerDocuments({ documents }: CloudState) {
   const playerDocuments = [...(await documents.readValues())].filter(([path]) => path.startsWith("players/"));
   return playerDocuments.map(([path, { fields: wireFields }]) => ({
-    uid: path,
+    path,
     wireFields,
     fields: toPlainFields(wireFields) as Record<string, unknown>,
   }));

@@ -90,7 +90,7 @@ function getServerDocument({ options }: CloudState, path: string, time: string) 
  * itself. Documents whose device still receives pushes belong to another device and stay.
  */
 async function deleteAbandonedUserDocuments(state: CloudState, apiKey: unknown) {
-  for (const { uid: path, fields } of await getPlayerDocuments(state)) {
+  for (const { path, fields } of await getPlayerDocuments(state)) {
     if (!apiKey || fields.apiKey !== apiKey || (await state.isPushTokenRegistered(String(fields.token)))) continue;
     await state.documents.updateValues((all) => void all.delete(path));
   }

@@ -105,7 +105,7 @@ export async function getStatsHistory(
 }
 
 /** Fetches the stats history for the dashboard's cards. */
-export const fetchStatsHistory: CardQuery<StatsHistoryResult> = (_, last) => getStatsHistory(last);
+export const fetchStatsHistory: CardQuery<StatsHistoryResult> = (_, lastResult) => getStatsHistory(lastResult);
 
 async function requestStatsHistory(key: string): Promise<string> {
   const path = `/api/v1/${encodeURIComponent(key)}/battlestats/graph`;
@@ -128,7 +128,7 @@ function parseStatsChart(text: string): StatsChartZendraStats | null {
   }
 }
 
-/** Returns a fixed text for errors that aren't ours, because their messages may contain the URL with the API key. */
+/** Returns a fixed text for errors other than `ZendraStatsError`, because their messages may contain the URL with the API key. */
 function formatStatsHistoryError(error: unknown): string {
   if (error instanceof ZendraStatsError) return error.message;
   return error instanceof PlatformError && error.kind === "timeout" ? "connection timed out" : "connection failed";

@@ -55,7 +55,7 @@ export class SettingsPageState {
   setTypedKey(text: string) {
     this.typedKey = text.slice(0, 30);
     this.keyError = "";
-    // Shows the key as soon as the old one is replaced, but never a part of the old key.
+    // Shows the field's text only after the stored key is fully replaced, so that no part of that key becomes visible.
     if (text.length <= 1) this.isKeyHidden = false;
   }
   private _showStoredKey(key: string) {

@@ -13,12 +13,12 @@ declare module "../../config/pages.ts" {
   interface Pages {
     /** Sets a reminder to take off in time for a restock abroad. */
     DelayedTravelDialog: DelayedDeparture;
-    /** Options for landing alerts: how early they come, and the notification's text. */
+    /** Options for landing reminders: how early they come, and the notification's text. */
     TravelOptionsAndroid: object;
   }
 }
 
-/** Travel: the user's own flights, landing alerts and departure reminders. */
+/** Travel: the user's own flights, landing and departure reminders. */
 export const travelFeature: Feature = {
   pages: {
     DelayedTravelDialog: () => import("../../widgets/travel/delayed_travel_dialog.tsx"),

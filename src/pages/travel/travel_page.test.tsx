@@ -39,7 +39,9 @@ beforeEach(async () => {
   the("DrawerPageState").currentSection = "travel";
   // Disables the browser's status counter, which sends its own requests.
   await prefs.setStatusColorWidgetEnabled(false);
-  fetchStatusMock = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockImplementation(async () => gameResponse as never);
+  fetchStatusMock = vi
+    .spyOn(ApiCallsV1, "getBarsAndPlayerStatus")
+    .mockImplementation(async () => gameResponse as never);
 });
 afterEach(async () => {
   cleanup();

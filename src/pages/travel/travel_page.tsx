@@ -45,7 +45,7 @@ import { TravelPageState } from "./travel_page_state.ts";
 
 const refreshIntervalSeconds = 10;
 
-/** Shows the player's location and flight, with landing alerts and a link to foreign stocks. */
+/** Shows the player's location and flight, with buttons for landing reminders and a link to foreign stocks. */
 const TravelPage = observer(() => {
   const { playerId } = the("UserController");
   useEffect(() => analytics.screen("travel"), []);
@@ -176,7 +176,7 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
 const LandingReminderButtons = observer(({ travel }: { travel: Travel | null }) => {
   const { alerts } = the("OwnStatusController");
   const hasArrivalTime = useClockValue((now) => travel !== null && getLandingTime(travel) - now > approachDurationMs);
-  // Keeps the buttons of alerts that are already set, so that they can be cancelled while the flight is unknown.
+  // Keeps the buttons of reminders that are already set, so that they can be cancelled while the flight is unknown.
   const offeredKinds = notificationTypes.filter(
     (kind) => hasArrivalTime || (!travel && alerts.isAlertSet("travel", kind)),
   );
@@ -190,7 +190,7 @@ const LandingReminderButtons = observer(({ travel }: { travel: Travel | null }) 
   );
 });
 
-/** Button for a landing alert. The dashboard shows the same alerts. */
+/** Button that sets or cancels a landing reminder. The dashboard shows the same reminders. */
 const LandingReminderButton = observer(({ kind }: { kind: NotificationType }) => {
   const { alerts } = the("OwnStatusController");
   const isAlertSet = alerts.isAlertSet("travel", kind);

@@ -23,7 +23,7 @@ export const QuickFilters = observer(({ page }: { page: WarPageState }) => {
     setFilter: (value: FilterChoice) => void,
   ) => ({
     on: currentValue === toggleValue,
-    toggleFilter: () => page.applyFilter(() => setFilter(currentValue === toggleValue ? 0 : toggleValue)),
+    onToggle: () => page.applyFilter(() => setFilter(currentValue === toggleValue ? 0 : toggleValue)),
   });
   const createOnlineToggle = (toggleValue: FilterChoice) =>
     createToggle(warController.onlineFilterStatus, toggleValue, warController.setOnlineFilter);

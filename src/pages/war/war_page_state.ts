@@ -148,7 +148,7 @@ export class WarPageState {
     return Math.abs(clock.seconds() - this._updatedAt);
   }
 
-  /** Runs a quick update, even during a long full update, unless that is blocked by the game's request limit. */
+  /** Runs a quick update, even during a long full update, unless the full update is blocked by the game's request limit. */
   private async _updateInBackground() {
     const { currentRefreshRun, updateInBackground } = the("WarController").updates;
     if (!currentRefreshRun?.isRateLimited) await this._runUpdate(updateInBackground);

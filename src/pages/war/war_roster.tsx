@@ -16,7 +16,7 @@ import { useRetries } from "../../widgets/common/use_retries.ts";
 import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
 import { WarCard } from "./war_card.tsx";
 
-/** Shown without enemy factions. Offers to add the opponent from the user's current ranked war. */
+/** Message for a roster without enemy factions. Offers to add the opponent from the user's current ranked war. */
 const NoEnemyMessage = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) => {
   const [rankedWars] = useState(() => new RankedWarsState());
   const isTabVisible = useIsTabVisible();

@@ -17,8 +17,8 @@ const describeDifference = ({ difference }: CountComparison) =>
   difference === 0 ? "as many as you" : `${Math.abs(difference)} ${difference > 0 ? "more" : "less"} than you`;
 
 /**
- * Compares a player's training with the user's in a row of coloured abbreviations: "XAN RFL ENH CAN AWD [SSL]", or "X R E C
- * [SSL]" in the short form.
+ * Compares a player's training with the user's in a row of coloured abbreviations: "XAN RFL ENH CAN AWD [SSL]", or "X R
+ * E C [SSL]" in the short form.
  */
 export function TrainingComparisonLine({
   training,

@@ -29,7 +29,10 @@ const fetchCourses: CardQuery<ZendraEducationModel> = async (_, lastResponse) =>
   return coursesResponse instanceof ApiError ? undefined : coursesResponse;
 };
 
-/** Shows money, education, work and organized crime. While collapsed, shows only what ends soon. */
+/**
+ * Shows the organized crime, bank investment, education, virus and rentals. When open, it also shows money, working
+ * stats, skills and properties.
+ */
 export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const [isCardOpen, setIsCardOpen] = useState(false);
   const settings = the("SettingsProvider");
@@ -99,7 +102,7 @@ const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
 const InvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
   const cityBankInvestment = page.miscProfile?.money.cityBank;
   if (!cityBankInvestment?.amount) return null;
-  // Converts the seconds left, which the older API version sends instead of the end time.
+  // Converts `until` to a time if it holds the seconds left, as in responses of the older API version.
   const investmentEnd = toDate(
     cityBankInvestment.until * 1000 + (cityBankInvestment.until < 1e9 ? page.miscFetchedAt : 0),
   );

@@ -18,7 +18,7 @@ const statusColors: Record<string, string> = {
   blue: "var(--mui-fill-travelling)",
 };
 
-/** Shows the player's current state, e.g. hospital, jail or travelling, with offers and the next race. */
+/** Shows the player's current state, e.g. hospital, jail or travelling, with their market offers and next race. */
 export const StatusCard = observer(({ page }: CardProps) => {
   const { profile } = page;
   const { colorCodedStatusCard, dedicatedTravelCard } = the("SettingsProvider");

@@ -321,10 +321,10 @@ export class WebViewFullState implements TabPage {
   }
 
   private async _readTitle() {
-    const { title, displayedTitle: shown, heading } = parsePageTitle(await this.runScript(readTitleScript));
+    const { title, displayedTitle, heading } = parsePageTitle(await this.runScript(readTitleScript));
     if (this._isDisposed) return;
-    this._setTitle(shown, heading);
-    if (title || shown) the("WebViewProvider").reportTabPageTitle(this.properties.key, this.pageTitle);
+    this._setTitle(displayedTitle, heading);
+    if (title || displayedTitle) the("WebViewProvider").reportTabPageTitle(this.properties.key, this.pageTitle);
   }
 
   /**

@@ -37,23 +37,21 @@ export const TradePanel = observer(({ trade }: Props) => {
   );
 });
 
-const TradeSiteStatus = observer(
-  ({ trade: { tradeSite, currentSitePrices: sitePriceView, sitePriceError: sitePriceProblem } }: Props) => {
-    if (!tradeSite) return null;
-    return (
-      <span className="td-site">
-        <b style={{ color: tradeSite.color }}>{tradeSite.name.toUpperCase()}</b>
-        {sitePriceView ? (
-          <b className="k-green">SYNC'D</b>
-        ) : sitePriceProblem ? (
-          <b className="k-orange">ERROR</b>
-        ) : (
-          <span className="k-quiet">...</span>
-        )}
-      </span>
-    );
-  },
-);
+const TradeSiteStatus = observer(({ trade: { tradeSite, currentSitePrices, sitePriceError } }: Props) => {
+  if (!tradeSite) return null;
+  return (
+    <span className="td-site">
+      <b style={{ color: tradeSite.color }}>{tradeSite.name.toUpperCase()}</b>
+      {currentSitePrices ? (
+        <b className="k-green">SYNC'D</b>
+      ) : sitePriceError ? (
+        <b className="k-orange">ERROR</b>
+      ) : (
+        <span className="k-quiet">...</span>
+      )}
+    </span>
+  );
+});
 
 /** The totals of both sides. Their height is reserved from the start, so that the page below moves only once. */
 const TradeTotals = observer(({ trade }: Props) => {
@@ -116,47 +114,45 @@ interface SiteProps extends TotalProps, Props {
   site: TradeSite;
 }
 
-const TradeSiteTotal = observer(
-  ({ side, trade: { currentSitePrices: sitePriceView, sitePriceError: sitePriceProblem }, site }: SiteProps) => {
-    const { tradeProfitsShown } = the("SettingsProvider");
-    const marketValue = side ? formatDollars(side.total) : "...";
-    const sitePrice = sitePriceView?.sitePrices.total;
-    return (
-      <div>
-        <small>
-          <b>{sitePriceProblem ? "MARKET" : "LIST"}</b>
-        </small>
-        {sitePriceProblem ? (
-          <b className="td-total k-green">
-            {marketValue} <PropertiesIncludedMark side={side} />
-          </b>
-        ) : (
-          <b className="td-total" style={{ color: sitePriceView?.isIncomplete ? "#ffa726" : site.color }}>
-            {sitePrice === undefined ? "..." : formatDollars(sitePrice)}
-          </b>
-        )}
-        {sitePriceProblem ? (
-          <i className="k-orange">no prices by {site.name}</i>
-        ) : (
-          <i className={sitePrice === undefined || sitePrice < side!.total ? "k-green" : "k-orange"}>
-            {marketValue} market price
-          </i>
-        )}
-        <ItemsWithoutValue side={side} />
-        {tradeProfitsShown && (
-          <span className="td-profits" style={{ minHeight: site.hasProfits ? "2.6em" : "1.3em" }}>
-            {sitePriceView && side && <TradeSiteProfits side={side} view={sitePriceView} site={site} />}
-          </span>
-        )}
-      </div>
-    );
-  },
-);
+const TradeSiteTotal = observer(({ side, trade: { currentSitePrices, sitePriceError }, site }: SiteProps) => {
+  const { tradeProfitsShown } = the("SettingsProvider");
+  const marketValue = side ? formatDollars(side.total) : "...";
+  const sitePrice = currentSitePrices?.sitePrices.total;
+  return (
+    <div>
+      <small>
+        <b>{sitePriceError ? "MARKET" : "LIST"}</b>
+      </small>
+      {sitePriceError ? (
+        <b className="td-total k-green">
+          {marketValue} <PropertiesIncludedMark side={side} />
+        </b>
+      ) : (
+        <b className="td-total" style={{ color: currentSitePrices?.isIncomplete ? "#ffa726" : site.color }}>
+          {sitePrice === undefined ? "..." : formatDollars(sitePrice)}
+        </b>
+      )}
+      {sitePriceError ? (
+        <i className="k-orange">no prices by {site.name}</i>
+      ) : (
+        <i className={sitePrice === undefined || sitePrice < side!.total ? "k-green" : "k-orange"}>
+          {marketValue} market price
+        </i>
+      )}
+      <ItemsWithoutValue side={side} />
+      {tradeProfitsShown && (
+        <span className="td-profits" style={{ minHeight: site.hasProfits ? "2.6em" : "1.3em" }}>
+          {currentSitePrices && side && <TradeSiteProfits side={side} prices={currentSitePrices} site={site} />}
+        </span>
+      )}
+    </div>
+  );
+});
 
-function TradeSiteProfits({ side, view, site }: { side: TradeSide; view: CurrentSitePrices; site: TradeSite }) {
-  const { total, profit } = view.sitePrices;
+function TradeSiteProfits({ side, prices, site }: { side: TradeSide; prices: CurrentSitePrices; site: TradeSite }) {
+  const { total, profit } = prices.sitePrices;
   const unknownProfit = <i className="k-orange">Cannot calculate profit!</i>;
-  if (view.isIncomplete) return unknownProfit;
+  if (prices.isIncomplete) return unknownProfit;
   return (
     <>
       {profit !== null && <i>{`${formatDollars(profit)} profit (${site.shortName})`}</i>}
@@ -166,17 +162,17 @@ function TradeSiteProfits({ side, view, site }: { side: TradeSide; view: Current
 }
 
 const TradeSiteButtonsRow = observer(({ side, trade, site }: SiteProps) => {
-  const { currentSitePrices: sitePriceView, sitePriceError } = trade;
+  const { currentSitePrices, sitePriceError } = trade;
   return (
     <div className="td-row">
-      {sitePriceView?.isIncomplete && (
+      {currentSitePrices?.isIncomplete && (
         <span className="k-orange td-warning">
           <Icon path={mdiAlert} size="s" />
           EXPAND TO SEE MISSING ITEMS
         </span>
       )}
       <span className="td-buttons">
-        <CopyButton amount={sitePriceError ? side?.total : sitePriceView?.sitePrices.total} caption="Copy" />
+        <CopyButton amount={sitePriceError ? side?.total : currentSitePrices?.sitePrices.total} caption="Copy" />
         {sitePriceError ? <SiteErrorButtons trade={trade} site={site} /> : <ReceiptButtons trade={trade} site={site} />}
       </span>
     </div>
@@ -207,42 +203,40 @@ const SiteErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
   );
 };
 
-const RightSideDetails = observer(
-  ({ side, trade: { tradeSite, currentSitePrices: sitePriceView } }: Props & { side: TradeSide }) => {
-    if (!tradeSite || !sitePriceView) return <SideDetails side={side} />;
-    const { matchedItems, unpricedItems, isIncomplete } = sitePriceView;
-    const unmatchedSide = { ...side, items: unpricedItems };
-    const unmatchedValue = sumAmounts([
-      side.money,
-      ...unpricedItems.map(({ total }) => total),
-      ...side.shares.map(({ total }) => total),
-    ]);
-    const hasUnpricedParts =
-      isIncomplete && (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
-    return (
-      <div>
-        {matchedItems.length > 0 && (
-          <small style={{ color: tradeSite.color }}>
-            <b>PRICED ITEMS</b>
-          </small>
-        )}
-        {matchedItems.map((one, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
-          <PricedItem key={index} {...one} site={tradeSite} />
-        ))}
-        {hasUnpricedParts && (
-          <p className="k-orange td-missing">
-            <b>
-              <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {tradeSite.name.toUpperCase()}
-            </b>
-            (additional {formatDollars(unmatchedValue)} market value)
-          </p>
-        )}
-        {(hasUnpricedParts || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
-      </div>
-    );
-  },
-);
+const RightSideDetails = observer(({ side, trade: { tradeSite, currentSitePrices } }: Props & { side: TradeSide }) => {
+  if (!tradeSite || !currentSitePrices) return <SideDetails side={side} />;
+  const { matchedItems, unpricedItems, isIncomplete } = currentSitePrices;
+  const unmatchedSide = { ...side, items: unpricedItems };
+  const unmatchedValue = sumAmounts([
+    side.money,
+    ...unpricedItems.map(({ total }) => total),
+    ...side.shares.map(({ total }) => total),
+  ]);
+  const hasUnpricedParts =
+    isIncomplete && (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
+  return (
+    <div>
+      {matchedItems.length > 0 && (
+        <small style={{ color: tradeSite.color }}>
+          <b>PRICED ITEMS</b>
+        </small>
+      )}
+      {matchedItems.map((one, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
+        <PricedItem key={index} {...one} site={tradeSite} />
+      ))}
+      {hasUnpricedParts && (
+        <p className="k-orange td-missing">
+          <b>
+            <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {tradeSite.name.toUpperCase()}
+          </b>
+          (additional {formatDollars(unmatchedValue)} market value)
+        </p>
+      )}
+      {(hasUnpricedParts || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
+    </div>
+  );
+});
 
 const PricedItem = observer(({ pricedItem, marketProfit, site }: MatchedItem & { site: TradeSite }) => {
   const { name, quantity, price, total, profit } = pricedItem;

@@ -15,8 +15,8 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
   const { close } = usePageHandle();
   const [typed, setTyped] = useState<ReadonlyMap<number, string>>(new Map());
   const [errorMessage, setErrorMessage] = useState("");
-  const { tradeSite, currentSitePrices: sitePriceView, isChangingReceipt } = trade;
-  const receiptItems = sitePriceView?.sitePrices.items ?? [];
+  const { tradeSite, currentSitePrices, isChangingReceipt } = trade;
+  const receiptItems = currentSitePrices?.sitePrices.items ?? [];
   const siteName = tradeSite?.name ?? "";
 
   const updateReceipt = async () => {
