@@ -31,9 +31,9 @@ test.each([
   const reportedCounts: number[] = [];
   const detector = new MultiTapDetector();
   const testStart = performance.now();
-  for (const [place, tap] of taps.entries()) {
+  for (const [index, tap] of taps.entries()) {
     // Lets time pass without firing any timer before the waiting taps are delivered.
-    if (place > 0) vi.spyOn(performance, "now").mockReturnValue(testStart + 2000 * place);
+    if (index > 0) vi.spyOn(performance, "now").mockReturnValue(testStart + 2000 * index);
     detector.onTap((count) => reportedCounts.push(count), testStart + tap);
   }
   vi.advanceTimersByTime(1000);

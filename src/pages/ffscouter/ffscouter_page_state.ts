@@ -7,7 +7,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { canUseFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterComm, ffScouterErrorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
-import { PacedRefresh, type RefreshRun } from "../../providers/refresh/paced_refresh.ts";
+import { PlayerRefresher, type RefreshRun } from "../../providers/refresh/player_refresher.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { RealNumber, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
@@ -110,7 +110,7 @@ export class FFScouterPageState {
   targets: readonly FFScouterTarget[] = [];
   /** The running refresh of all targets; null when none is running. */
   runningTargetsRefresh: RefreshRun | null = null;
-  readonly targetRefresher = new PacedRefresh();
+  readonly targetRefresher = new PlayerRefresher();
   readonly whenLoaded: Promise<void>;
   private readonly _playerId = the("UserController").playerId;
   private _isDisposed = false;

@@ -72,8 +72,8 @@ const StoredSpiesCount = observer(() => (
     <span style={{ display: "grid", gap: 4 }}>
       <span className="k-line">
         <Icon path={mdiDatabaseOutline} size="s" />
-        {spiesSourceNames[the("SettingsProvider").spiesSource]} database: {the("SpiesController").selectedList.count}{" "}
-        spies
+        {spiesSourceNames[the("SettingsProvider").spiesSource]} database:{" "}
+        {the("SpiesController").selectedList.receivedCount} spies
       </span>
       <span className="k-line">
         <Icon path={mdiClockOutline} size="s" />

@@ -36,7 +36,7 @@ export const TargetCard = observer(({ target, positionText, onRemove }: Props) =
   const playerId = target.playerId!;
   const name = target.name ?? `[${playerId}]`;
   const { status, life, faction, hasFaction, basicicons } = target;
-  const refreshResult = targetsProvider.pacedRefresh.getStatus(playerId);
+  const refreshResult = targetsProvider.playerRefresher.getStatus(playerId);
 
   const removeAction = { icon: mdiDelete, label: "Remove", color: "#C62828", run: () => onRemove(target) };
   const factionName = faction?.factionName ?? null;

@@ -44,7 +44,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
   const warController = the("WarController");
   const { memberId: playerId, status, level, factionName, pinned, bounty, respectGain } = member;
   const name = member.name ?? `[${playerId}]`;
-  const refreshResult = warController.pacedRefresh.getStatus(playerId);
+  const refreshResult = warController.playerRefresher.getStatus(playerId);
   const knownPlayer = { playerId, playerName: member.name };
   const leaderRole = getLeaderRole(member);
 

@@ -6,7 +6,7 @@ import { pause } from "../../utils/pause.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import type { FetchPlayer, StoredPlayerList } from "../kept_players/stored_player_list.ts";
-import { tooManyRequestsErrorId } from "../refresh/paced_refresh.ts";
+import { tooManyRequestsErrorId } from "../refresh/player_refresher.ts";
 
 export interface AddFriendsFromFactionResult {
   success: boolean;

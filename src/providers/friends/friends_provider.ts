@@ -12,7 +12,7 @@ import {
   type ImportedPlayer,
   StoredPlayerList,
 } from "../kept_players/stored_player_list.ts";
-import type { RefreshRun } from "../refresh/paced_refresh.ts";
+import type { RefreshRun } from "../refresh/player_refresher.ts";
 import { type AddFriendsFromFactionResult, FactionImport } from "./faction_import.ts";
 import { type FriendSortType, friendSorts, sortFriends } from "./sort_friends.ts";
 

@@ -6,7 +6,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
 import { getNoteColor } from "../notes/player_note.ts";
-import { PacedRefresh, type RefreshPlayerFunction, type RefreshRun } from "../refresh/paced_refresh.ts";
+import { PlayerRefresher, type RefreshPlayerFunction, type RefreshRun } from "../refresh/player_refresher.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
 import { getPendingImportIds } from "./interrupted_import.ts";
 
@@ -105,7 +105,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   runningRefresh: RefreshRun | null = null;
   /** The running import. */
   runningImport: RefreshRun | null = null;
-  readonly playerRefresher = new PacedRefresh();
+  readonly playerRefresher = new PlayerRefresher();
   /** Resolves once the stored list is loaded. Changes wait for this. */
   readonly whenLoaded: Promise<void>;
   private readonly _options: StoredPlayerListOptions<P>;

@@ -33,7 +33,7 @@ afterEach(async () => {
   stopLog();
 });
 
-const createPickedItem = (number: number, more: Partial<PickedItem> = {}): PickedItem => ({
+const createPickedItem = (number: number, otherFields: Partial<PickedItem> = {}): PickedItem => ({
   itemId: number,
   instanceId: "",
   armoryId: null,
@@ -42,7 +42,7 @@ const createPickedItem = (number: number, more: Partial<PickedItem> = {}): Picke
   damage: null,
   accuracy: null,
   defense: null,
-  ...more,
+  ...otherFields,
 });
 const getNames = ({ quickItems }: QuickItemsProvider) => quickItems.map(({ name }) => name);
 const { key, extras } = quickItemListConfigs.own;
@@ -82,7 +82,7 @@ test("keeps one entry for a stack and one for each weapon, and updates quantitie
 });
 
 test("adds an item picked during loading to the stored list, and sets unreadable entries aside", async () => {
-  const createStoredText = (more: string) => `{"name":"Sleepless Tea","number":1,${more}}`;
+  const createStoredText = (otherFields: string) => `{"name":"Sleepless Tea","number":1,${otherFields}}`;
   const unreadable = [createStoredText('"number":"1"'), '{"name":"Loadout 12","isLoadout":true,"loadoutNumber":12}'];
   await platform.settings.put(key, [
     ...unreadable,

@@ -13,7 +13,7 @@ export class RequestGate {
   /** Whether requests are held back because the game refused one as too many. */
   isBlocked = false;
   /** Whether the next request waits so that the page in front has enough of the request limit left. */
-  isWaiting = false;
+  isYieldingToVisiblePage = false;
   private _whenUnblocked: Promise<void> = Promise.resolve();
   private _refusalCount = 0;
   private _blockedAt = 0;
@@ -44,11 +44,11 @@ export class RequestGate {
       if (remainingMs > 0) await pause(remainingMs / 1000);
       await this.waitUntilUnblocked();
       while (!canSend()) {
-        this._setWaiting(true);
+        this._setYielding(true);
         await pause(1);
         await this.waitUntilUnblocked();
       }
-      this._setWaiting(false);
+      this._setYielding(false);
       this._lastRequestAt = clock.now();
     });
     return this._whenQueueIsEmpty;
@@ -57,8 +57,8 @@ export class RequestGate {
   async waitUntilUnblocked() {
     while (this.isBlocked) await this._whenUnblocked;
   }
-  private _setWaiting(isWaiting: boolean) {
-    this.isWaiting = isWaiting;
+  private _setYielding(isWaiting: boolean) {
+    this.isYieldingToVisiblePage = isWaiting;
   }
 
   onSuccess() {

@@ -8,11 +8,11 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import {
-  PacedRefresh,
+  PlayerRefresher,
   type RefreshOptions,
   type RefreshPlayerFunction,
   type RefreshRun,
-} from "../refresh/paced_refresh.ts";
+} from "../refresh/player_refresher.ts";
 import { type ProfileSummary, summarizeProfile } from "../strength/training.ts";
 import { summarizeFights } from "../targets/fights.ts";
 import { findOpenRetals, type OpenRetal } from "./open_retals.ts";
@@ -51,7 +51,7 @@ export class RetalsController {
   /** When the list was last fetched, in epoch milliseconds; 0 if never. */
   private _fetchedAt = 0;
   private _runningUpdate: Promise<boolean> | null = null;
-  private _profileRefresh = new PacedRefresh();
+  private _profileRefresh = new PlayerRefresher();
   private _profileRefreshRun: RefreshRun | null = null;
 
   constructor() {
@@ -174,6 +174,6 @@ export class RetalsController {
     this.lastError = null;
     this._fetchedAt = 0;
     this._profileRefreshRun?.stop();
-    this._profileRefresh = new PacedRefresh();
+    this._profileRefresh = new PlayerRefresher();
   }
 }

@@ -112,7 +112,7 @@ test.each([
   expect(loggedTexts.join()).not.toContain(game.key);
 });
 
-const createZendraStatsResponse = (more: object) => ({ status: true, message: "", user: null, ...more });
+const createZendraStatsResponse = (otherFields: object) => ({ status: true, message: "", user: null, ...otherFields });
 test.each([
   ["ovik", null, true],
   ["ovik", { spies: [] }, true],

@@ -4,7 +4,7 @@ import type { Spy } from "./spy.ts";
 export class SpyList {
   readonly spies: readonly Spy[];
   /** Number of spies from the site, including those without a name and id. */
-  readonly count: number;
+  readonly receivedCount: number;
   /** When the list was fetched, in epoch milliseconds; 0 if never. */
   readonly fetchedAt: number;
   private readonly _byId = new Map<string, Spy>();
@@ -12,7 +12,7 @@ export class SpyList {
 
   /** Leaves out spies that have neither an id nor a name. */
   constructor(spies: readonly Spy[] = [], fetchedAt = 0) {
-    this.count = spies.length;
+    this.receivedCount = spies.length;
     this.spies = spies.filter(({ playerId, playerName }) => playerId !== "" || playerName !== "");
     this.fetchedAt = fetchedAt;
     for (const spy of this.spies) {

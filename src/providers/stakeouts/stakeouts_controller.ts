@@ -82,6 +82,7 @@ export class StakeoutsController {
     );
   }
 
+  /** Starts the regular checks of players. */
   startTimer() {
     this.stopTimer();
     this._stopCheckTimer = ticker.every(checkIntervalSeconds, this._checkNextPlayer);
@@ -194,15 +195,15 @@ export class StakeoutsController {
     if (!update || update instanceof ApiError || this._newlyWatchedIds.delete(id) || !this._shouldCheckPlayers) return;
     const { stakeoutsSleepTime, stakeoutsFetchDelayLimit } = the("SettingsProvider");
     if (stakeoutsSleepTime >= clock.now()) return;
-    const { previousRecord: before, newRecord: now } = update;
-    if (clock.getMsSince(before.lastFetch ?? 0) > stakeoutsFetchDelayLimit * 60_000) {
-      log(`Stakeouts: skipping ${now.name} alert due > ${stakeoutsFetchDelayLimit} minutes delay`);
+    const { previousRecord: previousStakeout, newRecord: newStakeout } = update;
+    if (clock.getMsSince(previousStakeout.lastFetch ?? 0) > stakeoutsFetchDelayLimit * 60_000) {
+      log(`Stakeouts: skipping ${newStakeout.name} alert due > ${stakeoutsFetchDelayLimit} minutes delay`);
       return;
     }
-    const newEvents = findNewEvents(before, now);
+    const newEvents = findNewEvents(previousStakeout, newStakeout);
     if (newEvents.length === 0) return;
-    log(`[${newEvents.map((kind) => `${now.name} ${kind.getAlertText(now)}`).join(", ")}]`);
-    this._showAlert(now, newEvents);
+    log(`[${newEvents.map((kind) => `${newStakeout.name} ${kind.getAlertText(newStakeout)}`).join(", ")}]`);
+    this._showAlert(newStakeout, newEvents);
     // Saves the new state, so that another client doesn't show the same alert again.
     unawaited(this.stakeoutList.saveList(), "stakeouts");
   }

@@ -9,16 +9,16 @@ afterEach(clearRegistry);
 
 const now = 1_900_000_000;
 const createSpiedValue = (value: number) => ({ value, seenAt: null });
-/** Creates a spy. `each` is the value of each battle stat, `days` the age. */
-const createSpy = (each: number, total: number, days = 1, speed = each): Spy => ({
+/** Creates a spy. `statValue` is the value of each battle stat, `days` the age. */
+const createSpy = (statValue: number, total: number, days = 1, speed = statValue): Spy => ({
   source: "ovik",
   playerId: "7",
   playerName: "Otter",
   factionName: "",
-  strength: createSpiedValue(each),
+  strength: createSpiedValue(statValue),
   speed: createSpiedValue(speed),
-  defense: createSpiedValue(each),
-  dexterity: createSpiedValue(each),
+  defense: createSpiedValue(statValue),
+  dexterity: createSpiedValue(statValue),
   total: createSpiedValue(total),
   updatedAt: now - days * 86_400,
 });

@@ -60,8 +60,8 @@ export const getOwnUsedItemCounts = ({ personalstats: ownStats }: OwnPersonalSta
   awards: UserHelper.awards,
 });
 
-const compareCounts = (theirs: number, own: number, margin: number): CountComparison => {
-  const difference = theirs - own;
+const compareCounts = (playerCount: number, userCount: number, margin: number): CountComparison => {
+  const difference = playerCount - userCount;
   return { difference, tone: difference > margin ? "red" : difference < -margin ? "green" : "orange" };
 };
 

@@ -68,8 +68,8 @@ export class AttacksProvider {
   setFilterText(text: string) {
     this.filterText = text;
   }
-  setHidingExistingTargets(hides: boolean) {
-    this.isHidingExistingTargets = hides;
+  setHidingExistingTargets(isHiding: boolean) {
+    this.isHidingExistingTargets = isHiding;
   }
 
   /** Clears the attacks after another player has signed in. */

@@ -96,7 +96,8 @@ test("stops an import when the list is cleared or the user changes, and ignores 
     await targetResponses[Number(id) - 2]!.promise;
     return createTarget({ player_id: Number(id) });
   });
-  const waitForRefresh = (id: number) => vi.waitFor(() => expect(targets.pacedRefresh.getStatus(id)).toBe("running"));
+  const waitForRefresh = (id: number) =>
+    vi.waitFor(() => expect(targets.playerRefresher.getStatus(id)).toBe("running"));
   const user = the("UserController");
   const signInAs = (playerId: number) => {
     runInAction(() => Object.assign(user, { playerId }));
@@ -115,7 +116,7 @@ test("stops an import when the list is cleared or the user changes, and ignores 
   await targets.wipeAllTargets();
   targetResponses[1]!.resolve();
   expect(await secondImport).toMatchObject({ isStopped: true });
-  await vi.waitFor(() => expect(targets.pacedRefresh.getStatus(3)).toBe("failed"));
+  await vi.waitFor(() => expect(targets.playerRefresher.getStatus(3)).toBe("failed"));
   expect(getIds(targets)).toEqual([]);
 });
 

@@ -195,7 +195,7 @@ test("shows at once that a target is being refreshed, and ignores the former use
   const attacks = Promise.withResolvers<AttackModel>();
   vi.mocked(ApiCallsV1.getAttacks).mockReturnValue(attacks.promise);
   const updating = targets.updateTarget(5);
-  expect(targets.pacedRefresh.getStatus(5)).toBe("running");
+  expect(targets.playerRefresher.getStatus(5)).toBe("running");
   Object.assign(user, { playerId: 2 });
   const attack = { attackerId: "1", defenderId: 5, respectGain: 3, result: "HOSPITALIZED" };
   attacks.resolve({ attacks: new Map([["1", attack as never]]) });

@@ -20,7 +20,7 @@ import {
   StoredPlayerList,
 } from "../kept_players/stored_player_list.ts";
 import { noColorCode } from "../notes/player_note.ts";
-import type { RefreshRun } from "../refresh/paced_refresh.ts";
+import type { RefreshRun } from "../refresh/player_refresher.ts";
 import { getHospitalEndSeconds, isHospitalSort } from "../sort_players.ts";
 import { parseBounty, summarizeFights } from "./fights.ts";
 import { passesTargetFilters } from "./target_filters.ts";
@@ -57,13 +57,13 @@ export class TargetsProvider {
     prepareLoadedPlayers: (targets) => this._sortLoadedTargets(targets),
     sortPlayers: (targets) => this._sortTargets(targets),
   });
-  readonly pacedRefresh = this.list.playerRefresher;
+  readonly playerRefresher = this.list.playerRefresher;
   readonly whenLoaded = this.list.whenLoaded;
 
   constructor() {
     makeAutoObservable(
       this,
-      { listSettings: false, list: false, pacedRefresh: false, whenLoaded: false },
+      { listSettings: false, list: false, playerRefresher: false, whenLoaded: false },
       { autoBind: true },
     );
     // Fetches missing battle scores when the user starts to prefer them or the service becomes available.

@@ -37,7 +37,7 @@ test("rejects amounts that a number can't hold exactly", () => {
 });
 
 test("adds up a hundred random trades", () => {
-  const getRandomInt = (most: number) => Math.floor(Math.random() * most);
+  const getRandomInt = (limit: number) => Math.floor(Math.random() * limit);
   for (let n = 0; n < 100; n++) {
     const money = getRandomInt(1e9);
     const counts = Array.from({ length: getRandomInt(6) }, () => 1 + getRandomInt(5000));

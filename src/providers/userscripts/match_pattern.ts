@@ -4,7 +4,7 @@ const patternWithPathRegex = /^(https?|http\*|file|\*):\/\/([^/]*)\/(.*)$/;
 const patternWithoutPathRegex = /^(https?|http\*|file|\*):\/\/([^/]*)$/;
 
 const escapeRegex = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, "\\$&");
-const convertWildcards = (text: string, star: string) => text.split("*").map(escapeRegex).join(star);
+const convertWildcards = (text: string, replacement: string) => text.split("*").map(escapeRegex).join(replacement);
 
 /** Converts an "@match" pattern of a script header to a regular expression. Scheme and path may be missing. */
 function matchPatternToRegex(originalPattern: string): RegExp {

@@ -14,7 +14,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { deferChangesUntilLoaded } from "../defer_changes_until_loaded.ts";
-import { PacedRefresh } from "../refresh/paced_refresh.ts";
+import { PlayerRefresher } from "../refresh/player_refresher.ts";
 import { getStrengthContext } from "../strength/strength.ts";
 import { collectMemberData, type MemberData } from "./member_data.ts";
 import { createReleaseReminders, isReleased } from "./release_reminders.ts";
@@ -59,7 +59,7 @@ export class WarController {
   showChainWidget = true;
   /** The user's country at the last quick update; empty before the first one. */
   playerLocation = "";
-  readonly pacedRefresh = new PacedRefresh();
+  readonly playerRefresher = new PlayerRefresher();
   readonly updates = new WarUpdates(this);
   /**
    * Reminders for members who leave hospital or jail: `<ReminderButton reminders={war.releaseReminders}
@@ -86,7 +86,7 @@ export class WarController {
         factions: observableRef,
         warSettings: observableRef,
         activeFilters: observableRef,
-        pacedRefresh: false,
+        playerRefresher: false,
         updates: false,
         releaseReminders: false,
         whenLoaded: false,

@@ -119,7 +119,7 @@ test("sends no request about members of a faction that is removed during an upda
   const updating = war.updates.updateInBackground();
   await war.removeFaction(Number(enemyFactionId));
   await updating;
-  expect(members.filter(({ memberId }) => war.pacedRefresh.getStatus(memberId))).toEqual([]);
+  expect(members.filter(({ memberId }) => war.playerRefresher.getStatus(memberId))).toEqual([]);
 });
 
 test("keeps a pinned member pinned after a move to another enemy faction", async () => {

@@ -15,13 +15,13 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import {
-  type PacedRefresh,
+  type PlayerRefresher,
   type RefreshOptions,
   type RefreshPlayerFunction,
   type RefreshRun,
   slowIntervalMs,
   tooManyRequestsErrorId,
-} from "../refresh/paced_refresh.ts";
+} from "../refresh/player_refresher.ts";
 import type { MemberData } from "./member_data.ts";
 import { addFightResults, getMembers, updateMemberFromFaction, updateMemberFromProfile } from "./war_members.ts";
 
@@ -38,7 +38,7 @@ interface WarRoster {
   readonly factions: readonly FactionModel[];
   readonly members: readonly Member[];
   readonly visibleMembers: readonly MemberData[];
-  readonly pacedRefresh: PacedRefresh;
+  readonly pacedRefresh: PlayerRefresher;
   readonly whenLoaded: Promise<void>;
   getMember(playerId: number): Member | undefined;
   hasFaction(factionId: number): boolean;
@@ -248,9 +248,9 @@ export class WarUpdates {
   private async _updateFully(): Promise<RefreshRun> {
     this.stopUpdates();
     const oldStopCount = this._stopCount;
-    const { updatedCount: updated, error } = await this._startQuickUpdate();
+    const { updatedCount, error } = await this._startQuickUpdate();
     const ids = this._roster.visibleMembers.map(({ member }) => member.memberId);
-    const hasFailedForAll = error !== null && updated === 0 && error.errorId !== tooManyRequestsErrorId;
+    const hasFailedForAll = error !== null && updatedCount === 0 && error.errorId !== tooManyRequestsErrorId;
     const run = hasFailedForAll
       ? this._roster.pacedRefresh.refreshAll(ids, async () => error)
       : this._roster.pacedRefresh.refreshAll(ids, this._createMemberRefresh(), refreshOptions);

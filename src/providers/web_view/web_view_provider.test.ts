@@ -116,7 +116,7 @@ async function openTabs(...names: string[]) {
 const getTitles = () => browser.tabList.map((tab) => tab.pageTitle);
 const getCurrentTab = () => browser.tabList[browser.currentTab]!;
 const reportVisit = (url: string, tab = getCurrentTab()) => browser.reportTabLoadUrl(tab.webViewKey, url);
-const getPage = (place: number) => browser.tabList[place]!.webView as unknown as FakePage;
+const getPage = (index: number) => browser.tabList[index]!.webView as unknown as FakePage;
 const waitForPromises = () => new Promise((done) => setTimeout(done));
 
 beforeEach(() => startApp());

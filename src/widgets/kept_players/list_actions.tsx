@@ -3,7 +3,7 @@ import { mdiPlus, mdiRefresh, mdiStop } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import type { StoredPlayerList } from "../../providers/kept_players/stored_player_list.ts";
-import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
+import type { RefreshRun } from "../../providers/refresh/player_refresher.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";

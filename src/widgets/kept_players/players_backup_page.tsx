@@ -14,7 +14,7 @@ import {
   readPlayerBackup,
 } from "../../providers/kept_players/players_backup.ts";
 import type { ImportedPlayer, StoredPlayerList } from "../../providers/kept_players/stored_player_list.ts";
-import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
+import type { RefreshRun } from "../../providers/refresh/player_refresher.ts";
 import { copyText } from "../../services/copy_text.ts";
 import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";

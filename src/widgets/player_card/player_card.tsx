@@ -1,6 +1,6 @@
 import "./player_card.css";
 import type { ReactNode } from "react";
-import type { RefreshStatus } from "../../providers/refresh/paced_refresh.ts";
+import type { RefreshStatus } from "../../providers/refresh/player_refresher.ts";
 
 interface Props {
   name: string;

@@ -28,7 +28,7 @@ async function updateSpies() {
   if (!isSamePlayer()) return;
   showToast({
     text: isUpdated
-      ? `Update successful!\n\n${spies.listsBySource[spiesSource].count} spies retrieved!`
+      ? `Update successful!\n\n${spies.listsBySource[spiesSource].receivedCount} spies retrieved!`
       : "Update failed!",
     subject: "update of spies",
     color: isUpdated ? toastColors.green : toastColors.red,

@@ -89,7 +89,7 @@ export class RefreshRun {
   }
   /** Whether the run pauses, either for the game's request limit or to leave requests to the page in front. */
   get isPaused() {
-    return (this._requestGate.isBlocked || this._requestGate.isWaiting) && !this.isStopped;
+    return (this._requestGate.isBlocked || this._requestGate.isYieldingToVisiblePage) && !this.isStopped;
   }
   get allowsDuplicateRequests() {
     return this._options.allowsDuplicateRequests === true;
@@ -130,7 +130,7 @@ export class RefreshRun {
  * Refreshes the players of one list, and keeps the status of each refresh for the players' cards. Simultaneous
  * refreshes of the same player share one request.
  */
-export class PacedRefresh {
+export class PlayerRefresher {
   /** Refresh status by player id. */
   private readonly _statuses = observable.map<number, { state: RefreshStatus }>([], { deep: false });
   private readonly _runningRequests = new Map<number, Promise<ApiError | null>>();

@@ -4,7 +4,7 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { pause } from "../../utils/pause.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
 import { ApiError } from "../api/api_error.ts";
-import { PacedRefresh } from "./paced_refresh.ts";
+import { PlayerRefresher } from "./player_refresher.ts";
 
 beforeEach(() => clock.stopAt(1_700_000_000_000));
 afterEach(() => {
@@ -25,7 +25,7 @@ test("refreshes one player a second, and repeats a refused request after a pause
   let remainingRefusals = 2;
   const requestLog: string[] = [];
   const startSeconds = clock.seconds();
-  const run = new PacedRefresh().refreshAll(
+  const run = new PlayerRefresher().refreshAll(
     [1, 2, 3],
     async (id) => {
       requestLog.push(`${id} at ${clock.seconds() - startSeconds}`);
@@ -50,7 +50,10 @@ test("refreshes several players at once until one fails, and repeats that one at
     runningCount--;
     return id === 2 && requestLog.length < 5 ? new ApiError() : null;
   };
-  const run = new PacedRefresh().refreshAll([1, 2, 3, 4, 5], fetchPlayer, { maxParallel: 3, shouldRetryFailed: true });
+  const run = new PlayerRefresher().refreshAll([1, 2, 3, 4, 5], fetchPlayer, {
+    maxParallel: 3,
+    shouldRetryFailed: true,
+  });
   await waitForPromises();
   await passSeconds(12);
   expect(requestLog).toEqual(["1 beside 0", "2 beside 1", "3 beside 2", "4 beside 0", "5 beside 0", "2 beside 0"]);
@@ -59,7 +62,7 @@ test("refreshes several players at once until one fails, and repeats that one at
 
 test("stops after the first request that a paused API key refuses", async () => {
   const fetchPlayer = vi.fn(async (id: number) => (id === 2 ? new ApiError({ errorId: 18 }) : null));
-  const run = new PacedRefresh().refreshAll([1, 2, 3, 4], fetchPlayer, { shouldRetryFailed: true });
+  const run = new PlayerRefresher().refreshAll([1, 2, 3, 4], fetchPlayer, { shouldRetryFailed: true });
   await run.whenFinished;
   expect(fetchPlayer.mock.calls.flat()).toEqual([1, 2]);
   expect(run).toMatchObject({ updatedCount: 1, failedCount: 3 });
@@ -67,7 +70,7 @@ test("stops after the first request that a paused API key refuses", async () => 
 
 test("ends a pause when stopped, and sends no further request", async () => {
   const refresh = vi.fn(async () => new ApiError({ errorId: 5 }));
-  const run = new PacedRefresh().refreshAll([1, 2], refresh);
+  const run = new PlayerRefresher().refreshAll([1, 2], refresh);
   await waitForPromises();
   run.stop();
   await run.whenFinished;
@@ -75,17 +78,17 @@ test("ends a pause when stopped, and sends no further request", async () => {
 });
 
 test("shares one request between a card's refresh and the list's", async () => {
-  const pacedRefresh = new PacedRefresh();
+  const playerRefresher = new PlayerRefresher();
   const playerResponse = Promise.withResolvers<ApiError | null>();
   const fetchPlayer = vi.fn(() => playerResponse.promise);
-  const singleRefresh = pacedRefresh.refreshOne(7, fetchPlayer);
-  const run = pacedRefresh.refreshAll([7, 8], async () => null);
-  expect(pacedRefresh.getStatus(7)).toBe("running");
+  const singleRefresh = playerRefresher.refreshOne(7, fetchPlayer);
+  const run = playerRefresher.refreshAll([7, 8], async () => null);
+  expect(playerRefresher.getStatus(7)).toBe("running");
   await waitForPromises();
   playerResponse.resolve(new ApiError());
   expect(await singleRefresh).toBe(false);
   await run.whenFinished;
-  expect([run.failedCount, run.updatedCount, fetchPlayer.mock.calls.length, pacedRefresh.getStatus(7)]).toEqual([
+  expect([run.failedCount, run.updatedCount, fetchPlayer.mock.calls.length, playerRefresher.getStatus(7)]).toEqual([
     1,
     1,
     1,
@@ -102,7 +105,7 @@ test("leaves part of the request limit to the page in front", async () => {
     await apiCaller.enqueueApiCall({ apiSelection: "target" });
     return null;
   };
-  const run = new PacedRefresh().refreshAll(
+  const run = new PlayerRefresher().refreshAll(
     Array.from({ length: 150 }, (_, id) => id),
     fetchPlayer,
     { maxParallel: 3 },
