@@ -24,6 +24,7 @@ export interface LoggedRequest {
   status: number;
 }
 
+/** A simulated fault. "POST /fault" below explains the fields. */
 interface Fault {
   on: string;
   after: number;

@@ -5,6 +5,7 @@ export interface Player {
   /** API key; empty for players that can't be signed in to. */
   key: string;
   level: number;
+  /** The faction's id; 0 for none. */
   faction: number;
 }
 
@@ -16,6 +17,7 @@ export interface Faction {
 
 export interface State {
   version: number;
+  /** When the world was created. */
   born: number;
   /** How far the game's clock is ahead of the machine's, in milliseconds. */
   clockOffset: number;

@@ -24,5 +24,5 @@ export function createPagedList(path: string, title: string, rows: (request: Pag
       )}</p>`;
     },
   };
-  return { page, listResponse: listResponder };
+  return { page, listResponder };
 }

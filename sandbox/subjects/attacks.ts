@@ -30,6 +30,7 @@ interface Attack {
   defender: number;
   result: string;
   stealthed: boolean;
+  /** The attack's number in the faction's chain; 0 if it belongs to none. */
   chain: number;
   war: boolean;
   fairFight: number;

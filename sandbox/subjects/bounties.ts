@@ -21,7 +21,7 @@ const drawBounties = ({ world }: PageRequest) =>
       <a href="loader.php?sid=attack&user2ID=${player.id}">Attack</a></li>`;
   });
 
-const { page, listResponse } = createPagedList("bounties.php", "Bounties", drawBounties, "bounties-list");
+const { page, listResponder } = createPagedList("bounties.php", "Bounties", drawBounties, "bounties-list");
 
 export const bountiesSubject: Subject = {
   initialPlayerValues: {
@@ -39,6 +39,6 @@ export const bountiesSubject: Subject = {
     return [{ id: 13, title: "Bounty", description }];
   },
   pages: [page],
-  scriptResponders: [listResponse],
+  scriptResponders: [listResponder],
   cityMapEntries: [["Getting into trouble", "bounties.php", "Bounties"]],
 };

@@ -25,6 +25,7 @@ export interface ChatUser {
   tokens: string[];
   /** Push setting by channel; "" is the general one. */
   push: Record<string, string>;
+  /** Do-not-disturb settings, with the chat service's field names. */
   quiet: { [name: string]: boolean | number | string };
 }
 

@@ -10,9 +10,11 @@ import { getLastAction, getStatus } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
+    /** The company's id; 0 for none. */
     company: number;
     /** Position in the company, or the starter job of players without a company. */
     job: string;
+    /** When the player joined the company. */
     hired: number;
     work: { manual_labor: number; intelligence: number; endurance: number };
   }

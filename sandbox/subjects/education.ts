@@ -7,7 +7,9 @@ import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface Player {
+    /** Ids of the completed courses. */
     courses: number[];
+    /** The course that the player is taking. */
     course: { id: number; until: number } | null;
   }
 }

@@ -10,7 +10,7 @@ import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface State {
-    /** All players' events. Events with a future time appear only then. */
+    /** All players' events. An event with a future time stays hidden until then. */
     events: { id: number; to: number; at: number; html: string; read: boolean }[];
   }
 }

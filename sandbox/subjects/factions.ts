@@ -21,6 +21,7 @@ declare module "../state.ts" {
   }
   interface Player {
     position: string;
+    /** When the player joined the faction. */
     joined: number;
     /** Whether the player's API key may read the faction's attacks and crimes. */
     factionAccess: boolean;

@@ -18,6 +18,7 @@ declare module "../state.ts" {
     newIds: Record<string, number>;
     /** Ids of the equipped pieces. */
     worn: string[];
+    /** Number of the chosen loadout. */
     loadout: number;
   }
 }

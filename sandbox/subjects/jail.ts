@@ -101,11 +101,11 @@ function handleRescue({ world, player, query }: PageRequest) {
   return html`<p>${inmate.name} is free.</p><p><a href="jailview.php">Back to the jail</a></p>`;
 }
 
-const { page, listResponse } = createPagedList("jailview.php", "Jail", drawInmates, "users-list");
+const { page, listResponder } = createPagedList("jailview.php", "Jail", drawInmates, "users-list");
 
 export const jailSubject: Subject = {
   initialStateValues: { freed: () => ({}) },
   pages: [{ path: "jailview.php", query: { step: /^(buy|breakout)1?$/ }, title: "Jail", draw: handleRescue }, page],
-  scriptResponders: [listResponse],
+  scriptResponders: [listResponder],
   cityMapEntries: [["Getting into trouble", "jailview.php", "Jail"]],
 };

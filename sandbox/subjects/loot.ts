@@ -15,7 +15,7 @@ const trackedBossIds = [4, 15, 19, 20, 21];
 /** Time between two joint attacks. Long enough for a boss to leave hospital and reach the highest loot level. */
 const jointAttackIntervalSeconds = 10 * hourSeconds;
 const jointAttackDurationSeconds = 10 * minuteSeconds;
-/** After an attack, no next one is announced for this time. */
+/** Time after a joint attack before the next one is announced. */
 const announcementPauseSeconds = 30 * minuteSeconds;
 
 const romanNumerals = ["I", "II", "III", "IV", "V"];
@@ -26,7 +26,7 @@ export interface BossDefeat {
   releasedAt: number;
 }
 
-/** Returns when the clock last put a boss into hospital. Attacks by players aren't included. */
+/** Returns the last simulated defeat of a boss. Attacks by players aren't included. */
 export function getLastDefeat(world: World, { id }: Player): BossDefeat {
   const attackOffset = otherBossIds.includes(id)
     ? seededInteger(0, jointAttackIntervalSeconds, "boss", id)

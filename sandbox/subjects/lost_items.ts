@@ -23,7 +23,7 @@ function getLostItems(world: World, player: Player) {
   }).filter(({ thing }) => !player.found.includes(thing));
 }
 
-/** The map, whose items the script draws some time after the page. */
+/** Draws the empty map. The page script adds the lost items a little later. */
 export const drawItemMap = ({ world, player }: PageRequest) =>
   html`<h5>Lost and found</h5><div id="map" data-things="${JSON.stringify(getLostItems(world, player))}"></div>`;
 

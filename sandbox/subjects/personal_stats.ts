@@ -8,6 +8,7 @@ import { countAwards } from "./players.ts";
 
 declare module "../state.ts" {
   interface Player {
+    /** How many items of each kind the player has ever used. */
     used: { xanax: number; ecstasy: number; lsd: number; enhancers: number; cans: number; refills: number };
   }
 }

@@ -23,7 +23,9 @@ declare module "../state.ts" {
     title: string;
     signup: number;
     donator: boolean;
+    /** The spouse's id; 0 for none. */
     spouse: number;
+    /** When the player married. */
     wedded: number;
   }
 }

@@ -20,7 +20,7 @@ declare module "../state.ts" {
   }
 }
 
-/** The attacker and the time of an attack that the clock has caused. */
+/** Attacker and time of a simulated attack. */
 export interface SimulatedAttack {
   by: number;
   at: number;
@@ -66,16 +66,16 @@ export const getAttackerText = ({ id, name }: Player) =>
 
 export function getStatusCauses(world: World, player: Player): StatusCauses {
   const { plight } = player;
-  const isPlightOver = plight?.passing && (plight.hospital?.until ?? 0) <= world.nowSeconds();
-  if (plight && !isPlightOver) return plight;
+  const areStoredCausesOver = plight?.passing && (plight.hospital?.until ?? 0) <= world.nowSeconds();
+  if (plight && !areStoredCausesOver) return plight;
   if (world.isBoss(player)) {
     const { n, at, releasedAt } = getLastDefeat(world, player);
     return createHospitalStay(world, player, at, releasedAt - at, n);
   }
-  const routinePlight = getRoutineStatusCauses(world, player);
-  return isFreeInHomeCity(routinePlight, world.nowSeconds()) && isAtWar(world, player.faction)
+  const routineCauses = getRoutineStatusCauses(world, player);
+  return isFreeInHomeCity(routineCauses, world.nowSeconds()) && isAtWar(world, player.faction)
     ? getWarStatusCauses(world, player)
-    : routinePlight;
+    : routineCauses;
 }
 
 const isFreeInHomeCity = ({ hospital, jail, flight }: StatusCauses, now: number) =>

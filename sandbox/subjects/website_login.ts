@@ -98,7 +98,7 @@ export function createIdToken(world: World, body: string): ApiResponse {
   return { idtoken };
 }
 
-/** Returns the player who is signed in by an address that an app has created. */
+/** Returns the player whom a sign-in link of an app identifies, or undefined if the link is invalid or expired. */
 export function getPlayerByLoginLink(world: World, query: URLSearchParams): Player | undefined {
   const email = query.get("username") ?? "";
   const player = findPlayerByEmail(world, email);
