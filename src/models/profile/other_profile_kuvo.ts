@@ -141,11 +141,11 @@ export const OtherProfileAdapter = {
   fromJson: (json: JsonObject): OtherProfileKuvo => (json.has("profile") ? readNewFormat(json) : readOldFormat(json)),
 };
 
-const isSameId = (id: number | null, ownId: number) => id !== null && id >= 1 && id === ownId;
+const isSameValidId = (id: number | null, ownId: number) => id !== null && id >= 1 && id === ownId;
 
 export const OtherProfileKuvo = {
-  isInMyFaction: (profile: OtherProfileKuvo, factionId: number) => isSameId(profile.factionId, factionId),
-  isMySpouse: (profile: OtherProfileKuvo, playerId: number) => isSameId(profile.spouseId, playerId),
+  isInMyFaction: (profile: OtherProfileKuvo, factionId: number) => isSameValidId(profile.factionId, factionId),
+  isMySpouse: (profile: OtherProfileKuvo, playerId: number) => isSameValidId(profile.spouseId, playerId),
   /** Returns the status in the form that other records use. */
   statusOf: (profile: OtherProfileKuvo): Status => ({
     description: profile.statusDescription,

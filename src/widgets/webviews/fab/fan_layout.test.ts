@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { getActionPositions, getFanOffset, getLabelEndPosition, keepOnScreen } from "./fan_layout.ts";
+import { getActionPositions, getFanOnScreenOffset, getLabelEndPosition, keepOnScreen } from "./fan_layout.ts";
 
 const phoneSize = { width: 400, height: 800 };
 
@@ -38,7 +38,7 @@ test("keeps all buttons and labels of the open fan on the screen", () => {
     const positions = [...buttonPositions, ...buttonPositions.map((spot) => getLabelEndPosition(spot, direction, 80))];
     for (const x of [0, 180, 360]) {
       for (const y of [0, 360, 720]) {
-        const fanOffset = getFanOffset({ x, y }, positions, phoneSize);
+        const fanOffset = getFanOnScreenOffset({ x, y }, positions, phoneSize);
         for (const spot of [{ x: 0, y: 0 }, ...positions]) {
           const at = { x: x + spot.x + fanOffset.x, y: y + spot.y + fanOffset.y };
           const nearestPosition = keepOnScreen(at, phoneSize);

@@ -51,7 +51,7 @@ export const keepOnScreen = ({ x, y }: Position, { width, height }: Size): Posit
 });
 
 /** Returns how far the open fan has to move so that all its buttons are on the screen. */
-export function getFanOffset(corner: Position, actionPositions: readonly Position[], size: Size): Position {
+export function getFanOnScreenOffset(corner: Position, actionPositions: readonly Position[], size: Size): Position {
   const allPositions = [{ x: 0, y: 0 }, ...actionPositions];
   const getAxisOffset = (axis: "x" | "y", areaSize: number) => {
     const coordinates = allPositions.map((spot) => corner[axis] + spot[axis]);

@@ -9,7 +9,7 @@ import { useTapCounter } from "../screen/use_tap_counter.ts";
 import { FabSettings, fabActionAppearances } from "./fab_settings.ts";
 import {
   getActionPositions,
-  getFanOffset,
+  getFanOnScreenOffset,
   getLabelEndPosition,
   getLabelSide,
   keepOnScreen,
@@ -139,7 +139,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   const labelEnds = actionPositions.map((position, slot) =>
     getLabelEndPosition(position, direction, labelWidths[slot] ?? 0),
   );
-  const fanOffset = isOpen ? getFanOffset(corner, [...actionPositions, ...labelEnds], size) : { x: 0, y: 0 };
+  const fanOffset = isOpen ? getFanOnScreenOffset(corner, [...actionPositions, ...labelEnds], size) : { x: 0, y: 0 };
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the fan's close button does the same */}

@@ -5,7 +5,7 @@ type Selection = NonNullable<Extract<LiveViewEvent, { is: "selection" }>["select
 /** Height of the menu and its distance from the text above which it stands, in pixels. */
 const menuHeight = 54;
 /** Height of the selection handles below the text, in pixels. */
-const handleHeight = 30;
+const selectionHandleHeight = 30;
 
 /**
  * Returns the position of the menu for selected text: above the text, or below it at the picture's upper edge. The menu
@@ -15,6 +15,8 @@ export function getMenuPosition({ start, end }: Selection, pictureSize: { width:
   const selectionMiddle = (start.x + end.x) / 2;
   const leftPercent = `${Math.min(Math.max(selectionMiddle / pictureSize.width, 0), 1) * 100}%`;
   const top =
-    start.y > 60 ? start.y - menuHeight : Math.min(end.y + end.height + handleHeight, pictureSize.height - menuHeight);
+    start.y > 60
+      ? start.y - menuHeight
+      : Math.min(end.y + end.height + selectionHandleHeight, pictureSize.height - menuHeight);
   return { left: leftPercent, top, transform: `translateX(-${leftPercent})` };
 }
