@@ -221,8 +221,8 @@ async function measureLongDay() {
   await app.end();
   await browser.close();
   await rm(folder, { recursive: true });
-  const formatGrowth = (what: keyof typeof usageBefore) =>
-    `${((usageAfter[what] - usageBefore[what]) / 1e6).toFixed(1)} MB`;
+  const formatGrowth = (key: keyof typeof usageBefore) =>
+    `${((usageAfter[key] - usageBefore[key]) / 1e6).toFixed(1)} MB`;
   return { page: formatGrowth("page"), host: formatGrowth("host"), written: formatGrowth("written") };
 }
 

@@ -71,8 +71,8 @@ test("ignores a long press and extra taps on what they have opened or uncovered,
   const tabs = page.getByRole("tab");
   const isCurrentTabVisible = () =>
     page.locator(".k-tabs-row").evaluate((row) => {
-      const [tab, sight] = [row.querySelector(".on")!, row].map((one) => one.getBoundingClientRect());
-      return tab!.left >= sight!.left && tab!.right <= sight!.right;
+      const [tab, visibleArea] = [row.querySelector(".on")!, row].map((one) => one.getBoundingClientRect());
+      return tab!.left >= visibleArea!.left && tab!.right <= visibleArea!.right;
     });
   await player.getButton("New tab").click();
   await player.getButton("Close").click();

@@ -60,7 +60,7 @@ beforeAll(async () => {
   echoSite.origin = `http://${await echoSite.listen()}`;
   // Allows a service on this machine, as the configuration names it.
   const services = { ovik: echoSite.origin };
-  const allowEchoSite = (made: HostConfig) => ({ ...made, client: { ...made.client, services } });
+  const allowEchoSite = (config: HostConfig) => ({ ...config, client: { ...config.client, services } });
   platform = await createTestPlatform({ folder, localGame, changeConfig: allowEchoSite });
   Object.defineProperty(platform, "webViews", { value: createWebViewService(platform.context) });
   toasts = [];

@@ -961,7 +961,7 @@ describe("live pictures and input", () => {
     expect(await views.evaluate(id, "document.elementFromPoint.localName")).toBe("img");
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
-    const { fields } = await waitForLiveViewEvent(screen, "fields", (news) => news.fields.length > 0);
+    const { fields } = await waitForLiveViewEvent(screen, "fields", (event) => event.fields.length > 0);
     expect(fields.map(({ type, y }) => [type, y])).toEqual([
       ["text", 0],
       ["content", 40],
@@ -1033,7 +1033,7 @@ describe("live pictures and input", () => {
       await tapEditor(y);
       screen.send({ is: "selectAll", view: 1 });
       screen.send({ is: "copy", view: 1, cut: false });
-      await waitForLiveViewEvent(screen, "copied", (news) => news.text === text);
+      await waitForLiveViewEvent(screen, "copied", (event) => event.text === text);
       await tapEditor(150);
       screen.send({ is: "selectAll", view: 1 });
       screen.send({ is: "paste", view: 1, text });
@@ -1313,9 +1313,9 @@ describe("live pictures and input", () => {
 
       site.pages.set("/still", "<body style='margin:0' onclick='window.taps = 1'>the same");
       await views.load(id, "http://www.game.test/still");
-      const { document } = await waitForLiveViewEvent(screen, "document", (news) => news.document !== seen.document);
+      const { document } = await waitForLiveViewEvent(screen, "document", (event) => event.document !== seen.document);
       await views.reload(id);
-      await waitForLiveViewEvent(screen, "document", (news) => news.document > document);
+      await waitForLiveViewEvent(screen, "document", (event) => event.document > document);
       tap(30);
       await waitForResult(id, "window.taps", 1);
     });
@@ -1335,7 +1335,7 @@ describe("live pictures and input", () => {
 
     test("ignores taps on a page that the app is replacing, and accepts them if the page stays", async () => {
       const { id, screen, tap } = await openWithButtons("/fight", "<button>Start fight</button>");
-      let sendResponse: (how: { status: number }) => void = () => undefined;
+      let sendResponse: (response: { status: number }) => void = () => undefined;
       site.pages.set("/slow", () => new Promise<{ status: number }>((done) => (sendResponse = done)));
       await views.load(id, "http://www.game.test/slow");
       await waitForLiveViewEvent(screen, "led", ({ yes }) => yes);

@@ -51,17 +51,17 @@ export class RetalsController {
   /** When the list was last fetched, in epoch milliseconds; 0 if never. */
   private _fetchedAt = 0;
   private _runningUpdate: Promise<boolean> | null = null;
-  private _profileRefresh = new PlayerRefresher();
+  private _profileRefresher = new PlayerRefresher();
   private _profileRefreshRun: RefreshRun | null = null;
 
   constructor() {
-    makeAutoObservable<this, "_runningUpdate" | "_profileRefresh" | "_profileRefreshRun">(
+    makeAutoObservable<this, "_runningUpdate" | "_profileRefresher" | "_profileRefreshRun">(
       this,
       {
         retals: observableRef,
         lastError: observableRef,
         _runningUpdate: observableRef,
-        _profileRefresh: false,
+        _profileRefresher: false,
         _profileRefreshRun: false,
       },
       { autoBind: true },
@@ -144,14 +144,14 @@ export class RetalsController {
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores for retaliation");
     const userDataRequest = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]);
-    const profileRefresh = this._profileRefresh;
+    const profileRefresh = this._profileRefresher;
     const fetchDetails: RefreshPlayerFunction = async (playerId) => {
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       const [attacks, ownStats] = await userDataRequest;
       // Discards the response if the user has changed during the request, because the comparison is with the former
       // user.
-      if (profileRefresh !== this._profileRefresh) return null;
+      if (profileRefresh !== this._profileRefresher) return null;
       this._setRetalDetails(playerId, {
         fetchedAt: clock.now(),
         profile,
@@ -174,6 +174,6 @@ export class RetalsController {
     this.lastError = null;
     this._fetchedAt = 0;
     this._profileRefreshRun?.stop();
-    this._profileRefresh = new PlayerRefresher();
+    this._profileRefresher = new PlayerRefresher();
   }
 }

@@ -38,7 +38,7 @@ interface WarRoster {
   readonly factions: readonly FactionModel[];
   readonly members: readonly Member[];
   readonly visibleMembers: readonly MemberData[];
-  readonly pacedRefresh: PlayerRefresher;
+  readonly playerRefresher: PlayerRefresher;
   readonly whenLoaded: Promise<void>;
   getMember(playerId: number): Member | undefined;
   hasFaction(factionId: number): boolean;
@@ -148,7 +148,7 @@ export class WarUpdates {
 
   updateMember(playerId: number): Promise<boolean> {
     this.fetchBattleScores([playerId]);
-    return this._roster.pacedRefresh.refreshOne(playerId, this._createMemberRefresh());
+    return this._roster.playerRefresher.refreshOne(playerId, this._createMemberRefresh());
   }
 
   updateAfterAttacks(playerIds: readonly string[]): Promise<void> {
@@ -159,7 +159,7 @@ export class WarUpdates {
       const members = ids.map(Number).filter((id) => this._roster.getMember(id));
       this.fetchBattleScores(members);
       await this._showRunUntilFinished(
-        this._roster.pacedRefresh.refreshAll(members, this._createMemberRefresh(), refreshOptions),
+        this._roster.playerRefresher.refreshAll(members, this._createMemberRefresh(), refreshOptions),
       );
     });
   }
@@ -232,12 +232,12 @@ export class WarUpdates {
         this._roster.setFaction(response, members);
       });
       this.lastError = error;
-      if (!isInBackground) this._roster.pacedRefresh.markPlayersUpdated(updatedIds);
+      if (!isInBackground) this._roster.playerRefresher.markPlayersUpdated(updatedIds);
     });
     if (!error) await prefs.setWarIntegrityCheckTime(clock.now());
     this.fetchBattleScores();
     if (newMemberIds.length > 0)
-      this._newMembersRefreshRun = this._roster.pacedRefresh.refreshAll(
+      this._newMembersRefreshRun = this._roster.playerRefresher.refreshAll(
         newMemberIds,
         this._createMemberRefresh(),
         refreshOptions,
@@ -252,8 +252,8 @@ export class WarUpdates {
     const ids = this._roster.visibleMembers.map(({ member }) => member.memberId);
     const hasFailedForAll = error !== null && updatedCount === 0 && error.errorId !== tooManyRequestsErrorId;
     const run = hasFailedForAll
-      ? this._roster.pacedRefresh.refreshAll(ids, async () => error)
-      : this._roster.pacedRefresh.refreshAll(ids, this._createMemberRefresh(), refreshOptions);
+      ? this._roster.playerRefresher.refreshAll(ids, async () => error)
+      : this._roster.playerRefresher.refreshAll(ids, this._createMemberRefresh(), refreshOptions);
     if (oldStopCount !== this._stopCount) run.stop();
     const stopWatching = when(
       () => run.isSlowedDown || run.isPaused,

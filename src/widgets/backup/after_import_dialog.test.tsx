@@ -24,7 +24,7 @@ test("can't be closed before the user can have read it", () => {
     fireEvent.click(screen.getByRole("button"));
     act(() => vi.advanceTimersByTime(1000));
   }
-  expect(buttonTexts).toEqual([6, 5, 4, 3, 2, 1, 0].map((left) => `Great! (${left})`));
+  expect(buttonTexts).toEqual([6, 5, 4, 3, 2, 1, 0].map((secondsLeft) => `Great! (${secondsLeft})`));
   expect(close).not.toHaveBeenCalled();
   fireEvent.click(screen.getByRole("button", { name: "Great!" }));
   expect(close).toHaveBeenCalledOnce();

@@ -87,7 +87,7 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
     scrollOffset.current = scroller.getBoundingClientRect().top - listRef.current!.getBoundingClientRect().top;
     const from = Math.floor(scrollOffset.current / renderRangeStepPx) * renderRangeStepPx;
     const to = Math.ceil((scrollOffset.current + scroller.clientHeight) / renderRangeStepPx) * renderRangeStepPx;
-    setDrawnRange((now) => (now.from === from && now.to === to ? now : { from, to }));
+    setDrawnRange((current) => (current.from === from && current.to === to ? current : { from, to }));
   }, [scroller]);
 
   useLayoutEffect(() => {
@@ -202,7 +202,7 @@ function animateCardMoves(list: HTMLElement, formerLayout: CardLayout, newLayout
   if (window.matchMedia("(prefers-reduced-motion: reduce)").matches) return;
   const cards = getCardElements(list);
   const cardMoves = cards.flatMap((card) => {
-    const [from, to] = [formerLayout, newLayout].map((places) => places.getPosition(card.dataset.id!));
+    const [from, to] = [formerLayout, newLayout].map((layout) => layout.getPosition(card.dataset.id!));
     // Skips cards that come from more than a screen away.
     if (!from || !to || Math.abs(from.top + shift - to.top) > window.innerHeight) return [];
     return [{ card, x: from.left - to.left, y: from.top + shift - to.top }];

@@ -70,6 +70,6 @@ test.each([
     150,
     100,
   ],
-])("keeps the visible cards in place when %s", (_, former, now, view, shift) => {
-  expect(getScrollShift(former, now, view, 300)).toBe(shift);
+])("keeps the visible cards in place when %s", (_, formerLayout, newLayout, scrollOffset, shift) => {
+  expect(getScrollShift(formerLayout, newLayout, scrollOffset, 300)).toBe(shift);
 });

@@ -16,7 +16,7 @@ interface Props {
   /** What the boundary contains, for the log. */
   name: string;
   /** Rendered in place of the content after an error. */
-  fallback(fault: ViewError): ReactNode;
+  fallback(viewError: ViewError): ReactNode;
   children: ReactNode;
 }
 

@@ -29,8 +29,8 @@ test("continues a tour when its target is rendered again, and ends it when the t
   vi.stubGlobal(
     "ResizeObserver",
     class {
-      constructor(tell: typeof notifyResize) {
-        notifyResize = tell;
+      constructor(onResize: typeof notifyResize) {
+        notifyResize = onResize;
       }
       observe() {}
       disconnect() {}
@@ -88,9 +88,9 @@ test("repeats a tour that was interrupted by a dialog, from the step where it st
   });
   const navigation = standIn("Navigation", observable({ dialogs: [] as never[] }));
   const setOpenDialogs = (dialogs: unknown[]) => runInAction(() => Object.assign(navigation, { dialogs }));
-  const tourSteps = ["Bars", "Clock"].map((id, at) => ({
+  const tourSteps = ["Bars", "Clock"].map((id, index) => ({
     id,
-    target: `main button:nth-child(${at + 1})`,
+    target: `main button:nth-child(${index + 1})`,
     title: `About ${id}`,
     text: "Tap",
   }));
@@ -114,9 +114,9 @@ test("ignores a tap outside that began before the tour appeared, and ends the to
   onTestFinished(() => performanceNow.mockRestore());
   startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
-  const tapOutside = (at: number) => {
+  const tapOutside = (tappedAt: number) => {
     const tap = new MouseEvent("click", { bubbles: true });
-    vi.stubGlobal("event", { timeStamp: at });
+    vi.stubGlobal("event", { timeStamp: tappedAt });
     document.querySelector(".driver-overlay path")!.dispatchEvent(tap);
   };
   performanceNow.mockReturnValue(8000);

@@ -141,8 +141,12 @@ const OpenPageView = observer(({ page, close, isDialog }: OpenPageViewProps) => 
     <PageHandleContext.Provider value={pageHandle}>
       <ErrorBoundary
         name={page.name}
-        fallback={(fault) =>
-          isDialog ? <ErrorDialog viewError={fault} onClose={pageHandle.close} /> : <ErrorPage viewError={fault} />
+        fallback={(viewError) =>
+          isDialog ? (
+            <ErrorDialog viewError={viewError} onClose={pageHandle.close} />
+          ) : (
+            <ErrorPage viewError={viewError} />
+          )
         }
       >
         <View {...page.props} />

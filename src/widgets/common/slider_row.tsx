@@ -47,7 +47,7 @@ export function SliderRow<T extends number | number[]>(props: Props<T>) {
         valueLabelDisplay={getKnobText ? "auto" : "off"}
         valueLabelFormat={
           getKnobText &&
-          ((at) => <span style={{ whiteSpace: "pre-line", textAlign: "center" }}>{getKnobText(at)}</span>)
+          ((knobValue) => <span style={{ whiteSpace: "pre-line", textAlign: "center" }}>{getKnobText(knobValue)}</span>)
         }
         onChange={(_, next) => onChange(next as T)}
       />

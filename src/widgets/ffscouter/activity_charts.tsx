@@ -34,12 +34,12 @@ export function HourlyActivityBars({ hours }: Props) {
 /** Usual activity as a row with a field for each hour. The busiest hour is the darkest. */
 export function ActivityHeatmap({ hours }: Props) {
   const currentHour = useCurrentGameHour();
-  const [least, most] = [Math.min(...hours), Math.max(...hours)];
+  const [minActivity, maxActivity] = [Math.min(...hours), Math.max(...hours)];
   return (
     <div>
       <div className="k-hours k-hours-heat">
         {hours.map((value, hour) => {
-          const relativeActivity = most > least ? (value - least) / (most - least) : 0;
+          const relativeActivity = maxActivity > minActivity ? (value - minActivity) / (maxActivity - minActivity) : 0;
           const style = { "--much": 0.08 + 0.92 * relativeActivity ** 1.5 } as CSSProperties;
           const text = `${padToTwoDigits(hour)}:00 ZCT: ${Math.round(value * 100)}% active`;
           return (

@@ -33,7 +33,7 @@ interface Props<P extends PlayerWithNoteBackup> {
    * Loads the players from the game and adds them to the list. With `replacesAll`, everybody else is removed from the
    * list.
    */
-  importPlayers(newcomers: ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError>;
+  importPlayers(players: ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError>;
   /** Returns the message for players who couldn't be imported, such as "2 targets failed". */
   formatFailedCount(count: number): string;
   /** Whether the text field is emptied even if some ids were wrong. */
@@ -167,7 +167,7 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
       setOutcome(importOutcome);
       // Keeps the text if the user has changed it meanwhile.
       if (canClearText) {
-        setText((now) => (now === text ? "" : now));
+        setText((current) => (current === text ? "" : current));
         if (storedText.get() === text) storedText.set(null);
       }
       if (!isMounted.current) showToast({ text: message, color: toastColors[tone || "grey"], seconds: 5 });

@@ -31,9 +31,9 @@ const returnUnchanged = (value: number) => value;
 export function RangeRow({ label, help, labelButtons, scale, range, onChange }: Props) {
   const { min, max, step, format, toPosition = returnUnchanged, toValue = returnUnchanged, initialRange } = scale;
   const isScaleAdjustable = min < max;
-  const toSliderPosition = (one: number) => Math.min(max, Math.max(min, toPosition(one)));
+  const toSliderPosition = (value: number) => Math.min(max, Math.max(min, toPosition(value)));
   const [from, to] = range ? [toSliderPosition(range.start), toSliderPosition(range.end)] : [min, max];
-  const formatPosition = (at: number) => format(toValue(at));
+  const formatPosition = (position: number) => format(toValue(position));
   return (
     <div className="ls-range">
       <SwitchRow

@@ -22,8 +22,7 @@ function callWithoutResponse(sendRequest: () => Promise<unknown>) {
   void sendRequest();
   return vi.waitFor(() => expect(request).toHaveBeenCalled()).finally(() => request.mockRestore());
 }
-const addWithoutResponse = (...question: Parameters<typeof addIdToList>) =>
-  callWithoutResponse(() => addIdToList(...question));
+const addWithoutResponse = (...args: Parameters<typeof addIdToList>) => callWithoutResponse(() => addIdToList(...args));
 
 test.each([
   ["targets", "2431676", () => the("TargetsProvider").list.players],

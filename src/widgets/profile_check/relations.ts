@@ -12,7 +12,7 @@ export interface Relation {
   attackWarning?: string;
 }
 
-const spouseWords: Record<string, readonly [word: string, tail: string]> = {
+const spouseWords: Record<string, readonly [word: string, warningSuffix: string]> = {
   Male: ["husband", " at him"],
   Female: ["wife", " at her"],
 };
@@ -39,12 +39,12 @@ export function getRelationsToUser(profile: OtherProfileKuvo): Relation[] {
   const isUser = profile.playerId === playerId;
   const relations: Relation[] = [];
   if (OtherProfileKuvo.isMySpouse(profile, playerId)) {
-    const [word, tail] = spouseWords[profile.gender] ?? ["partner", ""];
+    const [word, warningSuffix] = spouseWords[profile.gender] ?? ["partner", ""];
     relations.push({
       icon: mdiHeart,
       tone: "green",
       text: `This is your lovely ${word}!`,
-      attackWarning: `CAUTION: this is your ${word}! Are you really that mad${tail}?`,
+      attackWarning: `CAUTION: this is your ${word}! Are you really that mad${warningSuffix}?`,
     });
   }
   if (find("FriendsProvider")?.list.getPlayer(profile.playerId)) {

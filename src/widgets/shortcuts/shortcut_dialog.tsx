@@ -43,8 +43,8 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
   const [fields, setFields] = useState(initialValues);
   const [errors, setErrors] = useState({ name: "", url: "" });
   const formId = useId();
-  const updateFields = (part: Partial<EditableShortcutFields>) => {
-    setFields((now) => ({ ...now, ...part }));
+  const updateFields = (changes: Partial<EditableShortcutFields>) => {
+    setFields((current) => ({ ...current, ...changes }));
     setErrors({ name: "", url: "" });
   };
 

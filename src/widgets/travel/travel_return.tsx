@@ -15,8 +15,8 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
   const { travelTicket } = the("SettingsProvider");
   const country = CountryHelper.fromName(flight.destination);
   const returnTimeText = useClockValue((now) => {
-    const { returnAt: back } = findEarliestTrip(country, flight, travelTicket, now);
-    return createTimeFormatter(back).formatHour;
+    const { returnAt } = findEarliestTrip(country, flight, travelTicket, now);
+    return createTimeFormatter(returnAt).formatHour;
   });
   return <EarliestReturnTime flight={flight} text={returnTimeText} />;
 });
