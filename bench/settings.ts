@@ -31,7 +31,7 @@ export async function runBenchmark() {
   const clientConnections = new ClientConnections({
     config: platform.context.config,
     services: platform,
-    onTimeZone: () => undefined,
+    onClientTimeZone: () => undefined,
   });
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
   server.on("connection", (socket) => clientConnections.acceptSocket(socket, { id: "bench", isOnHostComputer: true }));

@@ -58,7 +58,7 @@ function isPrivateAddress(address: string, version: 4 | 6): boolean {
  * Returns "localhost" and this computer's ".local" name. Without ".local", a computer's name could equal a top-level
  * domain such as "dev".
  */
-function getLocalNames(): string[] {
+function getLocalHostNames(): string[] {
   const [name = ""] = hostname().toLowerCase().split(".");
   return /^[a-z\d-]+$/.test(name) ? ["localhost", `${name}.local`] : ["localhost"];
 }
@@ -66,7 +66,7 @@ function getLocalNames(): string[] {
 /** Returns whether the host's authority can certify this host name or address. */
 export function canCertify(name: string): boolean {
   const version = isIP(name);
-  return version === 4 || version === 6 ? isPrivateAddress(name, version) : getLocalNames().includes(name);
+  return version === 4 || version === 6 ? isPrivateAddress(name, version) : getLocalHostNames().includes(name);
 }
 
 const hasMatchingKey = ({ cert, key }: CertificateAndKey) =>
@@ -139,7 +139,7 @@ export class HostCertificate {
       return storedCertificate;
     const newCertificates = await createCertificates({
       computerName: hostname(),
-      permitted: [...privateAddressRanges[4], ...privateAddressRanges[6], ...getLocalNames()],
+      permitted: [...privateAddressRanges[4], ...privateAddressRanges[6], ...getLocalHostNames()],
       hostNames: certifiedNames,
       authority: isAuthorityValid ? authority : undefined,
     });

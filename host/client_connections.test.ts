@@ -30,7 +30,7 @@ function startHost(services: Partial<HostServices> = {}, prepareClient?: () => P
   host = new ClientConnections({
     config: platform.context.config,
     services: Object.assign(Object.create(null), { settings: platform.settings, files: platform.files }, services),
-    onTimeZone: () => undefined,
+    onClientTimeZone: () => undefined,
     prepareClient,
   });
   hostSockets = [];

@@ -62,7 +62,7 @@ interface PendingRequest {
 export interface ClientConnectionsOptions {
   config: HostConfig;
   services: HostServices;
-  onTimeZone(zone: string): void;
+  onClientTimeZone(zone: string): void;
   /** Called when another client becomes active. */
   onClientActivated?(clientId: string): void;
   /** Runs before a newly loaded client gets its first result. */
@@ -286,7 +286,7 @@ export class ClientConnections {
     session.busyUntil = 0;
     const neededResults = new Set(hello.waiting);
     for (const number of session.callResults.keys()) if (!neededResults.has(number)) session.callResults.delete(number);
-    if (typeof hello.timeZone === "string") this._options.onTimeZone(hello.timeZone);
+    if (typeof hello.timeZone === "string") this._options.onClientTimeZone(hello.timeZone);
     const { config } = this._options;
     const hasMissedMessages = session.lastDroppedNumber > hello.seen;
     this._sendMessage(session, [

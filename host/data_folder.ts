@@ -10,7 +10,7 @@ import { makePrivateFolder, removeFile, replaceFile } from "./files/atomic_files
 import type { SignInLink } from "./sign_in_links.ts";
 
 const maxSocketPathBytes = 100;
-const maxHostWaitMs = 10_000;
+const runningHostTimeoutMs = 10_000;
 
 /** Returns whether all accounts share the folder, as with /tmp, which has the sticky bit. */
 function isSharedFolder(folder: string): boolean {
@@ -139,7 +139,7 @@ export async function openControlSocket(
  * starting. Returns null if the other host has ended and this process holds the lock now.
  */
 export async function requestSignInLink(folder: string, startRequest: StartRequest): Promise<SignInLink | null> {
-  for (const deadline = Date.now() + maxHostWaitMs; Date.now() < deadline; ) {
+  for (const deadline = Date.now() + runningHostTimeoutMs; Date.now() < deadline; ) {
     const link = await sendStartRequest(folder, startRequest);
     if (link) return link;
     if (tryLockDataFolder(folder)) return null;

@@ -106,7 +106,7 @@ async function main() {
   const clientConnections = new ClientConnections({
     config,
     services,
-    onTimeZone: (zone) => {
+    onClientTimeZone: (zone) => {
       void logFailure("time zone", services.device.setTimeZone(zone));
     },
     onClientActivated: (clientId) => appServer.closeSocketsOfOtherClients(clientId),

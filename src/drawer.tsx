@@ -12,7 +12,7 @@ import { ErrorBoundary } from "./widgets/common/error_boundary.tsx";
 import { ErrorDialog, ErrorPage, ViewErrorMessage } from "./widgets/common/error_views.tsx";
 import { focusPage } from "./widgets/common/focus_page.ts";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
-import { getPageComponent } from "./widgets/common/open_pages.tsx";
+import { getPageComponent } from "./widgets/common/opened_pages.tsx";
 import { LoadingPage } from "./widgets/common/status_messages.tsx";
 import { DrawerMenu } from "./widgets/drawer/drawer_menu.tsx";
 

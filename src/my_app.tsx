@@ -9,7 +9,7 @@ import { unawaited } from "./utils/unawaited.ts";
 import { ErrorBoundary, type ViewError } from "./widgets/common/error_boundary.tsx";
 import { ErrorBar, ErrorPage } from "./widgets/common/error_views.tsx";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
-import { getPageComponent, OpenDialogs, OpenPages } from "./widgets/common/open_pages.tsx";
+import { getPageComponent, OpenedDialogs, OpenedPages } from "./widgets/common/opened_pages.tsx";
 import { PageHandleContext } from "./widgets/common/page_handle.ts";
 import { useCanSplitScreen } from "./widgets/common/split_screen_button.tsx";
 import { StorageNotice } from "./widgets/common/storage_notice.tsx";
@@ -38,7 +38,7 @@ export const MyApp = observer(() => {
           </div>
           <StorageNotice />
         </div>
-        <OpenDialogs />
+        <OpenedDialogs />
         <AppBorder />
         <ErrorBoundary
           name="toasts"
@@ -147,7 +147,7 @@ const Layout = observer(() => {
           <div style={{ height: "100%", isolation: "isolate" }} inert={!the("Navigation").currentRouteHasDrawer}>
             <DrawerPage />
           </div>
-          <OpenPages />
+          <OpenedPages />
         </div>
       </div>
       {browser && (

@@ -18,7 +18,7 @@ import { createViewGoneError, needsOtherProgram, type Page } from "./page.ts";
 import type { BridgeNames } from "./page_script_sources.ts";
 import { PageSettings } from "./page_settings.ts";
 import { FilteringProxy } from "./proxy.ts";
-import { createHttpExceptionCheck, RequestInterceptor, toHttps } from "./requests.ts";
+import { createPlainHttpCheck, RequestInterceptor, toHttps } from "./requests.ts";
 import { View, type ViewEngine } from "./view.ts";
 
 /** Maximum time between the closing of a page and the exit of the engine, when the whole engine ends. */
@@ -63,7 +63,7 @@ export class Engine {
       settleFunction: `settle_${secret}`,
       ...context.config.client.bridge,
     };
-    const staysHttp = createHttpExceptionCheck(context.config);
+    const staysHttp = createPlainHttpCheck(context.config);
     this._toHttps = (url) => toHttps(url, staysHttp);
     context.onShutdown(() => this.shutDown());
   }

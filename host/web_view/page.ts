@@ -45,7 +45,7 @@ const functionsWithUserActivation: readonly (keyof PageScriptFunctions)[] = [
 ];
 /** Maximum time that a hidden page may load before it is frozen. */
 const maxHiddenLoadMs = 60_000;
-const minOtherProgramIntervalMs = 10_000;
+const minOtherProgramReportIntervalMs = 10_000;
 /** Time after loading at which a document counts as drawn, even if it hasn't reported that. */
 const firstPaintTimeoutMs = 500;
 /** Time after a tap in which it counts as the reason for what the page does, as in ordinary browsers. */
@@ -411,7 +411,7 @@ export class Page {
     const now = Date.now();
     if (
       lastUserActionAt === this._lastOtherProgramReport.lastUserActionAt &&
-      now - this._lastOtherProgramReport.at < minOtherProgramIntervalMs
+      now - this._lastOtherProgramReport.at < minOtherProgramReportIntervalMs
     )
       return;
     this._lastOtherProgramReport = { lastUserActionAt, at: now };

@@ -49,7 +49,7 @@ type LongPressRequest = Extract<LiveViewRequest, { is: "hold" }>;
 
 interface ShownView {
   /** Number that the client has given the view on this connection. */
-  view: number;
+  viewNumber: number;
   id: string;
   width: number;
   height: number;
@@ -107,7 +107,7 @@ class PictureConnection {
   private _screencast: Screencast | undefined;
   private _isSwitchingScreencast = false;
   private _shouldSwitchAgain = false;
-  private _switchCount = 0;
+  private _screencastSwitchCount = 0;
   /** User input for the topmost view that came before its page was ready. */
   private _earlyInput: { request: LiveViewRequest; at: number }[] = [];
 
@@ -162,14 +162,14 @@ class PictureConnection {
     if (request.is === "show") {
       const { view, id, width, height, ratio } = request;
       const shownView = { view, id, width: Math.round(width), height: Math.round(height), ratio };
-      const index = this._shownViews.findIndex((one) => one.view === view);
+      const index = this._shownViews.findIndex((one) => one.viewNumber === view);
       if (index === -1) this._shownViews.push(shownView);
       else this._shownViews[index] = shownView;
       this._requestScreencastSwitch();
       return;
     }
     if (request.is === "hide") {
-      this._shownViews = this._shownViews.filter(({ view }) => view !== request.view);
+      this._shownViews = this._shownViews.filter(({ viewNumber: view }) => view !== request.view);
       this._requestScreencastSwitch();
       return;
     }
@@ -180,8 +180,8 @@ class PictureConnection {
       return;
     }
     const screencast = this._screencast;
-    if (screencast?.shownView.view !== request.view || !screencast.page.isInFront) {
-      if (this._shownViews.at(-1)?.view === request.view)
+    if (screencast?.shownView.viewNumber !== request.view || !screencast.page.isInFront) {
+      if (this._shownViews.at(-1)?.viewNumber === request.view)
         this._earlyInput = [...this._takeEarlyInput(), { request, at: performance.now() }];
       return;
     }
@@ -256,7 +256,7 @@ class PictureConnection {
   }
 
   private async _switchScreencast() {
-    const switchNumber = ++this._switchCount;
+    const switchNumber = ++this._screencastSwitchCount;
     const engine = this._engine;
     const shownView = this._shownViews.at(-1);
     const view = shownView && engine.views.get(shownView.id);
@@ -281,7 +281,7 @@ class PictureConnection {
     await engine.setViewSize({ ...shownView, ratio: choosePixelRatio(shownView) }, page);
     await engine.showView(view);
     // Stops if this run took too long and a newer one has replaced it.
-    if (switchNumber !== this._switchCount) return;
+    if (switchNumber !== this._screencastSwitchCount) return;
     const input = previousScreencast?.page === page ? previousScreencast.input : new PageInput(page, this._engine);
     const pressQueue =
       previousScreencast?.page === page
@@ -289,7 +289,7 @@ class PictureConnection {
         : new PressQueue(
             (request) => input.sendRequest(request),
             (x, y, seen) => this._locatePressedElement(page, x, y, seen),
-            (isScrolling) => this._sendEvent({ is: "missed", view: shownView.view, isScrolling }),
+            (isScrolling) => this._sendEvent({ is: "missed", view: shownView.viewNumber, isScrolling }),
           );
     const removeFrameListener = page.session.on("Page.screencastFrame", (frame) => this._onFrame(frame));
     // Makes sure that a picture follows each load. A page that draws itself early may cause none, and the former page
@@ -301,7 +301,8 @@ class PictureConnection {
       if (!frame.parentId && this._screencast?.page === page) this._resetInputState(this._screencast);
     });
     page.onLiveViewMessage = (message, world) => this._onLiveViewMessage(message, world);
-    const reportNavigatedByApp = () => this._sendEvent({ is: "led", view: shownView.view, yes: page.isNavigatedByApp });
+    const reportNavigatedByApp = () =>
+      this._sendEvent({ is: "led", view: shownView.viewNumber, yes: page.isNavigatedByApp });
     page.onNavigatedByAppChange = reportNavigatedByApp;
     page.onFirstPaint = () => {
       if (this._screencast?.page !== page) return;
@@ -345,7 +346,7 @@ class PictureConnection {
   }
 
   /** Resets focus, selection and open lists, whose end a replaced document doesn't report. */
-  private _resetInputState({ shownView: { view }, input }: Screencast) {
+  private _resetInputState({ shownView: { viewNumber: view }, input }: Screencast) {
     input.focusedWorld = undefined;
     input.openPickerWorld = undefined;
     input.onTypingHandled = undefined;
@@ -370,7 +371,7 @@ class PictureConnection {
     this._sentPictures.markNewestAsFirstOfDocument();
     this._sendEvent({
       is: "document",
-      view: screencast.shownView.view,
+      view: screencast.shownView.viewNumber,
       document,
       from: this._lastPictureNumber,
       isLed: screencast.page.isNavigatedByApp,
@@ -468,7 +469,7 @@ class PictureConnection {
     // Skips a picture that equals the last one. The engine also sends pictures of unchanged pages.
     if (hasMoved || data !== this._lastJpeg) {
       const picture = {
-        view: screencast.shownView.view,
+        view: screencast.shownView.viewNumber,
         picture: ++this._lastPictureNumber,
         width: deviceWidth,
         height: deviceHeight,
@@ -532,7 +533,7 @@ class PictureConnection {
   }
 
   private async _handleLongPress(screencast: Screencast, { x, y, byMouse }: LongPressRequest) {
-    const { view } = screencast.shownView;
+    const { viewNumber: view } = screencast.shownView;
     const { page, input } = screencast;
     const verdict = await screencast.pressQueue.lastVerdict;
     if (typeof verdict === "string") return;
@@ -555,7 +556,7 @@ class PictureConnection {
   private _onLiveViewMessage(message: LiveViewMessage, world: ScriptWorld) {
     const screencast = this._screencast;
     if (!screencast) return;
-    const { view } = screencast.shownView;
+    const { viewNumber: view } = screencast.shownView;
     const { input } = screencast;
     if (message.is === "scale") {
       input.pageScale = message.scale;

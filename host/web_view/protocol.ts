@@ -4,11 +4,11 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 
-type Commands = ProtocolMapping.Commands;
-type Events = ProtocolMapping.Events;
-export type CommandParams<M extends keyof Commands> = Commands[M]["paramsType"][0];
-export type CommandResult<M extends keyof Commands> = Commands[M]["returnType"];
-export type ProtocolEvent<E extends keyof Events> = Events[E][0];
+type ProtocolCommands = ProtocolMapping.Commands;
+type ProtocolEvents = ProtocolMapping.Events;
+export type CommandParams<M extends keyof ProtocolCommands> = ProtocolCommands[M]["paramsType"][0];
+export type CommandResult<M extends keyof ProtocolCommands> = ProtocolCommands[M]["returnType"];
+export type ProtocolEvent<E extends keyof ProtocolEvents> = ProtocolEvents[E][0];
 
 /** Maximum size of a message. Larger ones are skipped, as a web page may log any amount of text. */
 const maxMessageBytes = 16 * 1024 * 1024;
@@ -86,12 +86,12 @@ export class ProtocolSession {
     this.id = id;
   }
 
-  send<M extends keyof Commands>(method: M, params?: CommandParams<M>): Promise<CommandResult<M>> {
+  send<M extends keyof ProtocolCommands>(method: M, params?: CommandParams<M>): Promise<CommandResult<M>> {
     return this._connection.send(this.id, method, params);
   }
 
   /** Sends a command whose response doesn't matter, such as the movement of a finger. */
-  post<M extends keyof Commands>(method: M, params?: CommandParams<M>) {
+  post<M extends keyof ProtocolCommands>(method: M, params?: CommandParams<M>) {
     this.send(method, params).catch(() => undefined);
   }
 
@@ -104,7 +104,7 @@ export class ProtocolSession {
   }
 
   /** Adds a listener. Returns a function that removes it. */
-  on<E extends keyof Events>(event: E, listener: (event: ProtocolEvent<E>) => unknown): () => void {
+  on<E extends keyof ProtocolEvents>(event: E, listener: (event: ProtocolEvent<E>) => unknown): () => void {
     const getOtherListeners = () => (this._listeners.get(event) ?? []).filter((one) => one !== listener);
     this._listeners.set(event, [...getOtherListeners(), listener]);
     return () => void this._listeners.set(event, getOtherListeners());
@@ -171,7 +171,11 @@ export class ProtocolConnection {
     this._sessions.delete(id);
   }
 
-  send<M extends keyof Commands>(session: string, method: M, params?: CommandParams<M>): Promise<CommandResult<M>> {
+  send<M extends keyof ProtocolCommands>(
+    session: string,
+    method: M,
+    params?: CommandParams<M>,
+  ): Promise<CommandResult<M>> {
     return new Promise((resolve, reject) => {
       if (!this._isOpen) {
         reject(new PlatformError("disposed", "The browser ended"));

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { makeConfig } from "../configuration.ts";
-import { createHttpExceptionCheck, toHttps } from "./requests.ts";
+import { createPlainHttpCheck, toHttps } from "./requests.ts";
 import { buildMobileUserAgent } from "./user_agent.ts";
 import { normalizeUrl } from "./view.ts";
 
@@ -15,7 +15,7 @@ test.each([
 ])("%s is loaded as %s", (url, loadedUrl) => {
   const config = makeConfig(undefined, { port: 9, key: "" });
   config.client.services.ovik = "http://plain.test:81/base";
-  expect(toHttps(url, createHttpExceptionCheck(config))).toBe(loadedUrl);
+  expect(toHttps(url, createPlainHttpCheck(config))).toBe(loadedUrl);
 });
 
 test("opens only web addresses", () => {

@@ -1,7 +1,7 @@
 import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import type { Chromium } from "./chromium.ts";
-import { Logins } from "./logins.ts";
+import { HttpLogins } from "./http_logins.ts";
 import { needsOtherProgram, type Page } from "./page.ts";
 import type { ProtocolEvent } from "./protocol.ts";
 
@@ -28,10 +28,7 @@ export interface RequestCallbacks {
 /**
  * Returns a function that checks whether a URL stays http, as the configuration says so. All others change to https.
  */
-export function createHttpExceptionCheck({
-  client,
-  addressesByHostName,
-}: HostContext["config"]): (url: URL) => boolean {
+export function createPlainHttpCheck({ client, addressesByHostName }: HostContext["config"]): (url: URL) => boolean {
   const configuredUrls = [client.gameSite, client.gameApi, ...Object.values(client.services)].filter((url) =>
     URL.canParse(url),
   );
@@ -51,7 +48,7 @@ export function toHttps(url: string, staysHttp: (url: URL) => boolean): string {
  * on navigations, new windows and logins.
  */
 export class RequestInterceptor {
-  readonly logins = new Logins();
+  readonly httpLogins = new HttpLogins();
   private readonly _context: HostContext;
   private readonly _chromium: Chromium;
   private readonly _callbacks: RequestCallbacks;
@@ -67,7 +64,7 @@ export class RequestInterceptor {
     this._context = context;
     this._chromium = chromium;
     this._callbacks = callbacks;
-    this._canStayHttp = createHttpExceptionCheck(context.config);
+    this._canStayHttp = createPlainHttpCheck(context.config);
   }
 
   start() {
@@ -127,7 +124,7 @@ export class RequestInterceptor {
       });
 
     if (event.responseStatusCode !== undefined || event.responseErrorReason !== undefined) {
-      if (this.logins.mustReloadPage(requestId, request.url, event.responseStatusCode)) {
+      if (this.httpLogins.mustReloadPage(requestId, request.url, event.responseStatusCode)) {
         refuseRequest();
         page.navigate("Page.navigate", {
           url: request.url + (request.urlFragment ?? ""),
@@ -203,7 +200,7 @@ export class RequestInterceptor {
         return;
       }
     }
-    const headers = this.logins.buildWrongLoginHeaders(requestId, request.url, request.headers);
+    const headers = this.httpLogins.buildWrongLoginHeaders(requestId, request.url, request.headers);
     browserSession.post("Fetch.continueRequest", { requestId, interceptResponse: true, headers });
   }
 
@@ -239,7 +236,7 @@ export class RequestInterceptor {
     const page = this._chromium.findPageOfFrame(frameId);
     const canAskForLogin = page?.viewId && resourceType === "Document" && authChallenge.source !== "Proxy";
     const login =
-      canAskForLogin && !this.logins.handleWrongLoginRefusal(requestId, loginRealm)
+      canAskForLogin && !this.httpLogins.handleWrongLoginRefusal(requestId, loginRealm)
         ? await this._findLogin(page, loginRealm)
         : null;
     this._chromium.browserSession.post("Fetch.continueWithAuth", {
@@ -251,7 +248,7 @@ export class RequestInterceptor {
   }
 
   private async _findLogin(page: Page, loginRealm: { host: string; realm: string }) {
-    const storedLogin = this.logins.recoverOrDeleteLogin(loginRealm);
+    const storedLogin = this.httpLogins.recoverOrDeleteLogin(loginRealm);
     if (storedLogin || !page.loginRateLimiter.tryAcquire()) return storedLogin;
     const login = await this._context.requestFromClient(
       "webView.login",
@@ -259,7 +256,7 @@ export class RequestInterceptor {
       loginTimeoutMs,
       null,
     );
-    if (login) this.logins.addLogin({ ...loginRealm, ...login });
+    if (login) this.httpLogins.addLogin({ ...loginRealm, ...login });
     return login;
   }
 }

@@ -81,8 +81,8 @@ export function createWebViewService(context: HostContext): WebViews {
     removeStorageItem: async (id, kind, key) => getView(id).removeStorageItem(kind, key),
     quota: async (id) => getView(id).getQuota(),
     deleteOrigin: async (id) => getView(id).deleteSiteData(),
-    logins: async () => (await engine.start()).requestInterceptor.logins.all,
-    forgetLogins: async (which) => (await engine.start()).requestInterceptor.logins.deleteLogins(which),
+    logins: async () => (await engine.start()).requestInterceptor.httpLogins.all,
+    forgetLogins: async (which) => (await engine.start()).requestInterceptor.httpLogins.deleteLogins(which),
     loadedFile: async (id, url) => getLivePage(id).getLoadedFile(url),
 
     cancelDownload: async (id) => (await engine.start()).fileTransfers.cancelDownload(id),

@@ -8,7 +8,7 @@ import { Datum, StatsChartZendraStats } from "../../models/profile/stats_chart_m
 import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { onLog } from "../../utils/log.ts";
-import { OpenPages } from "../../widgets/common/open_pages.tsx";
+import { OpenedPages } from "../../widgets/common/opened_pages.tsx";
 import { ProfilePageState } from "../profile/profile_page_state.ts";
 import { JailAheadOptions, WarAheadOptions } from "./ahead_options.tsx";
 import IconsFilterPage from "./icons_filter_page.tsx";
@@ -72,7 +72,7 @@ test("saves changed options immediately, and hides rows that depend on a switche
 test("enables the trigger settings when the game's first response arrives while the options are open", async () => {
   registerPage("ProfileOptionsPage", async () => ({ default: ProfileOptionsPage }));
   const dashboard = new ProfilePageState();
-  render(<OpenPages />);
+  render(<OpenedPages />);
   act(() => void dashboard.openProfileOptions(null));
   const triggersButton = await screen.findByRole<HTMLButtonElement>("button", { name: "Timings and triggers" });
   expect(triggersButton.disabled).toBe(true);

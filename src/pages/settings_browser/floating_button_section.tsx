@@ -4,7 +4,7 @@ import type { WebviewFabAction } from "../../models/browser/webview_fab_action.t
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createBrowserSettingSwitchRow, type SettingRowTexts } from "../../widgets/settings/setting_rows.tsx";
+import { createBrowserSettingSwitchRow, type SettingRowProps } from "../../widgets/settings/setting_rows.tsx";
 
 const actionOptions: [WebviewFabAction, string][] = [
   ["home", "Home"],
@@ -31,7 +31,7 @@ const createButtonActionRow = (props: ActionSelectProps): SearchableRow => ({
   view: <ActionSelect {...props} />,
 });
 
-const ButtonCountSlider = observer((rowTexts: SettingRowTexts) => {
+const ButtonCountSlider = observer((rowTexts: SettingRowProps) => {
   const browser = the("WebViewProvider");
   return (
     <SliderRow

@@ -7,14 +7,14 @@ import {
   createHeadingRow,
   createSettingSwitchRow,
   createUnsearchableRow,
-  type SettingRowTexts,
+  type SettingRowProps,
 } from "../../widgets/settings/setting_rows.tsx";
 
 /**
  * Switch for leaving full screen by a double tap on the game's header. Asks before switching it off, because the player
  * may then find no other way to leave.
  */
-const HeaderDoubleTapSwitch = observer((rowTexts: SettingRowTexts) => {
+const HeaderDoubleTapSwitch = observer((rowTexts: SettingRowProps) => {
   const settings = the("SettingsProvider");
   const changeDoubleTap = async (on: boolean) => {
     if (on || (await the("Navigation").openDialog("FullScreenHeaderDoubleTapWarningDialog", {})) === true) {

@@ -7,12 +7,12 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
-import { createSettingSwitchRow, type SettingRowTexts } from "../../widgets/settings/setting_rows.tsx";
+import { createSettingSwitchRow, type SettingRowProps } from "../../widgets/settings/setting_rows.tsx";
 import { HighlightedRow } from "./highlighted_row.tsx";
 
 const remotelyDisabledText = "This option is temporarily disabled from Zendra Kuvo and can't be changed right now";
 
-interface RemoteConfigSwitchProps extends SettingRowTexts {
+interface RemoteConfigSwitchProps extends SettingRowProps {
   settingKey: "browserCenterEditingTextField" | "browserExtendHeightForKeyboard";
 }
 
@@ -61,7 +61,7 @@ export function gesturesSection(): SearchableSection {
 }
 
 /** Switch for the browser's cache. The remote configuration can set it for all players, which disables the switch. */
-const CacheSwitch = observer((rowTexts: SettingRowTexts) => {
+const CacheSwitch = observer((rowTexts: SettingRowProps) => {
   const cacheControl = the("SettingsProvider").webviewCacheEnabledRemoteConfig;
   if (cacheControl === "user") return <SettingSwitchRow field="webviewCacheEnabled" {...rowTexts} />;
   const on = cacheControl === "on";
@@ -76,7 +76,7 @@ const CacheSwitch = observer((rowTexts: SettingRowTexts) => {
   );
 });
 
-const KeepPagesRunningSwitch = observer((rowTexts: SettingRowTexts) => {
+const KeepPagesRunningSwitch = observer((rowTexts: SettingRowProps) => {
   const browser = the("WebViewProvider");
   return <SwitchRow {...rowTexts} value={browser.browserDoNotPauseWebview} onChange={browser.keepPagesRunning} />;
 });

@@ -11,12 +11,12 @@ import {
   createBrowserSettingSwitchRow,
   createSettingSwitchRow,
   createUnsearchableRow,
-  type SettingRowTexts,
+  type SettingRowProps,
 } from "../../widgets/settings/setting_rows.tsx";
 
 const inactivityOptions = tabsWipeOptions.filter(([range]) => range !== "any");
 
-const RemoveUnusedTabsRows = observer((rowTexts: SettingRowTexts) => {
+const RemoveUnusedTabsRows = observer((rowTexts: SettingRowProps) => {
   const browser = the("WebViewProvider");
   return (
     <>

@@ -54,8 +54,8 @@ const SortingTab = observer(() => {
       hospitalOptions={
         <OkayPlayersSortOptions
           sorts={targetSorts}
-          label="Show non-hospital at top"
-          help="Okay targets appear first when sorting by hospital."
+          switchLabel="Show non-hospital at top"
+          switchHelp="Okay targets appear first when sorting by hospital."
           orderLabel="Secondary sort for non-hospital"
           orderHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active."
           areOkayPlayersFirst={listSettings.hospitalOkayAtTop}

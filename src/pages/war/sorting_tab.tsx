@@ -29,8 +29,8 @@ export const SortingTab = observer(() => {
       hospitalOptions={
         <OkayPlayersSortOptions
           sorts={warSorts}
-          label="Show 'Okay' targets at top"
-          help="Targets not in hospital will appear first."
+          switchLabel="Show 'Okay' targets at top"
+          switchHelp="Targets not in hospital will appear first."
           orderLabel="Secondary sort:"
           orderHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active. If Smart Score is selected, it uses the configured weights even if not active globally."
           areOkayPlayersFirst={okayTargetsAtTop}

@@ -48,7 +48,12 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
   const [open, setOpen] = useState<SwipeSide | null>(null);
   const swipeFractions = { start: getSwipeFraction(startActions), end: getSwipeFraction(endActions) };
   const { start: startFraction, end: endFraction } = swipeFractions;
-  const { shift, handlers } = useCardSwipe({ openSide: open, onOpenSide: setOpen, startFraction, endFraction });
+  const { shift, handlers } = useCardSwipe({
+    openSide: open,
+    onOpenSide: setOpen,
+    startActionsFraction: startFraction,
+    endActionsFraction: endFraction,
+  });
   const openOffset = open && `${(open === "start" ? 100 : -100) * swipeFractions[open]}%`;
   const cardOffset = shift === null ? openOffset : `${shift}px`;
   const onPointerDown = (event: PointerEvent) => {

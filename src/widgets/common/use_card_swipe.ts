@@ -34,8 +34,8 @@ interface CardSwipeOptions {
   /** Disables swiping while the card uses the finger for something else, such as sorting. */
   isDisabled?: boolean;
   /** Width of the actions on each side, as a fraction of the card's width. */
-  startFraction?: number;
-  endFraction?: number;
+  startActionsFraction?: number;
+  endActionsFraction?: number;
 }
 
 /**
@@ -47,8 +47,8 @@ export function useCardSwipe({
   onOpenSide,
   onTap,
   isDisabled,
-  startFraction = 0.25,
-  endFraction = 0.25,
+  startActionsFraction = 0.25,
+  endActionsFraction = 0.25,
 }: CardSwipeOptions) {
   const [shift, setShift] = useState<number | null>(null);
   const pressRef = useRef<{
@@ -61,7 +61,7 @@ export function useCardSwipe({
   }>(null);
   /** Returns the smallest and largest possible `shift` in px. */
   const getShiftRange = ({ currentTarget: { clientWidth } }: PointerEvent) =>
-    [-endFraction * clientWidth, startFraction * clientWidth] as const;
+    [-endActionsFraction * clientWidth, startActionsFraction * clientWidth] as const;
   const endSwipe = ({ currentTarget }: PointerEvent) => {
     currentTarget.removeEventListener("touchmove", preventScroll);
     isSwipingCard = false;

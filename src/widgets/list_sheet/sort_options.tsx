@@ -101,8 +101,8 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
 
 interface OkayPlayersSortProps<T extends string> {
   sorts: SortOptionList<T>;
-  label: string;
-  help: string;
+  switchLabel: string;
+  switchHelp: string;
   orderLabel: string;
   orderHelp: string;
   areOkayPlayersFirst: boolean;
@@ -117,8 +117,8 @@ interface OkayPlayersSortProps<T extends string> {
 export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortProps<T>) {
   const {
     sorts,
-    label,
-    help,
+    switchLabel,
+    switchHelp,
     orderLabel,
     orderHelp,
     areOkayPlayersFirst,
@@ -128,7 +128,12 @@ export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortP
   } = props;
   return (
     <section className="ls-box">
-      <SwitchRow label={label} help={help} value={areOkayPlayersFirst} onChange={onOkayPlayersFirstChange} />
+      <SwitchRow
+        label={switchLabel}
+        help={switchHelp}
+        value={areOkayPlayersFirst}
+        onChange={onOkayPlayersFirstChange}
+      />
       {areOkayPlayersFirst && (
         <SelectRow
           label={orderLabel}

@@ -4,7 +4,7 @@ import { type TestApp, testApp } from "../../testing.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { isReplacedBy } from "../../utils/toasts.ts";
 import { addIdToList, addPendingIds, cancelFriendsImport, discardPendingIds } from "./add_id_to_list.ts";
-import { getAvailableLists } from "./player_lists.ts";
+import { getListMemberships } from "./list_memberships.ts";
 
 let app: TestApp;
 let toasts: string[];
@@ -68,7 +68,7 @@ test("doesn't add ids after a reload if they were cancelled or the user has sign
 });
 
 test("adds a player to all lists after a reload, if the ids were still pending", async () => {
-  const getLists = () => getAvailableLists({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
+  const getLists = () => getListMemberships({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
   for (const list of getLists()) await callWithoutResponse(list.addPlayer);
   expect(getLists().map(({ isListed }) => isListed)).toEqual([false, false, false, false]);
   await addPendingIds();

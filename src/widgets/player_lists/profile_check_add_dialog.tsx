@@ -10,7 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
-import { getAvailableLists, type PlayerList, type PlayerReference } from "./player_lists.ts";
+import { getListMemberships, type ListMembership, type PlayerReference } from "./list_memberships.ts";
 
 /** Shows in which of the user's lists a player is, with buttons to add or remove them. */
 const ProfileCheckAddDialog = observer((player: PlayerReference) => {
@@ -25,10 +25,10 @@ const ProfileCheckAddDialog = observer((player: PlayerReference) => {
       <div style={{ display: "grid", gridTemplateColumns: "1fr 1fr", gap: 8 }}>
         <CopyButton copiedName="ID" text={String(playerId)} />
         <CopyButton copiedName="Link" text={getGameUrl(`profiles.php?XID=${playerId}`)} />
-        {getAvailableLists(player).map((list) => (
+        {getListMemberships(player).map((list) => (
           <AddOrRemoveButton
             key={list.singularListName}
-            list={list}
+            membership={list}
             toastSubject={`${list.singularListName} ${playerId}`}
           />
         ))}
@@ -53,12 +53,12 @@ function CopyButton({ copiedName, text }: { copiedName: string; text: string }) 
 }
 
 interface AddOrRemoveButtonProps {
-  list: PlayerList;
+  membership: ListMembership;
   toastSubject: string;
 }
 
 function AddOrRemoveButton({
-  list: { singularListName, isListed, addPlayer, removePlayer },
+  membership: { singularListName, isListed, addPlayer, removePlayer },
   toastSubject,
 }: AddOrRemoveButtonProps) {
   const [isBusy, setIsBusy] = useState(false);

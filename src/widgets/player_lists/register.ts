@@ -1,7 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { find } from "../../config/registry.ts";
 import { addPendingIds, discardPendingIds } from "./add_id_to_list.ts";
-import type { PlayerReference } from "./player_lists.ts";
+import type { PlayerReference } from "./list_memberships.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {

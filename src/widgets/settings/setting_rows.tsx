@@ -7,7 +7,7 @@ import { SwitchRow } from "../common/form.tsx";
 import { SettingSwitchRow } from "../common/setting_switch_row.tsx";
 import type { SearchableRow } from "./searchable_rows.tsx";
 
-export interface SettingRowTexts {
+export interface SettingRowProps {
   label: string;
   help?: string;
   /** Whether the help text is a warning, which is never shortened. */
@@ -17,7 +17,7 @@ export interface SettingRowTexts {
 }
 
 /** A switch row for a setting of the in-app browser. */
-const BrowserSettingSwitchRow = observer(({ field, ...row }: SettingRowTexts & { field: BooleanBrowserSetting }) => {
+const BrowserSettingSwitchRow = observer(({ field, ...row }: SettingRowProps & { field: BooleanBrowserSetting }) => {
   const browser = the("WebViewProvider");
   return <SwitchRow {...row} value={browser[field]} onChange={(on) => browser.setBooleanSetting(field, on)} />;
 });

@@ -202,7 +202,7 @@ export class UserScriptsAddDialogState {
     return true;
   }
 
-  private async _confirmGrantedAccess(grants: readonly string[]): Promise<boolean> {
+  private async _confirmPermissions(grants: readonly string[]): Promise<boolean> {
     const requestedGrants = grants.map((grant) => grant.trim()).filter((grant) => grant !== "" && grant !== "none");
     if (requestedGrants.length === 0) return true;
     const isAllowed = await new Promise<boolean>((answer) =>
@@ -241,7 +241,7 @@ export class UserScriptsAddDialogState {
     const header = tryParseHeader(this.source);
     const newScript = this.script ? null : this._createScript();
     if (newScript === undefined || this._warnAboutMissingKey()) return;
-    if (!(await this._confirmGrantedAccess(header?.grants ?? []))) return;
+    if (!(await this._confirmPermissions(header?.grants ?? []))) return;
     const isSaved = newScript ? this._addScript(newScript) : this._saveChanges();
     if (!isSaved) return;
     if (!header) showToast({ text: noHeaderWarning, color: toastColors.orange, seconds: 4 });
@@ -336,7 +336,7 @@ export class UserScriptsAddDialogState {
   async saveFetchedScript() {
     const { fetchedScript, customApiKey, usesApiKey: customApiKeyCandidate } = this;
     if (!fetchedScript || this._warnIfReadOnly() || this._warnAboutMissingKey()) return;
-    if (!(await this._confirmGrantedAccess(fetchedScript.grants))) return;
+    if (!(await this._confirmPermissions(fetchedScript.grants))) return;
     if (this.script) {
       const { name, time, source, url } = fetchedScript;
       const scriptChange = { name, time, source, fromRemote: true, edited: false, customApiKey, customApiKeyCandidate };

@@ -48,7 +48,7 @@ export function getPageComponent(name: string, placeholder = <LoadingPage />): P
 }
 
 /** Renders the pages that were opened over the drawer section, the last one on top. Covered pages keep their state. */
-export const OpenPages = observer(() => {
+export const OpenedPages = observer(() => {
   const { pages, close } = the("Navigation");
   return pages.map((page, pageIndex) => (
     <PageLayer
@@ -57,7 +57,7 @@ export const OpenPages = observer(() => {
       isOnTop={pageIndex === pages.length - 1}
       coversDialogs={page.coversDialogs}
     >
-      <OpenPageView page={page} close={close} isDialog={false} />
+      <OpenedPageView page={page} close={close} isDialog={false} />
     </PageLayer>
   ));
 });
@@ -118,19 +118,19 @@ const UrgentPageLayer = observer(({ children }: { children: ReactElement }) => {
 });
 
 /** Renders the dialogs that were opened with `Navigation.openDialog`. */
-export const OpenDialogs = observer(() => {
+export const OpenedDialogs = observer(() => {
   const { dialogs, closeDialog } = the("Navigation");
-  return dialogs.map((dialog) => <OpenPageView key={dialog.id} page={dialog} close={closeDialog} isDialog />);
+  return dialogs.map((dialog) => <OpenedPageView key={dialog.id} page={dialog} close={closeDialog} isDialog />);
 });
 
-interface OpenPageViewProps {
+interface OpenedPageViewProps {
   page: OpenedPage;
   close(id: number, result?: unknown): void;
   isDialog: boolean;
 }
 
 /** Renders an open page or dialog. This is an observer because the props of an open page can change. */
-const OpenPageView = observer(({ page, close, isDialog }: OpenPageViewProps) => {
+const OpenedPageView = observer(({ page, close, isDialog }: OpenedPageViewProps) => {
   const View = getPageComponent(page.name, <LoadingPageNotice />);
   const pageHandle = useMemo(
     () => ({ id: page.id, close: (result?: unknown) => close(page.id, result) }),

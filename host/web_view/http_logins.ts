@@ -9,7 +9,7 @@ const getLoginKey = ({ host, realm }: LoginRealm) => `${host} ${realm}`;
  * The user's logins for sites that use HTTP authentication. Chromium keeps a login until the site refuses one or
  * Chromium ends. To delete a login, the next request to its host therefore carries a wrong one.
  */
-export class Logins {
+export class HttpLogins {
   private readonly _loginsByKey = new Map<string, SiteLogin>();
   /** Logins that the user has deleted, but Chromium still has. */
   private readonly _deletedLogins = new Map<string, LoginRealm>();

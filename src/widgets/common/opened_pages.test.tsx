@@ -7,7 +7,7 @@ import { standIn } from "../../testing.ts";
 import { Broadcast } from "../../utils/broadcast.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 import { MenuButton } from "./menu_button.tsx";
-import { getPageComponent, OpenDialogs, OpenPages } from "./open_pages.tsx";
+import { getPageComponent, OpenedDialogs, OpenedPages } from "./opened_pages.tsx";
 
 afterEach(cleanup);
 
@@ -47,7 +47,7 @@ test(`shows that a section and a page over it are loading; "back" closes the pag
   render(
     <>
       <Section />
-      <OpenPages />
+      <OpenedPages />
     </>,
   );
   act(() => void navigation.open("AlternativeKeysPage", {}));
@@ -69,7 +69,7 @@ test("moves the focus into an opened page and back to where it was, unless anoth
     <>
       <MenuButton icon="" label="Opener" actions={[{ label: "Keys", run: openPage }]} />
       <input />
-      <OpenPages />
+      <OpenedPages />
     </>,
   );
   const opener = screen.getByRole("button");
@@ -104,8 +104,8 @@ test("shows an urgent page over an open dialog, and the dialog's state is kept",
   const navigation = register("Navigation", new Navigation());
   render(
     <>
-      <OpenPages />
-      <OpenDialogs />
+      <OpenedPages />
+      <OpenedDialogs />
     </>,
   );
   act(() => void navigation.openDialog("AlternativeKeysPage", {}));
@@ -132,8 +132,8 @@ test("keeps the button that stops an alarm reachable when an urgent page opens",
   const navigation = register("Navigation", new Navigation());
   render(
     <>
-      <OpenPages />
-      <OpenDialogs />
+      <OpenedPages />
+      <OpenedDialogs />
     </>,
   );
   act(() => void navigation.openDialog("RingingDialog", {}));

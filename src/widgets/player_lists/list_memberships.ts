@@ -19,7 +19,7 @@ export interface PlayerReference {
 /**
  * One of the user's lists, with the state and the actions for one player. The actions return a toast with the result.
  */
-export interface PlayerList {
+export interface ListMembership {
   /** Name of an entry in the list, such as "target". */
   singularListName: string;
   isListed: boolean;
@@ -37,7 +37,7 @@ const createUndoToast = (text: string, undo: () => Promise<void>): ToastRequest 
 });
 const createErrorToast = (text: string): ToastRequest => ({ text, color: toastColors.red, seconds: 4 });
 
-function createTargetList({ playerId }: PlayerReference): PlayerList | undefined {
+function createTargetMembership({ playerId }: PlayerReference): ListMembership | undefined {
   const list = find("TargetsProvider");
   if (!list) return undefined;
   const target = list.findTarget(playerId);
@@ -60,7 +60,7 @@ function createTargetList({ playerId }: PlayerReference): PlayerList | undefined
   };
 }
 
-function createStakeoutList({ playerId, playerName }: PlayerReference): PlayerList | undefined {
+function createStakeoutMembership({ playerId, playerName }: PlayerReference): ListMembership | undefined {
   const stakeouts = find("StakeoutsController");
   if (!stakeouts) return undefined;
   const { stakeoutList } = stakeouts;
@@ -91,7 +91,7 @@ function createStakeoutList({ playerId, playerName }: PlayerReference): PlayerLi
   };
 }
 
-function createPanicTargetList({ playerId }: PlayerReference): PlayerList | undefined {
+function createPanicTargetMembership({ playerId }: PlayerReference): ListMembership | undefined {
   const chain = find("ChainStatusController");
   if (!chain) return undefined;
   return {
@@ -115,7 +115,7 @@ function createPanicTargetList({ playerId }: PlayerReference): PlayerList | unde
   };
 }
 
-function createWarFactionList({ playerName, factionId }: PlayerReference): PlayerList | undefined {
+function createWarFactionMembership({ playerName, factionId }: PlayerReference): ListMembership | undefined {
   const war = find("WarController");
   if (!war || !factionId) return undefined;
   return {
@@ -137,8 +137,13 @@ function createWarFactionList({ playerName, factionId }: PlayerReference): Playe
 }
 
 /** Functions that create the lists for a player, in the order of the dialog's buttons. */
-const listFactories = [createTargetList, createStakeoutList, createPanicTargetList, createWarFactionList];
+const membershipFactories = [
+  createTargetMembership,
+  createStakeoutMembership,
+  createPanicTargetMembership,
+  createWarFactionMembership,
+];
 
 /** Returns all lists that this player can be in. */
-export const getAvailableLists = (player: PlayerReference): PlayerList[] =>
-  listFactories.flatMap((list) => list(player) ?? []);
+export const getListMemberships = (player: PlayerReference): ListMembership[] =>
+  membershipFactories.flatMap((list) => list(player) ?? []);
