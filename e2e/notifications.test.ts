@@ -8,7 +8,7 @@ import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
 import { startTestDesktop, type TestDesktop } from "../host/desktop/testing.ts";
 import { HostConnection } from "../src/platform/host_connection.ts";
-import type { Channel } from "../src/platform/notifications.ts";
+import type { NotificationChannel } from "../src/platform/notifications.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { type App, startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
@@ -19,7 +19,7 @@ const fakeOpenCommandScript = `#!/bin/sh
 echo "$1" >> "$(dirname "$0")/../opened"
 `;
 
-const testChannel: Channel = { id: "test", name: "test", description: "" };
+const testChannel: NotificationChannel = { id: "test", name: "test", description: "" };
 const originalPathVariable = process.env.PATH;
 let desktopFolder: string;
 let desktop: TestDesktop;

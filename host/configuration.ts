@@ -130,7 +130,7 @@ export interface LocalGame {
   key: string;
   /** Host names of the local game, with the addresses at which Node.js reaches them. */
   addressesByHostName?: Record<string, string>;
-  makers?: readonly number[];
+  developerIds?: readonly number[];
   /** Token that the local chat service accepts. */
   chatToken?: string;
 }
@@ -197,7 +197,7 @@ export function makeConfig(path: string | undefined, localGame: LocalGame | null
       bridge: { object: "kuvoBridge", readyEvent: "kuvoBridgeReady", ...file.bridge },
       chat: { enabled: chatConfig !== null },
       cloudPush: getCloudPushConfig(cloud),
-      makers: file.makers ?? localGame?.makers ?? [],
+      makers: file.makers ?? localGame?.developerIds ?? [],
       author: file.author ?? { name: "Zendra Kuvo", id: 0 },
     },
     device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },

@@ -38,31 +38,31 @@ import { clock } from "../src/utils/clock.ts";
 import { type JsonObject, readJsonObject } from "../src/utils/exact_json.ts";
 import { HtmlParser } from "../src/utils/html_parser.ts";
 import { onLog } from "../src/utils/log.ts";
-import { Api } from "./api.ts";
+import { ApiServer } from "./api.ts";
 import { getTotalStats } from "./subjects/gym.ts";
 import { World } from "./world.ts";
 
 const startMs = Date.UTC(2026, 4, 4, 12, 0, 0);
 const stateFolder = mkdtempSync(join(tmpdir(), "kuvo-sandbox-"));
 let world: World;
-let api: Api;
+let api: ApiServer;
 
 beforeAll(() => {
   clock.stopAt(startMs);
   world = new World({ clock, file: join(stateFolder, "world.json") });
-  api = new Api(world);
+  api = new ApiServer(world);
 });
 afterAll(() => {
   clock.reset();
   rmSync(stateFolder, { recursive: true, force: true });
 });
 
-/** Sends a request. Each uses a new `Api`, so that the rate limit doesn't apply. */
+/** Sends a request. Each uses a new `ApiServer`, so that the rate limit doesn't apply. */
 function callApi(address: string, player = 1): JsonObject {
   const url = new URL(address, "http://api");
   const key = `KuvoLocalPlayer${player}`;
   if (!url.pathname.startsWith("/v2/")) url.searchParams.set("key", key);
-  api = new Api(world);
+  api = new ApiServer(world);
   return readJsonObject(
     api.handleRequest(url.pathname, url.searchParams, `ApiKey ${key}`, "http://www.zendra.localhost:1"),
   );
@@ -196,7 +196,7 @@ test("refuses unknown ids and keys, missing permissions and too many requests", 
   expect(getErrorCode(callApi("/faction/?selections=attacks", 3))).toBe(7);
   expect(getErrorCode(callApi("/v2/user/nothing"))).toBe(3);
 
-  api = new Api(world);
+  api = new ApiServer(world);
   const requestTravel = () =>
     api.handleRequest("/user/", new URLSearchParams("selections=travel&key=KuvoLocalPlayer1"), undefined, "");
   for (let n = 0; n < 100; n++) expect(requestTravel()).not.toContain("error");

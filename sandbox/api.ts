@@ -1,5 +1,5 @@
 import { type JsonWritable, writeJson } from "../src/utils/exact_json.ts";
-import { type ApiCall, createPageLinks, GameError, getRequestedPlayer } from "./api_call.ts";
+import { type ApiCall, createPageLinks, GameApiError, getRequestedPlayer } from "./api_call.ts";
 import type { ApiResponse, SelectionHandler, Subject } from "./subject.ts";
 import { subjects } from "./subjects/subjects.ts";
 import { minuteSeconds } from "./times.ts";
@@ -23,11 +23,11 @@ const getSelections = ({ query }: ApiCall) => (query.get("selections") ?? "").sp
 /** Handles "/SECTION/ID?selections=A,B" of API version 1. All selections are merged into one object. */
 function handleV1(section: string, call: ApiCall): ApiResponse {
   const sectionSelections = selectionsBySection.get(section);
-  if (!sectionSelections) throw new GameError(3);
+  if (!sectionSelections) throw new GameApiError(3);
   const reply: ApiResponse = {};
   for (const name of getSelections(call)) {
     const selection = Object.hasOwn(sectionSelections, name) ? sectionSelections[name] : undefined;
-    if (!selection) throw new GameError(4);
+    if (!selection) throw new GameApiError(4);
     Object.assign(reply, selection(call));
   }
   return reply;
@@ -43,8 +43,8 @@ function handleV2User(call: ApiCall): ApiResponse {
   const reply: ApiResponse = {};
   for (const name of getSelections(call)) {
     const selection = Object.hasOwn(v2UserSelections, name) ? v2UserSelections[name] : undefined;
-    if (!selection) throw new GameError(4);
-    if (getRequestedPlayer(callWithId) !== call.caller && !selection.isPublic) throw new GameError(7);
+    if (!selection) throw new GameApiError(4);
+    if (getRequestedPlayer(callWithId) !== call.caller && !selection.isPublic) throw new GameApiError(7);
     const isOldFormat = legacySelections.includes(name) || legacySelections.includes("*");
     Object.assign(reply, (isOldFormat && selection.oldFormat ? selection.oldFormat : selection.newFormat)(callWithId));
   }
@@ -58,11 +58,11 @@ function handleV2(path: string, call: ApiCall): ApiResponse {
     const pathMatch = pattern.exec(path);
     if (pathMatch) return answer({ ...call, id: pathMatch[1] ?? "" });
   }
-  throw new GameError(3);
+  throw new GameApiError(3);
 }
 
 /** The local game's API. Game errors are part of the JSON response and have status 200. */
-export class Api {
+export class ApiServer {
   private readonly _world: World;
   private readonly _callTimesByKey = new Map<string, number[]>();
 
@@ -74,7 +74,7 @@ export class Api {
     try {
       return writeJson(this._handleRequest(path, query, authorization, site));
     } catch (error) {
-      if (!(error instanceof GameError)) throw error;
+      if (!(error instanceof GameApiError)) throw error;
       return writeJson({ error: { code: error.code, error: error.message } });
     }
   }
@@ -87,9 +87,9 @@ export class Api {
   ): JsonWritable {
     const isV2 = path.startsWith("/v2/");
     const key = (isV2 && /^ApiKey (.*)$/.exec(authorization ?? "")?.[1]) || (query.get("key") ?? "");
-    if (!key) throw new GameError(1);
+    if (!key) throw new GameApiError(1);
     const caller = this._world.getPlayerByKey(key);
-    if (!caller) throw new GameError(2);
+    if (!caller) throw new GameApiError(2);
     this._checkRateLimit(key);
     const call: ApiCall = { world: this._world, caller, id: "", query, siteAddress };
     if (isV2) return handleV2(path.slice(3), call);
@@ -102,7 +102,7 @@ export class Api {
     const recentCallTimes = (this._callTimesByKey.get(key) ?? []).filter(
       (at) => at <= now && at > now - minuteSeconds * 1000,
     );
-    if (recentCallTimes.length >= maxCallsPerMinute) throw new GameError(5);
+    if (recentCallTimes.length >= maxCallsPerMinute) throw new GameApiError(5);
     this._callTimesByKey.set(key, [...recentCallTimes, now]);
   }
 }

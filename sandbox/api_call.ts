@@ -35,7 +35,7 @@ export const apiErrorTexts: Record<number, string> = {
   18: "API key has been paused by the owner",
 };
 
-export class GameError extends Error {
+export class GameApiError extends Error {
   readonly code: number;
   constructor(code: number) {
     super(apiErrorTexts[code] ?? "Unknown error");
@@ -56,13 +56,13 @@ export function toKeyedObject<T>(
 export function getRequestedPlayer({ world, caller, id }: ApiCall): Player {
   if (!id) return caller;
   const player = world.getPlayer(Number(id));
-  if (!player) throw new GameError(6);
+  if (!player) throw new GameApiError(6);
   return player;
 }
 /** Returns the requested player, and refuses requests about anybody but the caller. For private data. */
 export function requireOwnPlayer(call: ApiCall): Player {
   const player = getRequestedPlayer(call);
-  if (player !== call.caller) throw new GameError(7);
+  if (player !== call.caller) throw new GameApiError(7);
   return player;
 }
 
@@ -72,7 +72,7 @@ export const getRequestedFaction = ({ world, caller, id }: ApiCall) =>
 /** Returns the caller's own faction, and refuses callers without access to its data. */
 export function requireOwnFaction(call: ApiCall): Faction {
   const faction = getRequestedFaction(call);
-  if (!faction || faction.id !== call.caller.faction || !call.caller.factionAccess) throw new GameError(7);
+  if (!faction || faction.id !== call.caller.faction || !call.caller.factionAccess) throw new GameApiError(7);
   return faction;
 }
 

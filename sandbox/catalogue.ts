@@ -181,12 +181,14 @@ export function createItems(count = itemTemplates.length): Item[] {
     const edition = Math.floor(n / itemTemplates.length);
     const id = n + 1;
     const value = Math.max(1, Math.round((price * seededInteger(60, 140, "value", id)) / 100));
-    const use = itemEffectsByType[type];
+    const itemEffect = itemEffectsByType[type];
     return {
       id,
       name: edition ? `${name}, series ${edition + 1}` : name,
       description: `${name}: ${type === "Unused" ? "nobody knows what for" : "no questions asked"}.`,
-      effect: use ? `Increases ${use.bar} by ${use.amount}. Increases ${use.cooldown} cooldown.` : "",
+      effect: itemEffect
+        ? `Increases ${itemEffect.bar} by ${itemEffect.amount}. Increases ${itemEffect.cooldown} cooldown.`
+        : "",
       requirement: type === "Car" ? "Driving licence" : "",
       type,
       weaponType: weaponTypes[type]?.[id % weaponTypes[type].length] ?? null,
@@ -198,7 +200,7 @@ export function createItems(count = itemTemplates.length): Item[] {
       coverage:
         type === "Defensive"
           ? Object.fromEntries(
-              bodyParts.map((place, i) => [`${place} Coverage`, seededInteger(0, 4, id, i) * 25 * 0.97]),
+              bodyParts.map((bodyPart, i) => [`${bodyPart} Coverage`, seededInteger(0, 4, id, i) * 25 * 0.97]),
             )
           : null,
       tradeable: type !== "Special",

@@ -78,7 +78,7 @@ const summarizePlayer = (world: World, player: Player) => ({
 });
 
 /** Lets tests and developers control the local game, by JSON over HTTP or on a small web page. */
-export class Control {
+export class ControlServer {
   private readonly _world: World;
   private _loggedRequests: LoggedRequest[] = [];
   private _faults: Fault[] = [];
@@ -87,8 +87,8 @@ export class Control {
     this._world = world;
   }
 
-  logRequest(visit: LoggedRequest) {
-    this._loggedRequests.push(visit);
+  logRequest(loggedRequest: LoggedRequest) {
+    this._loggedRequests.push(loggedRequest);
     if (this._loggedRequests.length > 5_000) this._loggedRequests.shift();
   }
 

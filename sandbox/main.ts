@@ -7,11 +7,11 @@ import { writeJson } from "../src/utils/exact_json.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
 import { AlertServer } from "./alert_server.ts";
-import { Api } from "./api.ts";
+import { ApiServer } from "./api.ts";
 import { ChatServer } from "./chat_server.ts";
 import { CloudState } from "./cloud/cloud_state.ts";
 import { handleCloudRequest } from "./cloud/local_cloud.ts";
-import { Control } from "./control.ts";
+import { ControlServer } from "./control.ts";
 import { getMainPlayers } from "./population.ts";
 import { handleServiceRequest } from "./services.ts";
 import { getSignedInPlayer, handleSiteRequest } from "./site/site.ts";
@@ -45,7 +45,7 @@ export interface SandboxInfo {
   /** The server's host names, each with the address under which Node.js reaches it. */
   addressesByHostName: Record<string, string>;
   /** Ids of the app's developers. */
-  makers: readonly number[];
+  developerIds: readonly number[];
   /** The API token that the chat service accepts. */
   chatToken: string;
   /** Returns how many milliseconds the game's clock is ahead of the machine's. */
@@ -89,8 +89,8 @@ async function readBody(request: IncomingMessage): Promise<string> {
 export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo> {
   const { stateFolder, port = 0, clock = sharedClock, itemCount } = options;
   const world = new World({ clock, file: join(stateFolder, "world.json"), items: itemCount });
-  const api = new Api(world);
-  const control = new Control(world);
+  const api = new ApiServer(world);
+  const control = new ControlServer(world);
   const cloud = new CloudState({
     folder: stateFolder,
     findKeyOwner: (key) => world.getPlayerByKey(key),
@@ -242,7 +242,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     addressesByHostName: Object.fromEntries(
       serviceNames.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${serverPort}`]),
     ),
-    makers: [odette.id, ines.id],
+    developerIds: [odette.id, ines.id],
     chatToken,
     clockOffset: () => clock.offset,
     onClockChange(listener) {

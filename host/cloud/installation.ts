@@ -48,7 +48,7 @@ export async function registerInstallation(context: HostContext, client: CloudCl
   const token = authToken.text("token");
   keepOutOfLogs(token);
   const validUntil = Date.now() + Number.parseInt(authToken.text("expiresIn"), 10) * 1000 - 60_000;
-  // Returns the id that the project may have assigned instead, as the token belongs to that id.
+  // Prefers the id in the response. The project may have assigned another one, to which the token belongs.
   return { fid: reply.text("fid", "") || installationId, token, validUntil };
 }
 

@@ -1,4 +1,4 @@
-import type { Alarm, Alarms, Channel } from "../../src/platform/notifications.ts";
+import type { Alarm, Alarms, NotificationChannel } from "../../src/platform/notifications.ts";
 import type { HostContext } from "../context.ts";
 import { getNotificationTray } from "./notifications.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
@@ -9,7 +9,7 @@ const alarmVibration = [0, 600, 300, 600];
  * Returns the channel for this combination of sound and vibration. Each has its own, as a channel's settings never
  * change.
  */
-const getAlarmChannel = ({ silent, vibrate }: Alarm): Channel => {
+const getAlarmChannel = ({ silent, vibrate }: Alarm): NotificationChannel => {
   const id = `Alarms and timers${silent ? ", silent" : ""}${vibrate ? ", vibrating" : ""}`;
   return {
     id,

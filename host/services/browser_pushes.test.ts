@@ -83,7 +83,7 @@ test("updates the push token in the cloud when the browser's own service worker 
     return true;
   };
   await host.end();
-  host = await createTestPlatform({ localGame: cloud.game });
+  host = await createTestPlatform({ localGame: cloud.localGame });
   startBackgroundWork(host.context, host, () => undefined);
   Object.defineProperty(host, "push", { value: getBrowserPushes(host.context) });
   (await openAppAndRegister("phone"))();

@@ -9,7 +9,7 @@ import { createTestPlatform, type TestOptions, type TestPlatform } from "../test
 
 let cloud: TestCloud;
 let device: TestPlatform;
-const startHost = (options: TestOptions = {}) => createTestPlatform({ localGame: cloud.game, ...options });
+const startHost = (options: TestOptions = {}) => createTestPlatform({ localGame: cloud.localGame, ...options });
 
 beforeEach(async () => {
   cloud = await startCloud();

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "../../src/platform/live_updates.ts";
-import type { Channel } from "../../src/platform/notifications.ts";
+import type { NotificationChannel } from "../../src/platform/notifications.ts";
 import { formatTimeLeft } from "../../src/services/travel/flights.ts";
 import { clock, ticker } from "../../src/utils/clock.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
@@ -26,7 +26,7 @@ const notificationAppearances = {
   racing: { id: 2, icon: "notification_racing", color: 0xffef6c00, payload: "racing" },
 };
 const liveUpdateKinds = Object.keys(notificationAppearances) as LiveUpdateKind[];
-const liveUpdateChannel: Channel = {
+const liveUpdateChannel: NotificationChannel = {
   id: "Live updates",
   name: "Live updates",
   description: "The flight or race that is under way, without a sound",

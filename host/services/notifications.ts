@@ -1,10 +1,10 @@
 import { join } from "node:path";
 import {
-  type Channel,
   clientResponseTimeoutMs,
   findReplyAction,
   maxShownNotifications,
   type Notification,
+  type NotificationChannel,
   type NotificationResponse,
   type Notifications,
   type ScheduledNotification,
@@ -41,7 +41,7 @@ const getNotificationKey = (purpose: string, id: number) => `${purpose} ${id}`;
 export class NotificationTray implements Notifications {
   private readonly _context: HostContext;
   private readonly _shownNotifications: JsonFileStore<ShownNotification>;
-  private readonly _storedChannels: JsonFileStore<Channel>;
+  private readonly _storedChannels: JsonFileStore<NotificationChannel>;
   private readonly _desktopNotifications = new Map<string, DesktopNotification>();
   /** Ids of pushes that were already shown, the newest last. */
   private readonly _shownPushIds = new Set<string>();
@@ -150,8 +150,8 @@ export class NotificationTray implements Notifications {
   async channels() {
     return [...(await this._storedChannels.readValues()).values()];
   }
-  /** Existing channels keep their sound, vibration and importance. */
-  async createChannels(channels: Channel[]) {
+  /** Creates missing channels. Existing ones keep their sound, vibration and importance. */
+  async createChannels(channels: NotificationChannel[]) {
     await this._storedChannels.updateValues((all) => {
       for (const channel of channels) {
         const existingEntry = all.get(channel.id);
@@ -176,7 +176,7 @@ export class NotificationTray implements Notifications {
     return true;
   }
 
-  private async _getChannel(channel: Channel): Promise<Channel> {
+  private async _getChannel(channel: NotificationChannel): Promise<NotificationChannel> {
     const existingChannel = (await this._storedChannels.readValues()).get(channel.id);
     if (existingChannel) return existingChannel;
     unawaited(this.createChannels([channel]), "notification channel");

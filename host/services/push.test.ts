@@ -14,7 +14,10 @@ let cloud: TestCloud;
 let device: TestPlatform;
 /** Starts a host with all its background work. */
 async function startHost() {
-  const startedPlatform = await createTestPlatform({ localGame: cloud.game, folder: join(cloud.folder, "device") });
+  const startedPlatform = await createTestPlatform({
+    localGame: cloud.localGame,
+    folder: join(cloud.folder, "device"),
+  });
   startBackgroundWork(startedPlatform.context, startedPlatform, () => undefined);
   return startedPlatform;
 }
@@ -80,7 +83,7 @@ test("receives pushes that were sent while the host was stopped, and replaces a 
 
 test("accepts pushes only from authenticated senders, such as the push command", async () => {
   const token = (await device.push.token())!;
-  const url = `http://127.0.0.1:${cloud.game.port}/v1/projects/kuvo-local/messages:send`;
+  const url = `http://127.0.0.1:${cloud.localGame.port}/v1/projects/kuvo-local/messages:send`;
   const body = JSON.stringify({ message: { token, ...createStockPush("forged") } });
   const forgedResponse = await fetch(url, { method: "POST", body, headers: { authorization: "Bearer guess" } });
   expect(forgedResponse.status).toBe(401);

@@ -8,7 +8,7 @@ let device: TestPlatform;
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await createTestPlatform({ localGame: cloud.game });
+  device = await createTestPlatform({ localGame: cloud.localGame });
 });
 afterEach(async () => {
   await device.end();
@@ -26,7 +26,7 @@ test("loads values only if the last load is old enough, and keeps them after a r
   await device.remoteConfig.fetch(86_400);
   expect(countFetches()).toBe(fetchesBefore);
 
-  const restartedHost = await createTestPlatform({ localGame: cloud.game, folder: device.folder });
+  const restartedHost = await createTestPlatform({ localGame: cloud.localGame, folder: device.folder });
   expect(await restartedHost.remoteConfig.values()).toEqual(values);
   clock.step(86_400_000);
   // The cloud refuses a known installation id twice: when values are loaded, and when the connection for changes opens.

@@ -81,7 +81,7 @@ export class Chromium {
       page.isClosed = true;
       page.documents.removeSession();
       if (this._frontPage === page) {
-        // Without this, the engine would show the neighbouring tab.
+        // Clears the front page, as the engine would otherwise show the neighbouring tab.
         this._frontPage = undefined;
         this._scheduleSparePage();
         this._applyFrontPage().catch(() => undefined);

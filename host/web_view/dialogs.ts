@@ -35,7 +35,7 @@ export function forwardDialogs(context: HostContext, page: Page, waitUntilShown:
     const isUserAsked = page.viewId !== "" && dialogRateLimiter.tryAcquire();
     // Slows down a page that opens dialogs in a loop, which would otherwise keep the host busy, too.
     if (page.viewId && !isUserAsked) await setTimeout(1000);
-    // Declines without an answer, as the user could lose unsaved text.
+    // Declines the dialog if the user doesn't respond in time, as accepting could lose unsaved text.
     const { accept, text } = isUserAsked
       ? await context.requestFromClient("webView.dialog", [page.viewId, dialogRequest], dialogTimeoutMs, {
           accept: false,

@@ -49,7 +49,7 @@ export function findChromium(configuredPath: string): string | null {
       : (findOnSearchPath(configuredPath) ?? null);
   for (const name of executableNames) {
     const path = findOnSearchPath(name);
-    // Snap packages are confined, and can't use a profile in the app's folder.
+    // Skips Snap packages, which are confined and can't use a profile in the app's folder.
     if (path && !realpathSync(path).includes("/snap")) return path;
   }
   return [...getInstallationPaths(), getFetchedChromiumPath()].find((path) => existsSync(path)) ?? null;

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readdir, rename, rm, statfs } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { Upload, WebViewEvent } from "../../src/platform/web_views.ts";
+import type { UploadedFile, WebViewEvent } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { makePrivateFolder } from "../files/atomic_files.ts";
@@ -223,18 +223,18 @@ export class FileTransfers {
    * Returns the path of an uploaded file. The engine reads the file when the form is submitted, so files stay until the
    * next start.
    */
-  private _getUploadPath({ id, name }: Upload) {
+  private _getUploadPath({ id, name }: UploadedFile) {
     return join(this._folder, "uploads", makeSafeFileName(id), makeSafeFileName(name));
   }
 
-  async appendToUpload(upload: Upload, bytes: Uint8Array) {
+  async appendToUpload(upload: UploadedFile, bytes: Uint8Array) {
     const path = this._getUploadPath(upload);
     await mkdir(dirname(path), { recursive: true, mode: 0o700 });
     await appendFile(path, bytes, { mode: 0o600 });
   }
 
   /** Passes the files that the user has chosen to a web page's file field. */
-  async setChosenFiles(page: Page, chooser: string, uploads: Upload[]) {
+  async setChosenFiles(page: Page, chooser: string, uploads: UploadedFile[]) {
     const backendNodeId = Number(chooser);
     if (!Number.isInteger(backendNodeId)) throw new PlatformError("missing", "This file chooser doesn't exist");
     const files = uploads.map((upload) => this._getUploadPath(upload));

@@ -38,7 +38,7 @@ export class PageFields {
   private readonly _fieldsByWorld = new Map<ScriptWorld, FieldsMessage>();
   private readonly _frameBoxes = new Map<ScriptWorld, FrameBox>();
   private _lastReportNumber = 0;
-  /** The document that has the focus. `focus`: its own number for this focus. */
+  /** The document that has the focus. `focus`: the number that the document itself has given this focus. */
   private _focusedDocument: { world: ScriptWorld; focus: number } | undefined;
   private _focusNumber = 0;
   private _focusLossTimer: NodeJS.Timeout | undefined;

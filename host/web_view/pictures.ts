@@ -116,7 +116,7 @@ class PictureConnection {
   private _lastDrawnPictureNumber = 0;
   private _unacknowledgedFrames: number[] = [];
   private _lastAcknowledgedAt = 0;
-  /** The JPEG data of the last picture, to recognise one that is the same. */
+  /** The JPEG data of the last picture. Identical pictures are skipped. */
   private _lastJpeg = "";
   /** When the newest picture was made, in epoch seconds. */
   private _lastFrameSeconds = 0;
@@ -161,7 +161,7 @@ class PictureConnection {
   handleRequest(request: LiveViewRequest) {
     if (request.is === "show") {
       const { view, id, width, height, ratio } = request;
-      const shownView = { view, id, width: Math.round(width), height: Math.round(height), ratio };
+      const shownView = { viewNumber: view, id, width: Math.round(width), height: Math.round(height), ratio };
       const index = this._shownViews.findIndex((one) => one.viewNumber === view);
       if (index === -1) this._shownViews.push(shownView);
       else this._shownViews[index] = shownView;
@@ -169,7 +169,7 @@ class PictureConnection {
       return;
     }
     if (request.is === "hide") {
-      this._shownViews = this._shownViews.filter(({ viewNumber: view }) => view !== request.view);
+      this._shownViews = this._shownViews.filter(({ viewNumber }) => viewNumber !== request.view);
       this._requestScreencastSwitch();
       return;
     }

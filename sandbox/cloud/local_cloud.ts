@@ -72,10 +72,10 @@ async function requirePushSenderPassword({ state, request }: CloudCall) {
  * Checks access to a document and returns its path, such as "players/UID". Players can access only their own document
  * there, and can read all other collections.
  */
-function checkDocumentAccess(name: string, caller: string | null, writes: boolean): string {
+function checkDocumentAccess(name: string, caller: string | null, isWrite: boolean): string {
   const [, collection, id] = /\/documents\/([^/]+)\/([^/]+)$/.exec(name) ?? [];
   if (!collection || !id) throw new CloudError(400, "INVALID_ARGUMENT", "That is no document's name");
-  const isAllowed = caller !== null && (collection === "players" ? id === caller : !writes);
+  const isAllowed = caller !== null && (collection === "players" ? id === caller : !isWrite);
   if (!isAllowed) throw new CloudError(403, "PERMISSION_DENIED", "Missing or insufficient permissions.");
   return `${collection}/${id}`;
 }

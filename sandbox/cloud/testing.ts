@@ -9,7 +9,7 @@ import { handleCloudRequest } from "./local_cloud.ts";
 
 export interface TestCloud {
   /** Options for `createTestPlatform`. */
-  game: LocalGame;
+  localGame: LocalGame;
   state: CloudState;
   /** The data folder, to be used by a host that connects to this cloud. */
   folder: string;
@@ -41,7 +41,7 @@ export async function startCloud(options: Partial<CloudOptions> = {}): Promise<T
   });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   const cloud: TestCloud = {
-    game: { port: (server.address() as AddressInfo).port, key: "KuvoLocalPlayer1" },
+    localGame: { port: (server.address() as AddressInfo).port, key: "KuvoLocalPlayer1" },
     state,
     folder,
     interceptRequest: undefined,

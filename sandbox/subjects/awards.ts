@@ -100,13 +100,22 @@ const awardLevels = [
   [" III", 250],
   [" IV", 1000],
 ] as const;
-const allAwards = awardCategories.flatMap(([category, deed, things, names], kind) =>
+const allAwards = awardCategories.flatMap(([category, activityVerb, activityObject, names], kind) =>
   names.split(", ").flatMap((title, n) =>
-    awardLevels.map(([step, least], m) => {
+    awardLevels.map(([levelSuffix, baseGoal], m) => {
       const awardIndex = (kind * 10 + n) * awardLevels.length + m;
-      const goal = least * (1 + n);
+      const goal = baseGoal * (1 + n);
       const isMedal = awardIndex % 3 === 1;
-      return { id: String(100 + awardIndex), category, isMedal, title, name: title + step, goal, deed, things };
+      return {
+        id: String(100 + awardIndex),
+        category,
+        isMedal,
+        title,
+        name: title + levelSuffix,
+        goal,
+        deed: activityVerb,
+        things: activityObject,
+      };
     }),
   ),
 );

@@ -1,4 +1,4 @@
-import { GameError, getRequestedFaction } from "../api_call.ts";
+import { GameApiError, getRequestedFaction } from "../api_call.ts";
 import { ControlError, type JsonFields, requireNumber, toJsonFields } from "../control_fields.ts";
 import type { Faction } from "../state.ts";
 import { createInitialValueGetter, type Subject } from "../subject.ts";
@@ -81,7 +81,7 @@ export const chainSubject: Subject = {
     faction: {
       chain(call) {
         const faction = getRequestedFaction(call);
-        if (!faction) throw new GameError(7);
+        if (!faction) throw new GameApiError(7);
         const { current, max, timeout, modifier, cooldown, start } = getChain(call.world, faction);
         return { chain: { current, max, timeout, modifier, cooldown, start } };
       },

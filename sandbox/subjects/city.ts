@@ -37,7 +37,7 @@ function drawCityMap(request: PageRequest) {
   return html`${cityMapStreetNames.map(
     (street) =>
       html`<h5>${street}</h5><ul class="street">${mapEntries
-        .filter(([where]) => where === street)
+        .filter(([entryStreet]) => entryStreet === street)
         .map(([, address, name]) => html`<li><a href="${address}">${name}</a></li>`)}</ul>`,
   )}${drawItemMap(request)}`;
 }

@@ -1,4 +1,4 @@
-import { type ApiCall, GameError, getRequestedPlayer } from "../api_call.ts";
+import { type ApiCall, GameApiError, getRequestedPlayer } from "../api_call.ts";
 import { seededInteger, seededPick } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawForm } from "../site/page.ts";
@@ -78,7 +78,7 @@ const getJobPoints = (player: Player) => ({
 });
 
 function listEmployees({ world, caller }: ApiCall): ApiResponse {
-  if (!caller.company) throw new GameError(7);
+  if (!caller.company) throw new GameApiError(7);
   const staff = world.state.players.filter((player) => player.company === caller.company);
   return {
     company_employees: new Map(

@@ -141,7 +141,9 @@ export function getStockHistory(world: World, name: string) {
   if (!item) return undefined;
   const now = world.nowSeconds();
   const latestDeliveryIndex = getLatestDeliveryIndex(country, item, now);
-  const deliveries = Array.from({ length: 12 }, (_, back) => getDelivery(country, item, latestDeliveryIndex - back));
+  const deliveries = Array.from({ length: 12 }, (_, deliveriesAgo) =>
+    getDelivery(country, item, latestDeliveryIndex - deliveriesAgo),
+  );
   const samples = Array.from(
     { length: 97 },
     (_, n) => now - (now % (15 * minuteSeconds)) - 24 * hourSeconds + n * 15 * minuteSeconds,

@@ -30,7 +30,7 @@ export const getHomeKind = (world: World, { rents, home: homeKind }: Player) =>
 /** Returns the properties that a player owns or rents, with their tenants. */
 function listProperties({ world, caller }: ApiCall) {
   const getIdAndName = (player: Player | undefined) => player && { id: player.id, name: player.name };
-  const createProperty = (kind: number, owner: Player, more: ApiResponse) => {
+  const createProperty = (kind: number, owner: Player, extraFields: ApiResponse) => {
     const [name, happy, cost, upkeep] = propertyKinds[kind]!;
     return {
       id: 300_000 + owner.id + kind,
@@ -41,7 +41,7 @@ function listProperties({ world, caller }: ApiCall) {
       market_price: cost,
       modifications: kind > 2 ? ["Hot water", "Secret door"] : [],
       staff: kind > 3 ? [{ type: "Gardener", amount: 2 }] : [],
-      ...more,
+      ...extraFields,
     };
   };
   const isHome = getHomeKind(world, caller) === caller.home;

@@ -21,7 +21,7 @@ interface Inmate {
   id: number;
   name: string;
   level: number;
-  until: number;
+  termEndsAt: number;
 }
 
 const cellCount = 34;
@@ -53,7 +53,7 @@ function formatTimeLeft(seconds: number) {
   return hours > 0 ? `${hours}h ${totalMinutes % 60}m` : `${totalMinutes}m`;
 }
 
-const getBailPrice = ({ level, until }: Inmate, now: number) => Math.ceil((level * (until - now)) / 60) * 100;
+const getBailPrice = ({ level, termEndsAt }: Inmate, now: number) => Math.ceil((level * (termEndsAt - now)) / 60) * 100;
 
 function drawInmates({ world }: PageRequest) {
   const now = world.nowSeconds();
@@ -61,7 +61,7 @@ function drawInmates({ world }: PageRequest) {
     const player = world.getPlayer(inmate.id);
     const getRescueAddress = (step: string) => `jailview.php?XID=${inmate.id}&action=rescue&step=${step}`;
     return html`<li><span class="user name">${player ? drawPlayerLink(player) : inmate.name}</span>
-      <span class="level">Level: ${inmate.level}</span> <span class="time">Time left: ${formatTimeLeft(inmate.until - now)}</span>
+      <span class="level">Level: ${inmate.level}</span> <span class="time">Time left: ${formatTimeLeft(inmate.termEndsAt - now)}</span>
       <a class="bye" href="${getRescueAddress("buy")}"><span class="bye-icon">$</span> Bail</a>
       <a class="bust" href="${getRescueAddress("breakout")}"><span class="bust-icon">!</span> Bust</a></li>`;
   });
@@ -70,7 +70,7 @@ function drawInmates({ world }: PageRequest) {
 function freeInmate(world: World, inmate: Inmate) {
   const player = world.getPlayer(inmate.id);
   if (player) player.plight = { ...getStatusCauses(world, player), jail: undefined };
-  else world.state.freed[inmate.id] = inmate.until;
+  else world.state.freed[inmate.id] = inmate.termEndsAt;
 }
 
 /** Handles "Bail" and "Bust". Addresses that end in "1" skip the confirmation. */

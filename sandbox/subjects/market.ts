@@ -1,4 +1,4 @@
-import { type ApiCall, GameError, getRequestedPlayer, paginate } from "../api_call.ts";
+import { type ApiCall, GameApiError, getRequestedPlayer, paginate } from "../api_call.ts";
 import type { Item } from "../catalogue.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import type { Subject } from "../subject.ts";
@@ -96,7 +96,7 @@ export const marketSubject: Subject = {
       (call) => {
         const { world, id } = call;
         const item = world.getItem(Number(id));
-        if (!item) throw new GameError(6);
+        if (!item) throw new GameApiError(6);
         const { rows, _metadata } = paginate(call, `/market/${item.id}/itemmarket`, getItemOffers(world, item), 100);
         return {
           itemmarket: {

@@ -43,11 +43,11 @@ function createMessages(world: World): Message[] {
     [mara, null, 100 * hourSeconds, "Announcement", "Lantern Week", "The harbour glows again next month."],
     [piet, null, 2 * hourSeconds, "Announcement", "Welcome", "Start in the gym.", false],
   ];
-  return initialMessages.map(([to, from, ago, type, title, text, read = true]) => ({
+  return initialMessages.map(([to, from, secondsAgo, type, title, text, read = true]) => ({
     id: world.createId(),
     to: to.id,
     from: from?.id ?? 0,
-    at: world.nowSeconds() - ago,
+    at: world.nowSeconds() - secondsAgo,
     type,
     title,
     text,

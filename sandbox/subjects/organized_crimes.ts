@@ -117,8 +117,8 @@ function drawCrimesTab({ world, player }: PageRequest) {
   if (!faction || faction.newCrimes) {
     return html`<p id="faction-crimes">${faction ? "Your faction plans its crimes the new way." : "You have no faction."}</p>`;
   }
-  const drawMember = (member: Player, last: Html) => html`<li class="member">${drawPlayerLink(member)}</li>
-    <li class="level">${member.level}</li>${last}`;
+  const drawMember = (member: Player, lastCell: Html) => html`<li class="member">${drawPlayerLink(member)}</li>
+    <li class="level">${member.level}</li>${lastCell}`;
   const currentCrimes = createOldFormatCrimes(world, faction).filter(({ done }) => !done);
   return html`<div id="faction-crimes"><ul class="crimes-list">${currentCrimes.map(
     ({ name, participants }) => html`<li class="organize-wrap"><ul class="item"><li>${name}</li></ul>

@@ -12,9 +12,9 @@ import { getMembers } from "./factions.ts";
 import { handleOvikTravel } from "./foreign_stocks.ts";
 import { getTotalStats } from "./gym.ts";
 
-function toSpyRecord(world: World, sighting: SpiedStats) {
-  const { player, values } = sighting;
-  const valuesWithTotal = { ...values, total: getSpiedTotal(sighting) };
+function toSpyRecord(world: World, spiedStats: SpiedStats) {
+  const { player, values } = spiedStats;
+  const valuesWithTotal = { ...values, total: getSpiedTotal(spiedStats) };
   const entries = Object.entries(valuesWithTotal);
   return Object.fromEntries([
     ...entries.map(([stat, seen]) => [stat, seen?.value ?? -1]),
@@ -69,7 +69,7 @@ const unknownPlayerError: ServiceResponse = { status: 404, body: { error: "Playe
 function exportTargets(world: World, player: Player | undefined): ServiceResponse {
   if (!player) return unknownPlayerError;
   const namedTargets = Object.entries(player.ovikTargets).map(
-    ([id, noted]) => [id, { name: world.getPlayer(Number(id))?.name ?? "", ...noted }] as const,
+    ([id, targetNote]) => [id, { name: world.getPlayer(Number(id))?.name ?? "", ...targetNote }] as const,
   );
   return { body: { targets: new Map(namedTargets) } };
 }

@@ -12,8 +12,8 @@ function createReviveService(
   createSuccess: (name: string) => ServiceResponse,
   refusedResponse: ServiceResponse,
 ): ServiceHandler {
-  return ({ world, method, path: asked, body }) => {
-    if (method !== "POST" || asked !== path) return undefined;
+  return ({ world, method, path: requestPath, body }) => {
+    if (method !== "POST" || requestPath !== path) return undefined;
     const id = readJsonObject(body).get(playerIdKey);
     const player = world.getPlayer(asInt(id) ?? Number(asText(id)));
     return player && getStatus(world, player).state === "Hospital" ? createSuccess(player.name) : refusedResponse;

@@ -1,4 +1,4 @@
-import { GameError, getRequestedLimit, paginate } from "../api_call.ts";
+import { GameApiError, getRequestedLimit, paginate } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
 import { getMainPlayers } from "../population.ts";
 import type { Subject } from "../subject.ts";
@@ -24,7 +24,7 @@ export const targetsSubject: Subject = {
       /^\/user\/list$/,
       (call) => {
         const { world, caller, query } = call;
-        if (query.get("cat") !== "Targets") throw new GameError(4);
+        if (query.get("cat") !== "Targets") throw new GameApiError(4);
         const targetPlayers = caller.targets.flatMap((id) => world.getPlayer(id) ?? []);
         if (query.get("sort") === "DESC") targetPlayers.reverse();
         const { rows, _metadata } = paginate(

@@ -105,7 +105,9 @@ export function getPlayerByLoginLink(world: World, query: URLSearchParams): Play
   const now = world.nowSeconds();
   const isHashCorrect = (time: number) =>
     createHash("md5").update(`${email}${time}${player?.login.hash}`).digest("hex") === query.get("hashutp");
-  return Array.from({ length: linkLifetimeSeconds }, (_, ago) => now - ago).some(isHashCorrect) ? player : undefined;
+  return Array.from({ length: linkLifetimeSeconds }, (_, secondsAgo) => now - secondsAgo).some(isHashCorrect)
+    ? player
+    : undefined;
 }
 
 /** Checks the answer to a captcha. If it is correct, the player may try to sign in again. */

@@ -34,9 +34,9 @@ const createBlob = (content: string | Uint8Array, type: string) => new Blob([con
 async function writeToClipboard(text: string | Promise<string>, isNewest = () => true): Promise<boolean> {
   // Uses the clipboard API if there is one. Browsers offer it only over https.
   if (navigator.clipboard) {
-    const textBlob = Promise.resolve(text).then((known) => {
+    const textBlob = Promise.resolve(text).then((loadedText) => {
       if (!isNewest()) throw new Error("Something else was copied since");
-      return createBlob(known, "text/plain");
+      return createBlob(loadedText, "text/plain");
     });
     const clipboardWrite = navigator.clipboard.write([new ClipboardItem({ "text/plain": textBlob })]);
     const isWritten = await clipboardWrite.then(

@@ -85,8 +85,8 @@ export class BrowserNotifications implements DeviceNotifications {
     await this.requestPermission();
   }
 
-  onTap(answer: (response: NotificationResponse) => Promise<void>) {
-    this._tapHandler = answer;
+  onTap(handler: (response: NotificationResponse) => Promise<void>) {
+    this._tapHandler = handler;
     unawaited(this._handleTap(), "tapped notification");
   }
 

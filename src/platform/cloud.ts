@@ -29,7 +29,7 @@ export interface Cloud {
    * replaces all fields. `entries` works like `update`, but also keeps the other entries of a map; null removes an
    * entry.
    */
-  writeDocument(collection: string, id: string, fields: CloudFields, how: DocumentWriteMode): Promise<void>;
+  writeDocument(collection: string, id: string, fields: CloudFields, mode: DocumentWriteMode): Promise<void>;
   deleteDocument(collection: string, id: string): Promise<void>;
   /** Reads a value of the realtime database once. Null: there is no value. Times out after 4 s. */
   readRealtime(path: string): Promise<unknown>;
@@ -79,7 +79,7 @@ export interface Chat {
   channels(): Promise<string[]>;
   /** Returns "off" if messages in the channel aren't sent as pushes. */
   getChannelPush(channelUrl: string): Promise<string>;
-  setChannelPush(channelUrl: string, how: "off" | "all"): Promise<void>;
+  setChannelPush(channelUrl: string, mode: "off" | "all"): Promise<void>;
   getDoNotDisturb(): Promise<DoNotDisturb>;
   setDoNotDisturb(value: DoNotDisturb): Promise<void>;
   /** Sends pushes for the player's messages to this token, and no longer to a former one of this host. */

@@ -31,7 +31,7 @@ export interface DeviceNotifications {
   /** Returns whether the user has just tapped a notification that the app hasn't handled yet. */
   hasPendingTap(): Promise<boolean>;
   /** Sets the handler for tapped notifications, including the one that opened the client. */
-  onTap(answer: (response: NotificationResponse) => Promise<void>): void;
+  onTap(handler: (response: NotificationResponse) => Promise<void>): void;
   /** `silent`: the app plays the sound and vibrates itself. */
   show(one: ShownNotification, silent: boolean): Promise<void>;
   close(one: NotificationKey): Promise<void>;

@@ -167,9 +167,10 @@ export class HostConnection {
         this._listeners.set(topic, listeners.add(listener as (event: never) => void));
         return () => void listeners.delete(listener as (event: never) => void);
       },
-      setRequestHandler: <Q extends keyof ClientRequests>(question: Q, handler: ClientRequests[Q]) => {
-        this._requestHandlers.set(question, handler as (...args: never[]) => unknown);
-        return () => void (this._requestHandlers.get(question) === handler && this._requestHandlers.delete(question));
+      setRequestHandler: <Q extends keyof ClientRequests>(requestName: Q, handler: ClientRequests[Q]) => {
+        this._requestHandlers.set(requestName, handler as (...args: never[]) => unknown);
+        return () =>
+          void (this._requestHandlers.get(requestName) === handler && this._requestHandlers.delete(requestName));
       },
       getSocketParams: (path: string) => ({
         url: new URL(path, this._options.url).href,

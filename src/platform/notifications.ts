@@ -1,13 +1,13 @@
 import type { LiveUpdate } from "./live_updates.ts";
 
-export type Importance = "min" | "low" | "default" | "high" | "max";
+export type NotificationImportance = "min" | "low" | "default" | "high" | "max";
 
-export interface Channel {
+export interface NotificationChannel {
   id: string;
   name: string;
   description: string;
   group?: string;
-  importance?: Importance;
+  importance?: NotificationImportance;
   /** Path of a file under "sounds/", true for the device's default sound, false for none. */
   sound?: boolean | string;
   /** Durations in ms, alternating between pause and vibration, beginning with a pause. Empty: no vibration. */
@@ -48,11 +48,11 @@ export interface Notification {
   body: string;
   payload?: string;
   /** Created if it doesn't exist yet. */
-  channel: Channel;
+  channel: NotificationChannel;
   /** Name of one of the app's icons, such as "notification_travel". */
   icon?: string;
   color?: number;
-  priority?: Importance;
+  priority?: NotificationImportance;
   /** Whether the notification stays until the app cancels it. */
   ongoing?: boolean;
   actions?: NotificationAction[];
@@ -111,9 +111,9 @@ export interface Notifications {
   dismiss(purpose: string, id: number): Promise<void>;
   /** Returns the notification response that opened the app, only once. Null: the app was opened in another way. */
   launchResponse(): Promise<NotificationResponse | null>;
-  channels(): Promise<Channel[]>;
+  channels(): Promise<NotificationChannel[]>;
   /** Creates missing channels. For existing ones, only name and description change. */
-  createChannels(channels: Channel[]): Promise<void>;
+  createChannels(channels: NotificationChannel[]): Promise<void>;
   deleteChannel(id: string): Promise<void>;
   deleteChannels(): Promise<void>;
   canScheduleExact(): Promise<boolean | null>;

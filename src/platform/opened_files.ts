@@ -1,7 +1,7 @@
 import { unawaited } from "../utils/unawaited.ts";
 
 interface LaunchQueue {
-  setConsumer(take: (launch: { files?: readonly { getFile(): Promise<File> }[] }) => void): void;
+  setConsumer(consumer: (launch: { files?: readonly { getFile(): Promise<File> }[] }) => void): void;
 }
 
 /**

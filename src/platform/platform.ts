@@ -86,7 +86,7 @@ export interface Platform extends HostServices {
    * Sets the handler for a request from the host and replaces a former one. Returns a function that removes the
    * handler.
    */
-  setRequestHandler<Q extends keyof ClientRequests>(question: Q, handler: ClientRequests[Q]): () => void;
+  setRequestHandler<Q extends keyof ClientRequests>(requestName: Q, handler: ClientRequests[Q]): () => void;
   /**
    * Returns the arguments for `new WebSocket(url, protocols)` to open an additional socket to the host, also in a
    * worker. Only use them while the client is connected: otherwise another program may listen on the host's port.

@@ -36,9 +36,9 @@ export class SettingsCache implements SettingsStore {
   }
 
   /** Whether the host can write changes to its disk. */
-  set canHostStore(isStoring: boolean) {
-    this._canHostStore = isStoring;
-    if (isStoring) this._unstoredChanges.clear();
+  set canHostStore(canStore: boolean) {
+    this._canHostStore = canStore;
+    if (canStore) this._unstoredChanges.clear();
   }
 
   async get(key: string) {
@@ -75,11 +75,11 @@ export class SettingsCache implements SettingsStore {
     return this._pendingLoad;
   }
 
-  private async _applyAndAwaitConfirmation(changes: readonly UnconfirmedChange[], confirmed: Promise<void>) {
+  private async _applyAndAwaitConfirmation(changes: readonly UnconfirmedChange[], confirmation: Promise<void>) {
     if (this._values) applyChanges(this._values, changes);
     this._unconfirmedChanges.add(changes);
     try {
-      await confirmed;
+      await confirmation;
       if (!this._canHostStore) for (const [key, value] of changes) this._unstoredChanges.set(key, value);
     } catch (error) {
       // Clears the cache, which contains the refused change. The next read loads the stored values.

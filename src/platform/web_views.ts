@@ -82,7 +82,7 @@ export interface HitResult {
 }
 
 /** A file that the user uploads to a web page. */
-export interface Upload {
+export interface UploadedFile {
   /** Unique for each file. */
   id: string;
   name: string;
@@ -165,10 +165,10 @@ export interface WebViews {
   /** Stores the user's session on the game's website for `restoreSession`. The session stays in the host. */
   keepSession(): Promise<void>;
   /**
-   * Restores the stored session. `inClear`: a session from the settings, where an older version stored it. It replaces
+   * Restores the stored session. `plainTextSession`: a session from the settings, where an older version stored it. It replaces
    * the stored one.
    */
-  restoreSession(inClear?: string): Promise<void>;
+  restoreSession(plainTextSession?: string): Promise<void>;
   /** Deletes the stored session. The browser stays logged in. */
   forgetSession(): Promise<void>;
   /** Logs the browser out, even while the engine is off, and deletes the stored session. */
@@ -181,7 +181,7 @@ export interface WebViews {
   deleteOrigin(view: string): Promise<void>;
   logins(): Promise<SiteLogin[]>;
   /** Deletes the logins, so that the websites ask for them again. */
-  forgetLogins(which: readonly Pick<SiteLogin, "host" | "realm">[]): Promise<void>;
+  forgetLogins(logins: readonly Pick<SiteLogin, "host" | "realm">[]): Promise<void>;
   /** Returns a file that the web page has loaded, without a new request. Null: the engine no longer has it. */
   loadedFile(view: string, url: string): Promise<Uint8Array | null>;
 
@@ -194,9 +194,9 @@ export interface WebViews {
    * Appends bytes to an upload. Large files need several calls, as one large message would delay all others on the
    * connection.
    */
-  addToUpload(upload: Upload, bytes: Uint8Array): Promise<void>;
+  addToUpload(upload: UploadedFile, bytes: Uint8Array): Promise<void>;
   /** Answers the event "chooseFiles" with the uploaded files. */
-  giveFiles(view: string, chooser: string, uploads: Upload[]): Promise<void>;
+  giveFiles(view: string, chooser: string, uploads: UploadedFile[]): Promise<void>;
 }
 
 /**

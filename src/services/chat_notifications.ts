@@ -1,6 +1,6 @@
 import { ownProfileBasicFromJson } from "../models/profile/own_profile_basic.ts";
 import type { PushMessage } from "../platform/background.ts";
-import type { Channel } from "../platform/notifications.ts";
+import type { NotificationChannel } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
 import { clock } from "../utils/clock.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
@@ -37,7 +37,7 @@ const chatKinds: readonly (readonly [string, label: string, isExcluded?: () => P
 ];
 
 /** Returns the notification channel for chat messages with the given vibration pattern. */
-export const getChatNotificationChannel = ({ name, pattern }: VibrationModifier): Channel => ({
+export const getChatNotificationChannel = ({ name, pattern }: VibrationModifier): NotificationChannel => ({
   id: `Zendra chat ${name} s`,
   name: `Zendra chat ${name} s`,
   description: "Zendra chat notifications",

@@ -1,4 +1,4 @@
-import type { Channel } from "../platform/notifications.ts";
+import type { NotificationChannel } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
 import { prefs } from "./prefs.ts";
 
@@ -77,7 +77,7 @@ export const channelSubjects = Object.keys(channelDetails) as ChannelSubject[];
  * Returns the channel for a subject and vibration pattern. Pass it with every notification, so that a missing channel
  * is created.
  */
-export function getChannel(subject: ChannelSubject, { name, pattern }: VibrationModifier): Channel {
+export function getChannel(subject: ChannelSubject, { name, pattern }: VibrationModifier): NotificationChannel {
   const [description, sound, suffix]: ChannelDetails = channelDetails[subject];
   const baseName = `${subject} ${name}`;
   return {
@@ -97,7 +97,7 @@ export function getChannel(subject: ChannelSubject, { name, pattern }: Vibration
  * Returns the channel for a rare kind of reminder, such as "war member" or "education". It is created with the first
  * such notification.
  */
-export function getReminderChannel(subject: string, vibration: VibrationModifier): Channel {
+export function getReminderChannel(subject: string, vibration: VibrationModifier): NotificationChannel {
   const name = `Manual ${subject} ${vibration.name}`;
   return {
     ...getChannel("Manual energy", vibration),

@@ -7,7 +7,7 @@ export type TravelDirection = "none" | "outbound" | "returning";
 export const homeCity = "Zendra";
 
 /** Countries by the adjective that the game uses for their hospitals: "In a Swiss hospital for 5 minutes". */
-const countriesByHospital: Record<string, string> = {
+const countriesByHospitalAdjective: Record<string, string> = {
   Swiss: "Switzerland",
   Emirati: "UAE",
   British: "United Kingdom",
@@ -31,8 +31,10 @@ export function countryCheck(description: string | null, state: string | null): 
     if (state === "Traveling")
       return statusText.includes(`Returning to ${homeCity}`) ? homeCity : getTextAfter(statusText, " to ");
     if (state !== "Hospital") return homeCity;
-    const hospitalMatch = Object.keys(countriesByHospital).find((word) => statusText.includes(`${word} hospital`));
-    return hospitalMatch ? countriesByHospital[hospitalMatch]! : homeCity;
+    const hospitalMatch = Object.keys(countriesByHospitalAdjective).find((word) =>
+      statusText.includes(`${word} hospital`),
+    );
+    return hospitalMatch ? countriesByHospitalAdjective[hospitalMatch]! : homeCity;
   } catch (error) {
     log(`Place of a status: ${errorText(error)}`);
     return "error";

@@ -1,5 +1,5 @@
 import type { PushMessage } from "../platform/background.ts";
-import type { Channel, Notification } from "../platform/notifications.ts";
+import type { Notification, NotificationChannel } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
 import { getChatNotificationChannel } from "./chat_notifications.ts";
 import {
@@ -66,7 +66,7 @@ const alertLooks: Partial<Record<ChannelSubject, AlertLook>> = {
 };
 
 interface NotificationAppearance {
-  channel: Channel;
+  channel: NotificationChannel;
   icon: string;
   color: number;
   payload: string;

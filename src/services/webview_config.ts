@@ -1,6 +1,6 @@
 import { platform } from "../platform/platform.ts";
 
-const unknownDevice = "##deviceBrand=unknown##deviceModel=unknown##deviceSoftware=unknown##";
+const unknownDeviceBlock = "##deviceBrand=unknown##deviceModel=unknown##deviceSoftware=unknown##";
 
 /** The app's addition to the browser's user agent. */
 export class WebviewConfig {
@@ -17,6 +17,6 @@ export class WebviewConfig {
   }
 
   static get agentSuffix() {
-    return `${WebviewConfig.agentName} ${WebviewConfig.deviceBlock || unknownDevice}`.trim();
+    return `${WebviewConfig.agentName} ${WebviewConfig.deviceBlock || unknownDeviceBlock}`.trim();
   }
 }

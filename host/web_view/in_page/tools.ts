@@ -44,8 +44,8 @@ export function createPageTools(bindingName: string) {
       !nonTextTypes.includes(element.type) &&
       !pickerTypes.includes(element.type));
   /**
-   * Returns the object into which the engine writes if an editor draws its own text. Null: the element is no such
-   * editor.
+   * Returns the element's `EditContext`: the object that receives typed text in editors that draw their text
+   * themselves. Null: the element has none.
    */
   const getEditContext = (element: Element | null) =>
     (element && (unclobber(element) as { editContext?: EditContextLike }).editContext) ?? null;

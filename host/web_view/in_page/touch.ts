@@ -139,7 +139,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
   const viewport = window === top ? window.visualViewport : null;
   viewport?.addEventListener("resize", () => sendMessage({ is: "scale", scale: viewport.scale }));
 
-  // Whether text was selected by touch. Only then are there handles.
+  // Whether text was selected by touch. Only such a selection has handles.
   let isSelectedByTouch = false;
   /**
    * The field on which a finger has rested without selecting text. The app offers to paste there until the field is

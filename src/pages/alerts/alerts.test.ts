@@ -21,7 +21,7 @@ const profile = { ...OwnProfileBasic.createEmpty(), playerId: 7, name: "Otter", 
 
 beforeEach(async () => {
   cloud = await startCloud();
-  app = await testApp({ localGame: cloud.game });
+  app = await testApp({ localGame: cloud.localGame });
   shownToasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(profile);
   await app.cloud.signInAnonymously();

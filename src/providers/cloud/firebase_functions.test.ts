@@ -12,7 +12,7 @@ let cloud: TestCloud;
 let device: TestPlatform;
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await createTestPlatform({ localGame: cloud.game });
+  device = await createTestPlatform({ localGame: cloud.localGame });
 });
 afterEach(async () => {
   await device.end();
@@ -45,7 +45,10 @@ test("sends a call for help to faction members who want such alerts, whatever fa
   const notificationTexts: string[] = [];
   /** Signs in player number `n` on a new device. From then on, the app's code runs for that device. */
   async function signInOnNewDevice(n: number, alertFields: CloudFields = {}) {
-    const newDevice = await createTestPlatform({ localGame: cloud.game, ...(n === 1 && { folder: device.folder }) });
+    const newDevice = await createTestPlatform({
+      localGame: cloud.localGame,
+      ...(n === 1 && { folder: device.folder }),
+    });
     newDevice.on("notification.shown", ({ channel, payload }) =>
       notificationTexts.push(`${n} ${channel.id}: ${payload}`),
     );

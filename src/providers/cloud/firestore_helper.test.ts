@@ -28,7 +28,7 @@ const createProfile = (playerId: number): OwnProfileBasic => ({
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await testApp({ localGame: cloud.game });
+  device = await testApp({ localGame: cloud.localGame });
   toasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(createProfile(7));
   ({ uid } = await device.cloud.signInAnonymously());

@@ -3,7 +3,7 @@ import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts"
 import { find, provide } from "../../config/registry.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
-import type { Alarm, Channel, ShownNotification } from "../../platform/notifications.ts";
+import type { Alarm, NotificationChannel, ShownNotification } from "../../platform/notifications.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -133,7 +133,7 @@ test("continues notification ids after a reload, and starts again after 990", as
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["989 old", "990 a", "900 b", "901 c"]));
 });
 
-const createChannel = (more: Partial<Channel> = {}): Channel => ({
+const createChannel = (more: Partial<NotificationChannel> = {}): NotificationChannel => ({
   id: "c",
   name: "c",
   description: "",
@@ -141,7 +141,7 @@ const createChannel = (more: Partial<Channel> = {}): Channel => ({
   vibration: [0, 400],
   ...more,
 });
-const createNotification = (more: Partial<Channel> = {}): ShownNotification => ({
+const createNotification = (more: Partial<NotificationChannel> = {}): ShownNotification => ({
   purpose: "alert",
   id: 1,
   title: "T",
@@ -164,7 +164,7 @@ test.each([
   (_, channelOptions, deviceState, canPlaySound, playedSounds, vibrations, isDeviceSilent) => {
     Object.assign(device, deviceState);
     platform.clientDevice.canPlaySound = () => canPlaySound;
-    showNewNotification(createNotification(channelOptions as Partial<Channel>));
+    showNewNotification(createNotification(channelOptions as Partial<NotificationChannel>));
     expect(platform.deviceCalls).toMatchObject({ playedSounds, vibrationPatterns: vibrations });
     expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(
       isDeviceSilent === undefined ? [] : [isDeviceSilent],

@@ -14,7 +14,7 @@
  */
 import { makeAutoObservable, observableStruct } from "mobx";
 import { the } from "../../config/registry.ts";
-import type { Alarm, Channel, Reminder, ScheduledNotification } from "../../platform/notifications.ts";
+import type { Alarm, NotificationChannel, Reminder, ScheduledNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind, PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
@@ -57,7 +57,7 @@ export interface ReminderContent {
   body: string;
   /** Data that decides which page a tap on the notification opens. */
   payload: string;
-  createChannel(vibration: VibrationModifier): Channel;
+  createChannel(vibration: VibrationModifier): NotificationChannel;
   icon: string;
   color: number;
 }

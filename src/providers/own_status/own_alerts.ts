@@ -1,6 +1,6 @@
 import { compareStructural, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
-import type { Channel } from "../../platform/notifications.ts";
+import type { NotificationChannel } from "../../platform/notifications.ts";
 import { AlarmKitServiceIos, type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import {
   type ChannelSubject,
@@ -95,7 +95,7 @@ const alertContents: Record<ProfileNotification, AlertContent> = {
 };
 
 /** Returns the notification channel. Education and virus aren't among the standard channels. */
-const getAlertChannel = (subject: string, vibration: VibrationModifier): Channel =>
+const getAlertChannel = (subject: string, vibration: VibrationModifier): NotificationChannel =>
   subject === "education" || subject === "virus"
     ? getReminderChannel(subject, vibration)
     : getChannel(`Manual ${subject}` as ChannelSubject, vibration);

@@ -144,14 +144,14 @@ export class RetalsController {
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores for retaliation");
     const userDataRequest = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]);
-    const profileRefresh = this._profileRefresher;
+    const profileRefresher = this._profileRefresher;
     const fetchDetails: RefreshPlayerFunction = async (playerId) => {
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       const [attacks, ownStats] = await userDataRequest;
       // Discards the response if the user has changed during the request, because the comparison is with the former
       // user.
-      if (profileRefresh !== this._profileRefresher) return null;
+      if (profileRefresher !== this._profileRefresher) return null;
       this._setRetalDetails(playerId, {
         fetchedAt: clock.now(),
         profile,
@@ -161,7 +161,7 @@ export class RetalsController {
       return null;
     };
     this._profileRefreshRun?.stop();
-    this._profileRefreshRun = profileRefresh.refreshAll(playerIds, fetchDetails, detailsRefreshOptions);
+    this._profileRefreshRun = profileRefresher.refreshAll(playerIds, fetchDetails, detailsRefreshOptions);
   }
 
   private _setRetalDetails(playerId: number, details: RetalDetails) {

@@ -48,7 +48,7 @@ export interface NewScriptOptions {
   customApiKeyCandidate?: boolean;
 }
 
-export type ScriptUpdate = Pick<
+export type ScriptUpdateFields = Pick<
   UserScriptFields,
   "source" | "name" | "time" | "matches" | "edited" | "customApiKey" | "customApiKeyCandidate" | "updateStatus"
 > & { url?: string };
@@ -227,7 +227,7 @@ export class UserScriptModel implements UserScriptFields {
   }
 
   /** Replaces the script with an edited or newer one. Values in the new header override the given fields. */
-  update(fields: ScriptUpdate) {
+  update(fields: ScriptUpdateFields) {
     Object.assign(this, fields);
     const header = tryParseHeader(fields.source);
     if (header?.version != null) this.version = header.version;

@@ -49,11 +49,14 @@ test.each([
 });
 
 test("shows icons for chaining tabs, community sites and missing tabs", () => {
-  expect(getTabIcon(createTab(getGameUrl("gym.php"), true))).toEqual({ path: mdi.mdiLinkVariant, color: "var(--red)" });
-  expect(getTabIcon(createTab(`${platform.config.services.ovik}/player/1`))).toMatchObject({
-    path: mdi.mdiChartBellCurve,
+  expect(getTabIcon(createTab(getGameUrl("gym.php"), true))).toEqual({
+    svgPath: mdi.mdiLinkVariant,
+    color: "var(--red)",
   });
-  expect(getTabIcon(undefined)).toEqual({ path: mdi.mdiAlertCircle });
+  expect(getTabIcon(createTab(`${platform.config.services.ovik}/player/1`))).toMatchObject({
+    svgPath: mdi.mdiChartBellCurve,
+  });
+  expect(getTabIcon(undefined)).toEqual({ svgPath: mdi.mdiAlertCircle });
 });
 
 test("highlights the pages of the app's developers and the app's forum thread", () => {

@@ -8,7 +8,7 @@ import type { TabDetails } from "./tab_details.ts";
 
 /** The icon of a tab. Without a colour, the text colour is used. */
 export interface TabIcon {
-  path: string;
+  svgPath: string;
   color?: string;
   /** Image of a shortcut to the same page. Shown instead of the icon. */
   iconUrl?: string;
@@ -60,7 +60,7 @@ const pageIcons: [icon: string, ...parts: string[]][] = [
 ];
 
 /** Icons of community sites, by service name. */
-const communitySites: [service: ServiceName, icon: string, color: string][] = [
+const communitySiteIcons: [service: ServiceName, icon: string, color: string][] = [
   ["ovik", mdi.mdiChartBellCurve, "#26a69a"],
   ["zendrastats", mdi.mdiChartLine, "#42a5f5"],
   ["zendraexchange", mdi.mdiHandshake, "#66bb6a"],
@@ -88,20 +88,20 @@ const isGameHome = (url: string) =>
 
 /** Returns the icon of a tab. `tab` is undefined if the tab was closed before its icon was drawn. */
 export function getTabIcon(tab: TabDetails | undefined): TabIcon {
-  if (!tab) return { path: mdi.mdiAlertCircle };
+  if (!tab) return { svgPath: mdi.mdiAlertCircle };
   const { url } = tab;
-  if (tab.isChainingBrowser) return { path: mdi.mdiLinkVariant, color: "var(--red)" };
+  if (tab.isChainingBrowser) return { svgPath: mdi.mdiLinkVariant, color: "var(--red)" };
   const page = pageIcons.find(([, ...parts]) => parts.some((part) => url.includes(part)));
-  if (page) return { path: page[0], color: getDeveloperColor(url) };
-  if (isGameHome(url)) return { path: mdi.mdiHome };
-  for (const [service, path, color] of communitySites) {
+  if (page) return { svgPath: page[0], color: getDeveloperColor(url) };
+  if (isGameHome(url)) return { svgPath: mdi.mdiHome };
+  for (const [service, path, color] of communitySiteIcons) {
     const address = platform().config.services[service]?.replace(/^https?:\/\//, "");
-    if (address && url.includes(address)) return { path, color };
+    if (address && url.includes(address)) return { svgPath: path, color };
   }
-  if (!isOnGameSite(url)) return { path: mdi.mdiEarth };
+  if (!isOnGameSite(url)) return { svgPath: mdi.mdiEarth };
   const shortcuts = find("ShortcutsProvider")?.allShortcuts ?? [];
   const shortcut = shortcuts.find(
     ({ originalName, url: shortcutUrl }) => originalName !== "Home" && shortcutUrl !== "" && url.includes(shortcutUrl),
   );
-  return { path: mdi.mdiAlphaKCircle, iconUrl: shortcut?.iconUrl };
+  return { svgPath: mdi.mdiAlphaKCircle, iconUrl: shortcut?.iconUrl };
 }

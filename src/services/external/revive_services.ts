@@ -49,7 +49,7 @@ interface ReviveService {
 }
 
 /** The app's name in requests. The services refuse any other text. */
-const appName = "Zendra Kuvo v3.14.3";
+const appNameWithVersion = "Zendra Kuvo v3.14.3";
 
 const getUnknownErrorText = (name: string) =>
   `Error: an unknown error has occurred, please report this to ${name} leadership`;
@@ -90,7 +90,7 @@ function createVendorReviveService(name: string): ReviveService {
       vendor: name,
       zendraid: playerId,
       username,
-      source: appName,
+      source: appNameWithVersion,
       type: "revive",
     }),
     parseOutcome({ status, body }, { price }) {
@@ -111,7 +111,7 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
       zendra_player_name: `${name} [${playerId}]`,
       faction_id: faction?.factionId,
       zendra_player_country: travel?.destination,
-      app_info: appName,
+      app_info: appNameWithVersion,
     }),
     parseOutcome({ status }) {
       return status === 201
@@ -128,7 +128,7 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
       userName: String(name),
       factionName: faction?.factionName,
       factionID: faction?.factionId,
-      source: appName,
+      source: appNameWithVersion,
     }),
     parseOutcome({ status, body }, { price }) {
       if (status === 200) {
@@ -145,7 +145,7 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
       userName: name,
       Faction: faction?.factionName,
       Country: hospitalCountry,
-      requestChannel: appName,
+      requestChannel: appNameWithVersion,
     }),
     ...createMessageOutcomeParser(serviceLabels.wtf),
   },

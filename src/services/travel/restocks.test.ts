@@ -35,8 +35,12 @@ test.each([
 );
 
 test("treats missing values in a stock's history as unknown", () => {
-  const past = readStockHistory({ periodicMap: { "100": 5, "50": 7, odd: 3 }, restockElapsed: null, lastEmpty: "?" });
-  expect(past).toEqual({
+  const stockHistory = readStockHistory({
+    periodicMap: { "100": 5, "50": 7, odd: 3 },
+    restockElapsed: null,
+    lastEmpty: "?",
+  });
+  expect(stockHistory).toEqual({
     samples: [
       { at: 50, quantity: 7 },
       { at: 100, quantity: 5 },
@@ -45,7 +49,7 @@ test("treats missing values in a stock's history as unknown", () => {
     restockReliability: 0,
     lastSoldOutAt: 0,
   });
-  expect(predictRestock(past, now)).toBeNull();
+  expect(predictRestock(stockHistory, now)).toBeNull();
   expect(getDepletionRate(readStockHistory({}))).toBe(0);
 });
 

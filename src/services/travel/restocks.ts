@@ -18,7 +18,7 @@ export interface StockHistory {
   lastSoldOutAt: number;
 }
 
-const minRestockCycles = 6;
+const minCyclesForReliability = 6;
 const isNumber = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value);
 
 export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: CloudFields): StockHistory {
@@ -38,7 +38,7 @@ export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: Clo
     samples,
     averageSoldOutSeconds,
     restockReliability:
-      restockDelays.length < minRestockCycles ? 0 : Math.trunc((reliableCycles * 100) / restockDelays.length),
+      restockDelays.length < minCyclesForReliability ? 0 : Math.trunc((reliableCycles * 100) / restockDelays.length),
     lastSoldOutAt: isNumber(lastEmpty) ? lastEmpty : 0,
   };
 }

@@ -45,7 +45,7 @@ test.each([
 test.each(["targets", "friends", "stakeouts", "panic"] as const)(
   "replaces the message about a failure when an id is added to %s",
   async (list) => {
-    const request = vi.spyOn(app.http, "request").mockRejectedValue(new Error("no line"));
+    const request = vi.spyOn(app.http, "request").mockRejectedValue(new Error("no connection"));
     const failureToast = await addIdToList(list, "2431676");
     request.mockRestore();
     const successToast = await addIdToList(list, "2431676");

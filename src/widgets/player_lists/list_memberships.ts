@@ -16,9 +16,7 @@ export interface PlayerReference {
   factionId?: number | null;
 }
 
-/**
- * One of the user's lists, with the state and the actions for one player. The actions return a toast with the result.
- */
+/** Whether a player is in one of the user's lists, and actions to change that. They return a toast with the result. */
 export interface ListMembership {
   /** Name of an entry in the list, such as "target". */
   singularListName: string;
@@ -136,7 +134,7 @@ function createWarFactionMembership({ playerName, factionId }: PlayerReference):
   };
 }
 
-/** Functions that create the lists for a player, in the order of the dialog's buttons. */
+/** Functions that create a player's memberships, in the order of the dialog's buttons. */
 const membershipFactories = [
   createTargetMembership,
   createStakeoutMembership,
@@ -144,6 +142,6 @@ const membershipFactories = [
   createWarFactionMembership,
 ];
 
-/** Returns all lists that this player can be in. */
+/** Returns a membership for each list that this player can be in, whether or not they are in it. */
 export const getListMemberships = (player: PlayerReference): ListMembership[] =>
-  membershipFactories.flatMap((list) => list(player) ?? []);
+  membershipFactories.flatMap((createMembership) => createMembership(player) ?? []);

@@ -25,11 +25,11 @@ const ProfileCheckAddDialog = observer((player: PlayerReference) => {
       <div style={{ display: "grid", gridTemplateColumns: "1fr 1fr", gap: 8 }}>
         <CopyButton copiedName="ID" text={String(playerId)} />
         <CopyButton copiedName="Link" text={getGameUrl(`profiles.php?XID=${playerId}`)} />
-        {getListMemberships(player).map((list) => (
+        {getListMemberships(player).map((membership) => (
           <AddOrRemoveButton
-            key={list.singularListName}
-            membership={list}
-            toastSubject={`${list.singularListName} ${playerId}`}
+            key={membership.singularListName}
+            membership={membership}
+            toastSubject={`${membership.singularListName} ${playerId}`}
           />
         ))}
       </div>

@@ -1,5 +1,5 @@
 import { platform } from "../../../platform/platform.ts";
-import type { Upload } from "../../../platform/web_views.ts";
+import type { UploadedFile } from "../../../platform/web_views.ts";
 import { errorText } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { maxFilePartBytes } from "./downloads.ts";
@@ -7,7 +7,7 @@ import type { PageModule, TabPage } from "./page_module.ts";
 
 let uploadCount = 0;
 
-async function uploadFile({ name, bytes }: { name: string; bytes: Uint8Array }): Promise<Upload> {
+async function uploadFile({ name, bytes }: { name: string; bytes: Uint8Array }): Promise<UploadedFile> {
   const upload = { id: `${performance.timeOrigin}_${++uploadCount}`, name };
   for (let from = 0; from === 0 || from < bytes.length; from += maxFilePartBytes) {
     await platform().webViews.addToUpload(upload, bytes.subarray(from, from + maxFilePartBytes));
@@ -27,7 +27,7 @@ export function fileChooserModule(page: TabPage): PageModule {
         ? showBrowserToast({ text: "Your file is on its way to the page...", seconds: null })
         : null;
       try {
-        const uploads: Upload[] = [];
+        const uploads: UploadedFile[] = [];
         for (const file of files) uploads.push(await uploadFile(file));
         await page.controller?.view.giveFiles(event.chooser, uploads);
       } catch (error) {
