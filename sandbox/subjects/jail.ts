@@ -35,16 +35,16 @@ function getInmates(world: World): Inmate[] {
   const now = world.nowSeconds();
   const jailedPlayers = world.state.players.flatMap((player) => {
     const { state, until } = getStatus(world, player);
-    return state === "Jail" ? [{ ...player, until }] : [];
+    return state === "Jail" ? [{ ...player, termEndsAt: until }] : [];
   });
   const inventedInmates = Array.from({ length: cellCount }, (_, cell) => {
     const termSeconds = seededInteger(10, cell % 3 ? 200 : 1500, "cell", cell) * minuteSeconds;
     const termOffset = seededInteger(0, termSeconds, "since", cell);
     const termIndex = Math.floor((now + termOffset) / termSeconds);
     const { id, name, level } = createPlayer(1000 + cell + (termIndex % 1000) * cellCount);
-    return { id, name, level, until: (termIndex + 1) * termSeconds - termOffset };
+    return { id, name, level, termEndsAt: (termIndex + 1) * termSeconds - termOffset };
   });
-  return [...jailedPlayers, ...inventedInmates.filter(({ id, until }) => world.state.freed[id] !== until)];
+  return [...jailedPlayers, ...inventedInmates.filter(({ id, termEndsAt }) => world.state.freed[id] !== termEndsAt)];
 }
 
 function formatTimeLeft(seconds: number) {

@@ -14,7 +14,7 @@ import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx"
 const placementCheckIntervalSeconds = 3;
 
 /** Places or removes a home screen widget. Also shows widgets placed on other devices. */
-const WidgetRow = observer(({ widget, label }: { widget: WidgetName; label: string }) => {
+const HomeWidgetRow = observer(({ widget, label }: { widget: WidgetName; label: string }) => {
   const [isWidgetPlaced, setIsWidgetPlaced] = useState(false);
   const isVisible = useIsPageVisible("settings");
   const updateIsPlaced = async () => setIsWidgetPlaced((await platform().widgets.placed()).includes(widget));
@@ -52,8 +52,8 @@ const WidgetRow = observer(({ widget, label }: { widget: WidgetName; label: stri
 export function homeWidgetSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
-    { label: "Status widget", view: <WidgetRow widget="HomeWidgetZendraKuvo" label="Status widget" /> },
-    { label: "Ranked war widget", view: <WidgetRow widget="HomeWidgetRankedWar" label="Ranked war widget" /> },
+    { label: "Status widget", view: <HomeWidgetRow widget="HomeWidgetZendraKuvo" label="Status widget" /> },
+    { label: "Ranked war widget", view: <HomeWidgetRow widget="HomeWidgetRankedWar" label="Ranked war widget" /> },
     createSettingSwitchRow("appwidgetDarkMode", "Dark mode"),
     createSettingSwitchRow(
       "appwidgetRemoveShortcutsOneRowLayout",

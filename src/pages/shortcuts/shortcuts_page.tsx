@@ -28,7 +28,9 @@ const ShortcutsPage = observer(() => {
   return (
     <PageFrame
       title="Shortcuts"
-      actions={<IconButton icon={mdiDelete} label="Reset all shortcuts" caption="Reset" onTap={state.openWipeDialog} />}
+      actions={
+        <IconButton icon={mdiDelete} label="Reset all shortcuts" caption="Reset" onTap={state.openRemoveAllDialog} />
+      }
     >
       <div className="k-form">
         <FormSection title="ACTIVE SHORTCUTS">

@@ -119,9 +119,9 @@ const TravelStageView = observer(({ state }: Props) => {
         {hasArrived ? "Arrived in" : "Approaching"} {currentTravel.destination}!
       </b>
       <TravelReturnWidget flight={currentTravel} />
-      <GameButton icon={hasArrived ? mdiMapMarker : mdiAirport} isHighlighted>
+      <GamePageButton icon={hasArrived ? mdiMapMarker : mdiAirport} isHighlighted>
         {hasArrived ? "Go visit!" : "Open Zendra"}
-      </GameButton>
+      </GamePageButton>
       <ForeignStocksButton state={state} />
     </>
   );
@@ -225,7 +225,7 @@ interface GameButtonProps {
   children: ReactNode;
 }
 
-const GameButton = ({ icon, isHighlighted, path = "", children }: GameButtonProps) => (
+const GamePageButton = ({ icon, isHighlighted, path = "", children }: GameButtonProps) => (
   <LinkButton path={path} className={`tr-button ${isHighlighted ? "main" : ""}`}>
     <Icon path={icon} />
     {children}
@@ -233,9 +233,9 @@ const GameButton = ({ icon, isHighlighted, path = "", children }: GameButtonProp
 );
 
 const TravelAgencyButton = () => (
-  <GameButton icon={mdiAirplaneTakeoff} path="travelagency.php">
+  <GamePageButton icon={mdiAirplaneTakeoff} path="travelagency.php">
     Travel Agency
-  </GameButton>
+  </GamePageButton>
 );
 
 function ForeignStocksButton({ state, isHighlighted }: Props & { isHighlighted?: boolean }) {

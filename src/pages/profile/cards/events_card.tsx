@@ -11,7 +11,7 @@ import { useLongPress } from "../../../widgets/common/use_long_press.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { EventIcons } from "./event_icons.tsx";
 import { parseEventHtml, processEventMessage } from "./events_timeline_fixes.ts";
-import { CollapsedSummary, EventTimeline, occurrenceTimeFormatted, TimelineRow } from "./timeline.tsx";
+import { CollapsedSummary, occurrenceTimeFormatted, Timeline, TimelineRow } from "./timeline.tsx";
 
 type LaunchBrowserFunction = ProfilePageState["launchBrowser"];
 
@@ -46,7 +46,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
     >
       {isEventsCardOpen && errorMessage}
       {isEventsCardOpen ? (
-        <EventTimeline footerText={`Showing last ${count} events`}>
+        <Timeline footerText={`Showing last ${count} events`}>
           {readableEvents.slice(0, count).map(({ event, timestamp }, rowIndex) => (
             <EventRow
               // biome-ignore lint/suspicious/noArrayIndexKey: two events may have the same time and text
@@ -57,7 +57,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
               launchBrowser={launchBrowser}
             />
           ))}
-        </EventTimeline>
+        </Timeline>
       ) : (
         <CollapsedSummary
           count={unreadCount}

@@ -11,13 +11,7 @@ import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { GameLogoLetter } from "./event_icons.tsx";
-import {
-  CollapsedSummary,
-  EventTimeline,
-  getTextColorClass,
-  occurrenceTimeFormatted,
-  TimelineRow,
-} from "./timeline.tsx";
+import { CollapsedSummary, getTextColorClass, occurrenceTimeFormatted, Timeline, TimelineRow } from "./timeline.tsx";
 
 /** Lists the player's latest messages in the order of the game's response. */
 export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
@@ -44,7 +38,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
       actions={<IconButton icon={mdiOpenInNew} label="Open the messages page" {...createPageOpener("messages.php")} />}
     >
       {isMessagesCardOpen ? (
-        <EventTimeline footerText={`Showing last ${shownMessages.length} messages`}>
+        <Timeline footerText={`Showing last ${shownMessages.length} messages`}>
           {shownMessages.map(({ id, message: { timestamp, seen, read, type, name, title } }) => (
             <TimelineRow
               key={id}
@@ -68,7 +62,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
               </div>
             </TimelineRow>
           ))}
-        </EventTimeline>
+        </Timeline>
       ) : (
         <UnreadSummary messages={messages} shownCount={shownMessages.length} serverTime={serverTime} />
       )}

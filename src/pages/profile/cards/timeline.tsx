@@ -21,7 +21,7 @@ export function TimelineRow({ time, isUnread, icon, children }: TimelineRowProps
   );
 }
 
-export function EventTimeline({ children, footerText }: { children: ReactNode; footerText: string }) {
+export function Timeline({ children, footerText }: { children: ReactNode; footerText: string }) {
   return (
     <>
       <ol className="k-timeline">{children}</ol>
