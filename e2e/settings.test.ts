@@ -42,7 +42,7 @@ interface SettingsPageCase {
   initialSettings?: Record<string, SettingValue>;
   openPage?(page: Page): Promise<void>;
   /** What each control stores during the test, which toggles every switch and chooses the last option of every list. */
-  storedByControl: Record<string, [key: string, value: SettingValue]>;
+  settingByControl: Record<string, [key: string, value: SettingValue]>;
 }
 
 const settingsPageCases: SettingsPageCase[] = [
@@ -51,7 +51,7 @@ const settingsPageCases: SettingsPageCase[] = [
     rootSelector: "#app-side",
     lastHeading: "TROUBLESHOOTING",
     initialSettings: { kuvo__appwidgetCooldownTapOpensBrowser: true },
-    storedByControl: {
+    settingByControl: {
       "Web browser": ["kuvo_defaultBrowser", "external"],
       "Use Profile section shortcuts": ["kuvo_enableShortcuts", false],
       "Profile shortcuts menu": ["kuvo_shortcutMenu", "gridcarousel"],
@@ -106,7 +106,7 @@ const settingsPageCases: SettingsPageCase[] = [
     lastHeading: "MAINTENANCE",
     initialSettings: { kuvo_webviewFabEnabled: true, kuvo_fabButtonCount: 2, kuvo__hitInMiniProfileOpensNewTab: true },
     openPage: (page) => getButton(page, "Advanced browser settings").click(),
-    storedByControl: {
+    settingByControl: {
       "Browser style": ["kuvo_browserStyleAlternativeType", 2],
       "Show load bar": ["kuvo_loadBarBrowser", false],
       "Restore scroll on reload": ["kuvo_restoreScrollAfterReload", false],
@@ -187,7 +187,7 @@ const settingsPageCases: SettingsPageCase[] = [
 test.each(settingsPageCases)(
   "stores every switch and choice of $name and keeps it after a restart",
   async (pageCase) => {
-    const { rootSelector, initialSettings, openPage, storedByControl } = pageCase;
+    const { rootSelector, initialSettings, openPage, settingByControl } = pageCase;
     const app = await startAppWithApiKey(initialSettings);
     const { page } = app;
     await openPage?.(page);
@@ -220,11 +220,11 @@ test.each(settingsPageCases)(
     const settings = new Map(await createSettingsStore({ folder: app.dataFolder } as HostContext).all());
     const storedValues = Object.keys(valuesBefore).map((name) => [
       name,
-      storedByControl[name]?.[0],
-      settings.get(storedByControl[name]?.[0] ?? ""),
+      settingByControl[name]?.[0],
+      settings.get(settingByControl[name]?.[0] ?? ""),
     ]);
     // "?" marks a control that is missing in the table above.
-    expect(storedValues).toEqual(Object.keys(valuesBefore).map((name) => [name, ...(storedByControl[name] ?? ["?"])]));
+    expect(storedValues).toEqual(Object.keys(valuesBefore).map((name) => [name, ...(settingByControl[name] ?? ["?"])]));
 
     await app.restartHost();
     await page.goto(app.url);

@@ -515,13 +515,13 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
         <div ref={optionsRef}>
           <SwitchRow
             label="Single target opens browser"
-            onInfo={() => openDialog("RetalsNotificationExplanation", {})}
+            onInfoTap={() => openDialog("RetalsNotificationExplanation", {})}
             value={settings.singleRetaliationOpensBrowser}
             onChange={settings.setSingleRetaliationOpensBrowser.bind(settings)}
           />
           <SwitchRow
             label="Only as API permission donor"
-            onInfo={() => openDialog("RetalsDonorExplanation", {})}
+            onInfoTap={() => openDialog("RetalsDonorExplanation", {})}
             value={alerts.user?.retalsNotificationDonor === true}
             onChange={toggleDonor}
           />

@@ -88,7 +88,7 @@ const PanicModeSection = observer(() => {
         label="Enable Panic Mode"
         value={panicModeEnabled}
         onChange={enablePanicMode}
-        onInfo={() => setIsInfoOpen(true)}
+        onInfoTap={() => setIsInfoOpen(true)}
       />
       {panicModeEnabled && (
         <>

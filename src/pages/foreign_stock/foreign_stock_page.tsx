@@ -51,25 +51,25 @@ const guidedTourDelayMs = 1000;
 const guidedTourSteps: readonly TourStep[] = [
   {
     id: "foreign_flagIcon",
-    target: ".fs-flag",
+    targetSelector: ".fs-flag",
     title: "Travel Agency",
     text: "Tap any flag to access the Travel Agency directly from this section!",
   },
   {
     id: "foreign_moneyIcon",
-    target: ".fs-cash",
+    targetSelector: ".fs-cash",
     title: "Quick money check",
     text: "Tap to see if you need to carry some more money before your departure. If you do, a button there leads to your vaults.",
   },
   {
     id: "foreign_expandIcon",
-    target: ".fs-card .k-opening-key",
+    targetSelector: ".fs-card .k-opening-key",
     title: "Detailed view",
     text: "Tap to expand the item card and learn more details about your travel and stock!",
   },
   {
     id: "foreign_swipeToHide",
-    target: ".fs-card",
+    targetSelector: ".fs-card",
     title: "Hide what you don't want",
     text: `${window.matchMedia("(any-hover: hover)").matches ? "Use the card's menu" : "Swipe right"} to hide stocks you don't want to see.
 

@@ -30,19 +30,19 @@ const tourStepTitle = "Did you know?";
 const dashboardTourSteps: readonly TourStep[] = [
   {
     id: "profile_bars",
-    target: "#profile-bars",
+    targetSelector: "#profile-bars",
     title: tourStepTitle,
     text: "Tap any of the bars to launch a browser straight to the gym, crimes or items sections!",
   },
   {
     id: "profile_clock",
-    target: ".p-page .k-sunk",
+    targetSelector: ".p-page .k-sunk",
     title: tourStepTitle,
     text: "This clock shows the game's own time. It turns orange while the game holds an event!",
   },
   {
     id: "profile_kuvoBrowserButton",
-    target: ".p-page [aria-label='Browser']",
+    targetSelector: ".p-page [aria-label='Browser']",
     title: tourStepTitle,
     text: "Tap here to go back to the browser as you left it!",
   },

@@ -43,7 +43,7 @@ function createFFScouterRow(): SearchableRow {
       <SwitchRow
         label={label}
         help={helpText}
-        onInfo={openInfoPage}
+        onInfoTap={openInfoPage}
         value={isFFScouterEnabled}
         onChange={toggleFFScouter}
       />

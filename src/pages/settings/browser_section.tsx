@@ -18,7 +18,7 @@ export function browserSection(): SearchableSection {
       view: (
         <SelectRow
           label="Web browser"
-          onInfo={() => unawaited(navigation.openDialog("BrowserInfoDialog", {}), "browser type")}
+          onInfoTap={() => unawaited(navigation.openDialog("BrowserInfoDialog", {}), "browser type")}
           value={settings.currentBrowser}
           options={[
             ["app", "In-App"],

@@ -28,7 +28,7 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
         <SettingSwitchRow
           field="discreetNotifications"
           label="Discreet local notifications"
-          onInfo={hasPage("DiscreetInfo") ? showDiscreet : undefined}
+          onInfoTap={hasPage("DiscreetInfo") ? showDiscreet : undefined}
         />
       ),
     },

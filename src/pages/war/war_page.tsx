@@ -35,13 +35,13 @@ import { WarSettingsSheet } from "./war_settings_sheet.tsx";
 const warTourSteps: readonly TourStep[] = [
   {
     id: "war",
-    target: "#war-add",
+    targetSelector: "#war-add",
     title: "Welcome to War!",
     text: "The first thing you'll want to do is to add an enemy faction to your list. You can do so by tapping this icon.\n\nIf you don't know the faction's ID, you can optionally insert one of its members' ID (look for the 'person' icon).\n\nMake sure to have a look at the Tips section in the main menu for more information and tricks!",
   },
   {
     id: "war",
-    target: "#war-update",
+    targetSelector: "#war-update",
     title: "Updating targets!",
     text: "There are a couple of ways to update war targets.\n\nWith a short tap, you can perform a quick update with minimal target information (some stats and life information won't be available).\n\nA long-press will start a slower but full update of all targets.\n\nAlternatively, you can update targets individually.",
   },

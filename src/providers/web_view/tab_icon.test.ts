@@ -35,15 +35,15 @@ const createTab = (url: string, isChainingBrowser = false) =>
   });
 
 test.each([
-  ["page.php?sid=attack&user2ID=7", { path: mdi.mdiPistol }],
-  ["page.php?sid=attack&user2ID=6650", { path: mdi.mdiPistol }],
-  ["profiles.php?XID=665", { path: mdi.mdiAccount, color: "var(--pink)" }],
-  ["index.php", { path: mdi.mdiHome }],
-  ["", { path: mdi.mdiHome }],
-  ["rules.php?a=1", { path: mdi.mdiAlphaKCircle, iconUrl: "rules.png" }],
-  ["index.php?x=1", { path: mdi.mdiAlphaKCircle }],
-  ["https://example.com/", { path: mdi.mdiEarth }],
-  ["https://example.com/?from=zendra.localhost", { path: mdi.mdiEarth }],
+  ["page.php?sid=attack&user2ID=7", { svgPath: mdi.mdiPistol }],
+  ["page.php?sid=attack&user2ID=6650", { svgPath: mdi.mdiPistol }],
+  ["profiles.php?XID=665", { svgPath: mdi.mdiAccount, color: "var(--pink)" }],
+  ["index.php", { svgPath: mdi.mdiHome }],
+  ["", { svgPath: mdi.mdiHome }],
+  ["rules.php?a=1", { svgPath: mdi.mdiAlphaKCircle, iconUrl: "rules.png" }],
+  ["index.php?x=1", { svgPath: mdi.mdiAlphaKCircle }],
+  ["https://example.com/", { svgPath: mdi.mdiEarth }],
+  ["https://example.com/?from=zendra.localhost", { svgPath: mdi.mdiEarth }],
 ])("chooses the icon of a tab by its URL: %s", (url, icon) => {
   expect(getTabIcon(createTab(url.startsWith("https:") ? url : getGameUrl(url)))).toEqual(icon);
 });

@@ -128,7 +128,7 @@ export const BackupImportWidget = observer(
                 <SwitchRow
                   isIndented
                   label="Overwrite existing"
-                  onInfo={() => showOverwritingHelp(group)}
+                  onInfoTap={() => showOverwritingHelp(group)}
                   value={chosenGroups.overwrittenGroups.includes(group)}
                   onChange={(on) => chosenGroups.setGroupOverwritten(group, on)}
                 />

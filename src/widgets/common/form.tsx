@@ -24,7 +24,7 @@ interface FormRowProps {
   /** Whether the help text is a warning, which is never shortened. */
   isWarning?: boolean;
   /** Shows an info button after the label, which calls this function. */
-  onInfo?(): void;
+  onInfoTap?(): void;
   /** Small buttons after the label. */
   labelButtons?: ReactNode;
   /** Whether the row belongs to the row above and is indented. */
@@ -41,7 +41,7 @@ export function FormRow({
   label,
   help,
   isWarning,
-  onInfo,
+  onInfoTap,
   labelButtons,
   isIndented,
   labelId,
@@ -65,14 +65,14 @@ export function FormRow({
           ) : (
             <span id={labelId ?? defaultLabelId}>{label}</span>
           )}
-          {onInfo && (
+          {onInfoTap && (
             <IconButton
               isSmall
               size="s"
               icon={mdiInformationOutline}
               label={typeof label === "string" ? `About "${label}"` : "What is this?"}
               className="k-quiet"
-              onTap={onInfo}
+              onTap={onInfoTap}
             />
           )}
           {labelButtons}

@@ -14,7 +14,7 @@ test("starts a tour only when nothing covers its target any more", async () => {
   standIn("SettingsProvider", { showCases: [], addShowCase });
   standIn("Navigation", { dialogs: [] });
   const recovery = standIn("AuthRecovery", observable({ recoveryScreen: "waiting" as const }));
-  startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
+  startGuidedTour([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
   await new Promise((done) => setTimeout(done, 200));
   expect(addShowCase).not.toHaveBeenCalled();
   runInAction(() => {
@@ -48,7 +48,7 @@ test("continues a tour when its target is rendered again, and ends it when the t
   standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
   standIn("Navigation", { dialogs: [] });
   const formerTarget = renderTarget();
-  startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
+  startGuidedTour([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
   const newTarget = renderTarget();
   hideTarget(formerTarget);
@@ -66,7 +66,7 @@ test("moves a tour's highlight when its target moves", async () => {
   vi.stubGlobal("matchMedia", () => ({ matches: true }));
   let top = 100;
   document.querySelector("button")!.getBoundingClientRect = () => new DOMRect(10, top, 50, 20);
-  startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
+  startGuidedTour([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
   const expectHighlightAt = (from: number) =>
     vi.waitFor(() =>
       expect(document.querySelector(".driver-overlay path")?.getAttribute("d")).toContain(`M11,${from - 4} `),
@@ -112,7 +112,7 @@ test("ignores a tap outside that began before the tour appeared, and ends the to
   standIn("Navigation", { dialogs: [] });
   const performanceNow = vi.spyOn(performance, "now").mockReturnValue(5000);
   onTestFinished(() => performanceNow.mockRestore());
-  startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
+  startGuidedTour([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
   const tapOutside = (tappedAt: number) => {
     const tap = new MouseEvent("click", { bubbles: true });

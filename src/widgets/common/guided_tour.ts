@@ -9,7 +9,7 @@ export interface TourStep {
   /** Stored when the step was shown, so that the user sees it only once. Several steps may share an id. */
   id: string;
   /** CSS selector of the element that the step explains. */
-  target: string;
+  targetSelector: string;
   title: string;
   text: string;
 }
@@ -29,7 +29,9 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
   const navigation = the("Navigation");
   const getUnseenSteps = () => {
     if (navigation.dialogs.length > 0 || findTopLayer()) return [];
-    return tourSteps.filter(({ id, target }) => !settings.showCases.includes(id) && isElementVisible(target));
+    return tourSteps.filter(
+      ({ id, targetSelector }) => !settings.showCases.includes(id) && isElementVisible(targetSelector),
+    );
   };
   if (getUnseenSteps().length === 0) return;
   unawaited(async () => {
@@ -39,8 +41,8 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
     const unseenSteps = getUnseenSteps();
     if (unseenSteps.length === 0) return;
     for (const { id } of unseenSteps) settings.addShowCase(id);
-    const steps: DriveStep[] = unseenSteps.map(({ target, title, text }) => ({
-      element: target,
+    const steps: DriveStep[] = unseenSteps.map(({ targetSelector, title, text }) => ({
+      element: targetSelector,
       popover: { title, description: escapeHtml(text) },
     }));
     const tourOptions = {
@@ -57,7 +59,7 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
     const targetObserver = new ResizeObserver(([resizeEntry]) => {
       const stepIndex = tour.getActiveIndex() ?? 0;
       if (isElementVisible(resizeEntry!.target)) return;
-      if (isElementVisible(unseenSteps[stepIndex]!.target)) tour.moveTo(stepIndex);
+      if (isElementVisible(unseenSteps[stepIndex]!.targetSelector)) tour.moveTo(stepIndex);
       else tour.destroy();
     });
     let acceptTapsAfter = Number.POSITIVE_INFINITY;

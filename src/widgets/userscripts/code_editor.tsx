@@ -25,9 +25,13 @@ export function CodeEditor({ label, initialText, onChange }: Props) {
   useEffect(() => {
     const { label, initialText: text, onChange } = initialProps.current;
     const modeExtensions = onChange
-      ? getEditableExtensions(label, (typed) => latestOnChange.current?.(typed))
-      : readOnlyExtensions;
-    const extensions = [commonExtensions, EditorView.contentAttributes.of({ "aria-label": label }), modeExtensions];
+      ? getEditableEditorExtensions(label, (typed) => latestOnChange.current?.(typed))
+      : readOnlyEditorExtensions;
+    const extensions = [
+      commonEditorExtensions,
+      EditorView.contentAttributes.of({ "aria-label": label }),
+      modeExtensions,
+    ];
     const editor = new EditorView({
       parent: containerRef.current!,
       state: EditorState.create({ doc: text, extensions }),
@@ -71,7 +75,7 @@ const editorTheme = EditorView.theme({
   "& .cm-searchMatch": { backgroundColor: "color-mix(in srgb, var(--orange) 35%, transparent)" },
 });
 
-const commonExtensions: Extension = [
+const commonEditorExtensions: Extension = [
   lineNumbers(),
   EditorView.lineWrapping,
   javascriptLanguage,
@@ -83,13 +87,13 @@ const commonExtensions: Extension = [
 ];
 
 /** Not editable: phones would otherwise open their keyboard on a tap into read-only text. */
-const readOnlyExtensions: Extension = [
+const readOnlyEditorExtensions: Extension = [
   EditorState.readOnly.of(true),
   EditorView.editable.of(false),
   EditorView.contentAttributes.of({ tabindex: "0" }),
 ];
 
-const getEditableExtensions = (label: string, onText: (text: string) => void): Extension => [
+const getEditableEditorExtensions = (label: string, onText: (text: string) => void): Extension => [
   placeholder(label),
   history(),
   indentOnInput(),
