@@ -90,7 +90,7 @@ test("repeats a tour that was interrupted by a dialog, from the step where it st
   const setOpenDialogs = (dialogs: unknown[]) => runInAction(() => Object.assign(navigation, { dialogs }));
   const tourSteps = ["Bars", "Clock"].map((id, index) => ({
     id,
-    target: `main button:nth-child(${index + 1})`,
+    targetSelector: `main button:nth-child(${index + 1})`,
     title: `About ${id}`,
     text: "Tap",
   }));
