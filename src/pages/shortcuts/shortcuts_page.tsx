@@ -28,9 +28,7 @@ const ShortcutsPage = observer(() => {
   return (
     <PageFrame
       title="Shortcuts"
-      actions={
-        <IconButton icon={mdiDelete} label="Reset all shortcuts" caption="Reset" onTap={state.openRemoveAllDialog} />
-      }
+      actions={<IconButton icon={mdiDelete} label="Reset all shortcuts" caption="Reset" onTap={state.openWipeDialog} />}
     >
       <div className="k-form">
         <FormSection title="ACTIVE SHORTCUTS">

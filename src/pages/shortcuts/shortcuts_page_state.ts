@@ -59,7 +59,7 @@ export class ShortcutsPageState {
     this.swipedShortcut = null;
     this.openedDialog = { is: "edit", shortcut };
   }
-  openRemoveAllDialog() {
+  openWipeDialog() {
     if (the("ShortcutsProvider").activeShortcuts.length > 0) {
       this.openedDialog = { is: "removeAll" };
       return;

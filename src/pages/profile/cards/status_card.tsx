@@ -60,7 +60,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
           </span>
         </div>
       )}
-      {!dedicatedTravelCard && <TravelWidget page={page} isRepatriated={isRepatriated} />}
+      {!dedicatedTravelCard && <TravelWidget page={page} repatriated={isRepatriated} />}
       {extraStatusLines.map((DetailLine, lineIndex) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <DetailLine key={lineIndex} page={page} />

@@ -34,7 +34,7 @@ export const TravelCard = observer(({ page }: CardProps) => {
   return (
     <Card title="Travel" hasCountdown stateColor={colorCodedStatusCard ? "var(--mui-fill-travelling)" : undefined}>
       {isRepatriated && <p className="k-red k-t11">REPATRIATED</p>}
-      <TravelWidget page={page} isRepatriated={isRepatriated} />
+      <TravelWidget page={page} repatriated={isRepatriated} />
       <FlightActions page={page} />
     </Card>
   );

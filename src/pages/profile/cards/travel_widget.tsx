@@ -10,11 +10,11 @@ import type { CardProps } from "./card_props.ts";
 import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 
 /** Shows the current flight's progress and arrival time; hidden unless the player is flying. */
-export const TravelWidget = observer(({ page, isRepatriated = false }: CardProps & { isRepatriated?: boolean }) => {
+export const TravelWidget = observer(({ page, repatriated = false }: CardProps & { repatriated?: boolean }) => {
   const { profile, launchBrowser } = page;
   const { dedicatedTravelCard } = the("SettingsProvider");
   const travel = profile?.travel;
-  if (!travel || (profile.status?.state !== "Traveling" && !isRepatriated)) return null;
+  if (!travel || (profile.status?.state !== "Traveling" && !repatriated)) return null;
   const destination = travel.destination ?? "";
   return (
     <div className="p-flight-block">
@@ -24,7 +24,7 @@ export const TravelWidget = observer(({ page, isRepatriated = false }: CardProps
           roundDiameter={32}
           country={destination === homeCity ? getDepartureCountry(profile.status?.description ?? "") : destination}
         />
-        {!dedicatedTravelCard && !isRepatriated && (
+        {!dedicatedTravelCard && !repatriated && (
           <span className="k-end">
             <DashboardReminderButton event="travel" />
           </span>
