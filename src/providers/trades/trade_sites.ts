@@ -92,7 +92,7 @@ async function fetchAndParseReply<T>(
   { service, path, body, timeoutMs = 15_000 }: SiteRequest,
   parseJson: (json: JsonObject) => T,
 ): Promise<T> {
-  const options = { headers: jsonHeaders, body: body && writeJson(body), totalMs: timeoutMs };
+  const options = { headers: jsonHeaders, body: body && writeJson(body), timeoutMs };
   const reply = await requestService(service, path, options).catch((error) => {
     const reason = hasErrorKind(error, "timeout") ? "It doesn't answer in time" : "It can't be reached";
     throw new SiteUnavailableError(reason, { cause: error });
