@@ -18,5 +18,5 @@ configure({ asyncUtilTimeout: timeout });
 // Test files share their worker's document, clock and toast renderer.
 globalThis.document?.body.replaceChildren();
 clock.reset();
-ticker.clear();
+ticker.removeAllCallbacks();
 setToastRenderer(undefined);

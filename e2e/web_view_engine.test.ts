@@ -700,7 +700,7 @@ test("downloads and uploads files", async () => {
   const uploadedFiles = [`../${name}.txt`, "x.txt"].map((name, index) => ({ id: `../${index}`, name }));
   for (const upload of uploadedFiles)
     for (const part of ["he", "y"]) await views.addToUpload(upload, Buffer.from(part));
-  await views.giveFiles(id, chooser, uploadedFiles);
+  await views.answerFileChooser(id, chooser, uploadedFiles);
   const readFilesCode = "return [i.files[0].name, i.files[1].name, await i.files[0].text()]";
   expect(await views.callAsync(id, readFilesCode, {})).toEqual([
     expect.stringMatching(/^ж{100,}\.txt$/),

@@ -49,7 +49,7 @@ interface ClientSession {
   unconfirmedMessages: Map<number, Uint8Array>;
   lastMessageNumber: number;
   /** Numbers of the unconfirmed messages that are console lines. */
-  consoleMessageNumbers: Set<number>;
+  unconfirmedConsoleNumbers: Set<number>;
   /** Number of the last message that was dropped for lack of room, not counting console lines. */
   lastDroppedNumber: number;
 }
@@ -230,7 +230,7 @@ export class ClientConnections {
     const bytes = encodeMessage([messageType, messageNumber, topic, value] as NumberedMessage);
     session.lastMessageNumber = messageNumber;
     unconfirmedMessages.set(messageNumber, bytes);
-    if (isConsoleLine(topic, value)) session.consoleMessageNumbers.add(messageNumber);
+    if (isConsoleLine(topic, value)) session.unconfirmedConsoleNumbers.add(messageNumber);
     if (unconfirmedMessages.size > maxUnconfirmedMessages) dropOldestMessage(session);
     this._sendMessage(session, bytes);
     return messageNumber;
@@ -269,7 +269,7 @@ export class ClientConnections {
         callResults: new Map(),
         unconfirmedMessages: new Map(),
         lastMessageNumber: 0,
-        consoleMessageNumbers: new Set(),
+        unconfirmedConsoleNumbers: new Set(),
         lastDroppedNumber: 0,
       };
       this._activeSession = session;
@@ -323,11 +323,12 @@ export class ClientConnections {
   }
 
   private _forgetConfirmedMessages(
-    { unconfirmedMessages, consoleMessageNumbers }: ClientSession,
+    { unconfirmedMessages, unconfirmedConsoleNumbers }: ClientSession,
     lastSeenNumber: number,
   ) {
     for (const number of unconfirmedMessages.keys()) if (number <= lastSeenNumber) unconfirmedMessages.delete(number);
-    for (const number of consoleMessageNumbers) if (number <= lastSeenNumber) consoleMessageNumbers.delete(number);
+    for (const number of unconfirmedConsoleNumbers)
+      if (number <= lastSeenNumber) unconfirmedConsoleNumbers.delete(number);
   }
 
   private _handleMessage(session: ClientSession, message: MessageToHost) {
@@ -393,11 +394,11 @@ const isConsoleLine = (topic: string, value: unknown) =>
 
 /** Drops the oldest unconfirmed message, preferably a console line. Only other lost messages make the client reload. */
 function dropOldestMessage(session: ClientSession) {
-  const { unconfirmedMessages, consoleMessageNumbers } = session;
-  const [consoleNumber] = consoleMessageNumbers;
+  const { unconfirmedMessages, unconfirmedConsoleNumbers } = session;
+  const [consoleNumber] = unconfirmedConsoleNumbers;
   const [oldestNumber = 0] = unconfirmedMessages.keys();
   if (consoleNumber === undefined) session.lastDroppedNumber = oldestNumber;
-  else consoleMessageNumbers.delete(consoleNumber);
+  else unconfirmedConsoleNumbers.delete(consoleNumber);
   unconfirmedMessages.delete(consoleNumber ?? oldestNumber);
 }
 

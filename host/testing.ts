@@ -57,7 +57,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
   clearPages();
   registerFeatures([]);
   clock.reset();
-  ticker.clear();
+  ticker.removeAllCallbacks();
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), "kuvo-test-"));
   const defaultConfig = makeConfig(undefined, options.localGame ?? { port: 9, key: "KuvoLocalPlayer1" });
   const config = options.changeConfig?.(defaultConfig) ?? defaultConfig;

@@ -18,7 +18,7 @@ import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../src/providers/api/api_calls_v2.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
 import { UserController } from "../../src/providers/user_controller.ts";
-import { asInt, asObject } from "../../src/utils/exact_json.ts";
+import { intOrUndefined, objectOrUndefined } from "../../src/utils/exact_json.ts";
 import { errorText, onLog } from "../../src/utils/log.ts";
 import { isRealGameConfigured, type LocalGame, makeConfig } from "../configuration.ts";
 import type { HostContext } from "../context.ts";
@@ -113,7 +113,9 @@ async function printGameData(itemId: number) {
     const { item: sold, listings } = market.itemmarket;
     printLine(`  ${sold.name}, ${sold.type}, $${sold.averagePrice} on average`);
     for (const listing of listings.slice(0, 5)) {
-      printLine(`  ${asInt(asObject(listing)?.get("amount"))} at $${asInt(asObject(listing)?.get("price"))}`);
+      printLine(
+        `  ${intOrUndefined(objectOrUndefined(listing)?.get("amount"))} at $${intOrUndefined(objectOrUndefined(listing)?.get("price"))}`,
+      );
     }
   }
 

@@ -112,8 +112,8 @@ export const replaceFileOrThrow = (path: string, content: string | Uint8Array): 
   fileQueue.runTask(path, () => writeAndRename(path, content));
 
 /**
- * Appends to a file. Rejects on a full disk, when a part may have been written, and while earlier content still waits
- * to be written.
+ * Appends to a file. Rejects on a full disk, when a part may have been written, and while an earlier write to this file
+ * has failed and is being retried.
  */
 export const appendToFile = (path: string, text: string): Promise<void> =>
   fileQueue.runTask(path, async () => {

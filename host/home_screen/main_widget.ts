@@ -9,7 +9,7 @@ import { TimeFormatter } from "../../src/services/time_formatter.ts";
 import { formatTimeLeft, getLandingTime } from "../../src/services/travel/flights.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { toDate } from "../../src/utils/days.ts";
-import { asList, asObject, type JsonValue, readJsonObject } from "../../src/utils/exact_json.ts";
+import { type JsonValue, listOrUndefined, objectOrUndefined, readJsonObject } from "../../src/utils/exact_json.ts";
 
 /** How the user wants times to be displayed. */
 export interface TimeDisplaySettings {
@@ -82,7 +82,8 @@ function getRaceValues(icons: AppWidgetApiModel["icons"]): WidgetValues {
   return { racing: "none", racing_string: "" };
 }
 
-const countEntries = (list: JsonValue | undefined) => asList(list)?.length ?? asObject(list)?.size ?? 0;
+const countEntries = (list: JsonValue | undefined) =>
+  listOrUndefined(list)?.length ?? objectOrUndefined(list)?.size ?? 0;
 
 function getBarValues(reply: AppWidgetApiModel): WidgetValues {
   const values: WidgetValues = {};

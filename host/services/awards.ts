@@ -43,7 +43,11 @@ export function createAwardsService(context: HostContext): Awards {
     const basicCredentials = Buffer.from(`${credentials.user}:${credentials.password}`).toString("base64");
     for (const secret of [basicCredentials, credentials.password, key]) keepOutOfLogs(secret);
     const headers = { authorization: `Basic ${basicCredentials}`, referer: siteUrl, "api-key": key };
-    const { status, cookies } = await http.request({ url: `${siteUrl}/api/v1/auth/`, headers, openMs: 15_000 });
+    const { status, cookies } = await http.request({
+      url: `${siteUrl}/api/v1/auth/`,
+      headers,
+      headersTimeoutMs: 15_000,
+    });
     if (status === 400) throw new PlatformError("refused", "The site doesn't know this player");
     const cookiePairs = cookies.flatMap((cookie) => cookiePattern.exec(cookie)?.[1] ?? []);
     for (const pair of cookiePairs) keepOutOfLogs(pair.slice(pair.indexOf("=") + 1));
@@ -81,7 +85,7 @@ export function createAwardsService(context: HostContext): Awards {
       return sendWithSession(key, ({ cookie }) => ({
         url: `${siteUrl}/awards/`,
         headers: { referer: `${siteUrl}`, cookie },
-        openMs: 25_000,
+        headersTimeoutMs: 25_000,
       }));
     },
     togglePin(key, awardId) {
@@ -90,7 +94,7 @@ export function createAwardsService(context: HostContext): Awards {
         url: `${siteUrl}/awards/pin/`,
         headers: { referer: `${siteUrl}`, cookie, "X-CSRFToken": csrfToken },
         body: `{"awardId": ${JSON.stringify(awardId)}}`,
-        openMs: 15_000,
+        headersTimeoutMs: 15_000,
       }));
       pendingPinChanges = Promise.allSettled([pendingPinChanges, reply]);
       return reply;

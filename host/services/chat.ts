@@ -60,7 +60,7 @@ export function createChatService(context: HostContext): Chat {
       url: `${chat.base}/v3${path}`,
       headers: { "Api-Token": chat.token, "Content-Type": "application/json; charset=utf-8" },
       body: body === undefined ? undefined : writeJson(body),
-      totalMs: requestTimeoutMs,
+      timeoutMs: requestTimeoutMs,
     });
     let responseJson: JsonObject | undefined;
     try {

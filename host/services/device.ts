@@ -59,7 +59,7 @@ export function createDeviceService(context: HostContext): Device {
       if (zone === process.env.TZ || !applyTimeZone(zone)) return;
       await replaceFile(getTimeZonePath(context), zone);
     },
-    newWayIn: async () => context.createSignInUrl(),
+    createSignInUrl: async () => context.createSignInUrl(),
     async ping() {
       const roundTripsMs: (number | null)[] = [];
       for (let i = 0; i < pingCount; i++) {

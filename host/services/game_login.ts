@@ -61,7 +61,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
       method: "POST",
       headers: { "content-type": contentType },
       body: new TextEncoder().encode(writeJson(fields)),
-      totalMs: requestTimeoutMs,
+      timeoutMs: requestTimeoutMs,
     });
     if (status >= 200 && status < 300) return readJsonObject(new TextDecoder().decode(body));
     // Reports too many requests (429) as a network error, as they don't mean that the login was refused.

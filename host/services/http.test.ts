@@ -47,12 +47,16 @@ test("sends headers unchanged, keeps cookies in their jar and returns the comple
     response.end(gzipSync(Buffer.from("caf\xe9", "latin1")));
   });
   const url = `http://127.0.0.1:${port}/a%20b?c=d#e`;
-  const reply = await platform.http.request({ url, jar: "awards", headers: { Referer: "https://elsewhere.test/x" } });
+  const reply = await platform.http.request({
+    url,
+    cookieJarName: "awards",
+    headers: { Referer: "https://elsewhere.test/x" },
+  });
   expect(decodeReplyText(reply)).toBe("café");
   expect(reply).toMatchObject({ status: 400, reason: "Bad Request" });
   expect(reply.cookies).toHaveLength(2);
-  await platform.http.request({ url, jar: "awards", method: "POST", body: "x=1" });
-  await platform.http.request({ url, jar: "awards", headers: { cookie: "own=1" } });
+  await platform.http.request({ url, cookieJarName: "awards", method: "POST", body: "x=1" });
+  await platform.http.request({ url, cookieJarName: "awards", headers: { cookie: "own=1" } });
   await platform.http.request({ url });
   expect(requests.map(({ headers }) => headers.cookie)).toEqual([undefined, "csrf=a=b", "own=1", undefined]);
   expect(requests[0]).toMatchObject({ path: "/a%20b?c=d", headers: { referer: "https://elsewhere.test/x" } });
@@ -108,8 +112,8 @@ test("distinguishes timeouts, broken connections and bad certificates, with no U
   );
   const closingPort = await startServer((request) => request.socket.destroy());
   for (const [request, kind] of [
-    [{ url: `http://127.0.0.1:${slowPort}/key`, openMs: 50 }, "timeout"],
-    [{ url: `http://127.0.0.1:${slowPort}/body`, openMs: 5000, totalMs: 50 }, "timeout"],
+    [{ url: `http://127.0.0.1:${slowPort}/key`, headersTimeoutMs: 50 }, "timeout"],
+    [{ url: `http://127.0.0.1:${slowPort}/body`, headersTimeoutMs: 5000, timeoutMs: 50 }, "timeout"],
     [{ url: `https://127.0.0.1:${secure}/key` }, "certificate"],
     [{ url: `http://127.0.0.1:${closingPort}/key` }, "network"],
     [{ url: "http://127.0.0.1:1/key" }, "network"],
@@ -150,7 +154,7 @@ test("refuses local addresses for untrusted requests, except configured ones", a
       client: { ...config.client, services: { ovik: `http://127.0.0.1:${redirectPort}/ovik` } },
     }),
   });
-  const sendUntrusted = (host: string) => platform.http.request({ url: `http://${host}/`, untrusted: true });
+  const sendUntrusted = (host: string) => platform.http.request({ url: `http://${host}/`, isFromWebPage: true });
   const refusedHosts = [
     ...["127.0.0.1", "localhost", "127.1", "0x7f000001", "[::1]", "[::ffff:127.0.0.1]", "[::ffff:a00:1]", "0"].map(
       (host) => `${host}:${port}`,

@@ -102,7 +102,7 @@ export function createHttpService(context: HostContext): Http {
   async function sendRequest(request: HttpRequest, url: URL, signal: AbortSignal): Promise<IncomingMessage> {
     const isHttps = url.protocol === "https:";
     if (!isHttps && url.protocol !== "http:") throw new PlatformError("refused", "Only http and https can be reached");
-    const isTrusted = !request.untrusted || configuredOrigins.has(url.origin);
+    const isTrusted = !request.isFromWebPage || configuredOrigins.has(url.origin);
     const resolvedAddress = await resolveHost(
       url.hostname,
       Number(url.port) || (isHttps ? 443 : 80),
@@ -110,8 +110,9 @@ export function createHttpService(context: HostContext): Http {
       isTrusted,
     );
     signal.throwIfAborted();
-    const jar = request.jar === undefined ? undefined : (cookieJars.get(request.jar) ?? new CookieJar());
-    if (jar) cookieJars.set(request.jar!, jar);
+    const jar =
+      request.cookieJarName === undefined ? undefined : (cookieJars.get(request.cookieJarName) ?? new CookieJar());
+    if (jar) cookieJars.set(request.cookieJarName!, jar);
     const cookie = jar?.getHeader(url.host);
     const { method = "GET" } = request;
     const agentPool = getAgentPools()[isTrusted ? "trusted" : "untrusted"];
@@ -165,8 +166,8 @@ export function createHttpService(context: HostContext): Http {
       const startTimeout = (ms: number) =>
         setTimeout(() => abortWith(new PlatformError("timeout", "No answer in time")), ms);
       if (request.id) cancelFunctions.set(request.id, () => abortWith(new PlatformError("cancelled", "Cancelled")));
-      const totalTimer = startTimeout(request.totalMs ?? defaultTimeoutMs);
-      const headersTimer = request.openMs === undefined ? undefined : startTimeout(request.openMs);
+      const totalTimer = startTimeout(request.timeoutMs ?? defaultTimeoutMs);
+      const headersTimer = request.headersTimeoutMs === undefined ? undefined : startTimeout(request.headersTimeoutMs);
 
       const runRequest = async () => {
         if (!URL.canParse(request.url)) throw new PlatformError("refused", "The address can't be read");

@@ -98,7 +98,7 @@ test("counts down on the desktop each minute until the user closes the notificat
     await vi.waitFor(() => expect(desktop.notifications[0]!.body).toBe("Landing soon (00h 29m)"));
     desktop.tapNotification("Traveling to Japan");
     await vi.waitFor(async () =>
-      expect(await device.notifications.launchResponse()).toMatchObject({ payload: "liveTravel" }),
+      expect(await device.notifications.takeLaunchResponse()).toMatchObject({ payload: "liveTravel" }),
     );
     await oneMinute();
     expect(desktop.notifications).toEqual([{ title: "Traveling to Japan", body: "Landing soon (00h 29m)" }]);

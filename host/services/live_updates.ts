@@ -110,7 +110,7 @@ class LiveUpdateStore implements LiveUpdates {
     const notificationTray = getNotificationTray(this._context);
     // Sends a new push only if the text has changed.
     if (previousUpdate?.title === title && previousUpdate.body === body)
-      await notificationTray.updateText(notification);
+      await notificationTray.updateSilently(notification);
     else await notificationTray.show(notification);
     this._context.emit("liveUpdate", { kind, update });
   }

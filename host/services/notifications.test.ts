@@ -45,7 +45,7 @@ test("passes on a reply once, with the payload that the host has stored", async 
   await device.notifications.respond({ ...reply, payload: "forged" });
   await device.notifications.respond(reply);
   expect(responses).toEqual([{ ...reply, payload: "sendbird" }]);
-  expect(await device.notifications.launchResponse()).toBeNull();
+  expect(await device.notifications.takeLaunchResponse()).toBeNull();
 });
 
 test("removes normal notifications, but ongoing ones only when they are cancelled", async () => {
@@ -84,8 +84,12 @@ test("shows plain text on the desktop while no client is open, and opens the app
     await vi.waitFor(() => expect(desktop.closedTitles).toEqual(["n7", "n7"]));
     desktop.tapNotification("Énergie");
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledOnce());
-    expect(await device.notifications.launchResponse()).toMatchObject({ purpose: "chat", id: 5, payload: "sendbird" });
-    expect(await device.notifications.launchResponse()).toBeNull();
+    expect(await device.notifications.takeLaunchResponse()).toMatchObject({
+      purpose: "chat",
+      id: 5,
+      payload: "sendbird",
+    });
+    expect(await device.notifications.takeLaunchResponse()).toBeNull();
     // A notification that takes a reply stays until the user has replied.
     await device.notifications.show(
       createNotification(8, { title: "Ann", actions: [{ id: "r", title: "Reply", inputLabel: "?" }] }),
@@ -93,7 +97,7 @@ test("shows plain text on the desktop while no client is open, and opens the app
     await vi.waitFor(() => expect(desktop.notifications.at(-1)).toMatchObject({ title: "Ann" }));
     desktop.tapNotification("Ann");
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledTimes(2));
-    expect(await device.notifications.launchResponse()).toEqual({ purpose: "chat", id: 8, toAnswer: true });
+    expect(await device.notifications.takeLaunchResponse()).toEqual({ purpose: "chat", id: 8, toAnswer: true });
     expect(await device.notifications.shown()).toMatchObject([{ id: 6 }, { id: 8 }]);
   } finally {
     await desktop.end();

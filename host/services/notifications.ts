@@ -61,7 +61,7 @@ export class NotificationTray implements Notifications {
   }
 
   /** Changes a shown notification without alerting the user again. */
-  async updateText(notification: Notification) {
+  async updateSilently(notification: Notification) {
     const { purpose, id } = notification;
     const previousNotification = (await this._shownNotifications.readValues()).get(getNotificationKey(purpose, id));
     if (!previousNotification) return;
@@ -141,7 +141,7 @@ export class NotificationTray implements Notifications {
       (one) => one.purpose === purpose && one.id === id && (!one.ongoing || one.live !== undefined),
     );
   }
-  async launchResponse() {
+  async takeLaunchResponse() {
     const launchTap = this._launchTap;
     this._launchTap = undefined;
     return launchTap && clock.now() - launchTap.at < maxLaunchDelayMs ? launchTap.response : null;

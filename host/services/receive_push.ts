@@ -3,7 +3,7 @@ import type { PushMessage } from "../../src/platform/background.ts";
 import { getNotificationChannelsModifiers } from "../../src/services/notification_channels.ts";
 import { getAlertAppearance } from "../../src/services/push_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
-import { asText, type JsonObject } from "../../src/utils/exact_json.ts";
+import { type JsonObject, textOrUndefined } from "../../src/utils/exact_json.ts";
 import type { HostContext } from "../context.ts";
 import { getBackgroundWork } from "./background_work.ts";
 import { getNotificationTray } from "./notifications.ts";
@@ -16,8 +16,8 @@ export function parsePush(pushJson: JsonObject): PushMessage {
       [...(pushJson.object("data", undefined) ?? [])].map(([key, value]) => [key, String(value)]),
     ),
     notification: notificationJson && {
-      title: asText(notificationJson.get("title")),
-      body: asText(notificationJson.get("body")),
+      title: textOrUndefined(notificationJson.get("title")),
+      body: textOrUndefined(notificationJson.get("body")),
     },
   };
 }

@@ -9,7 +9,7 @@ export function createStorageReporter(context: HostContext): StorageReporter {
   const emitState = (state: StorageState) => context.emit("storage", state);
   context.onShutdown(storageState.listen(emitState));
   return {
-    tell: async () => emitState(storageState.value),
+    emitState: async () => emitState(storageState.value),
     async keepUnreadable(name, text) {
       const path = resolvePathInside(join(context.folder, "documents", "backup"), `${name}.txt`);
       const existingText = Buffer.from((await readFileIfExists(path)) ?? []).toString("utf8");

@@ -117,7 +117,7 @@ test.each([
 test("needs no subscription of the computer's browser if the desktop shows notifications", async () => {
   const getPushWays = (id: string) => {
     openApp(id);
-    return host.webPush.ways();
+    return host.webPush.getDelivery();
   };
   expect(await getPushWays("phone")).toMatchObject({ atComputer: false });
   await subscribe("computer");

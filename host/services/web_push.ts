@@ -69,7 +69,7 @@ export class WebPushes implements WebPush {
     unawaited(this.removeSignedOutSubscribers(), "push subscriptions");
   }
 
-  async ways(): Promise<PushDelivery> {
+  async getDelivery(): Promise<PushDelivery> {
     const browser = this._context.getClientBrowser();
     const hasDesktopNotifications = (await getBackgroundWork(this._context).desktop?.canShowNotifications()) ?? false;
     if (hasDesktopNotifications && browser?.isOnHostComputer) return { key: null, atComputer: true };

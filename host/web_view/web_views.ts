@@ -15,7 +15,7 @@ export function createWebViewService(context: HostContext): WebViews {
   const getChromium = async () => (await engine.start()).chromium;
 
   return {
-    missing: async () =>
+    getMissingSoftware: async () =>
       findChromium(context.config.chromium) ? null : getInstallationAdvice(context.config.chromium),
     version: async () => `Chromium ${(await getChromium()).version}`,
     prewarm: async () => void (await engine.start()),
@@ -87,7 +87,7 @@ export function createWebViewService(context: HostContext): WebViews {
 
     cancelDownload: async (id) => (await engine.start()).fileTransfers.cancelDownload(id),
     addToUpload: async (upload, bytes) => (await engine.start()).fileTransfers.appendToUpload(upload, bytes),
-    giveFiles: async (id, chooser, uploads) =>
+    answerFileChooser: async (id, chooser, uploads) =>
       (await engine.start()).fileTransfers.setChosenFiles(getLivePage(id), chooser, uploads),
   };
 }

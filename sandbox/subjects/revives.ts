@@ -1,4 +1,4 @@
-import { asInt, asText, readJsonObject } from "../../src/utils/exact_json.ts";
+import { intOrUndefined, readJsonObject, textOrUndefined } from "../../src/utils/exact_json.ts";
 import type { ServiceHandler, ServiceResponse } from "../services.ts";
 import type { Subject } from "../subject.ts";
 import { getStatus } from "./status.ts";
@@ -15,7 +15,7 @@ function createReviveService(
   return ({ world, method, path: requestPath, body }) => {
     if (method !== "POST" || requestPath !== path) return undefined;
     const id = readJsonObject(body).get(playerIdKey);
-    const player = world.getPlayer(asInt(id) ?? Number(asText(id)));
+    const player = world.getPlayer(intOrUndefined(id) ?? Number(textOrUndefined(id)));
     return player && getStatus(world, player).state === "Hospital" ? createSuccess(player.name) : refusedResponse;
   };
 }

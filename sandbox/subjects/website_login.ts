@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import bcrypt from "bcryptjs";
-import { asInt, asText, type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
+import { intOrUndefined, type JsonObject, readJsonObject, textOrUndefined } from "../../src/utils/exact_json.ts";
 import type { Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
 import type { World } from "../world.ts";
@@ -52,7 +52,7 @@ type SignInStep = (world: World, sentData: JsonObject) => ApiResponse | Promise<
 
 const signInSteps: Record<string, SignInStep> = {
   getNewDataForLogin(world, sentData) {
-    const player = findPlayerByEmail(world, asText(sentData.get("email")) ?? "");
+    const player = findPlayerByEmail(world, textOrUndefined(sentData.get("email")) ?? "");
     if (!player) return createFailedSignInResponse("Password check is failed");
     const { login } = player;
     if (login.captcha) return createFailedSignInResponse("Please prove that you are human", true);
@@ -65,7 +65,7 @@ const signInSteps: Record<string, SignInStep> = {
     return createFailedSignInResponse("Password check is failed", login.captcha);
   },
   getNewDataForGoogleLogin(world, sentData) {
-    const token = asText(sentData.get("idtoken")) ?? "";
+    const token = textOrUndefined(sentData.get("idtoken")) ?? "";
     const { idTokens } = world.state;
     const player = Object.hasOwn(idTokens, token) ? world.getPlayer(idTokens[token]!) : undefined;
     delete idTokens[token];
@@ -74,8 +74,8 @@ const signInSteps: Record<string, SignInStep> = {
       : createFailedSignInResponse("This account isn't known here");
   },
   async getInitData(world, sentData) {
-    const player = getPlayablePlayers(world).find(({ id }) => id === asInt(sentData.get("player_id")));
-    const token = Buffer.from(asText(sentData.get("stoken")) ?? "", "base64").toString();
+    const player = getPlayablePlayers(world).find(({ id }) => id === intOrUndefined(sentData.get("player_id")));
+    const token = Buffer.from(textOrUndefined(sentData.get("stoken")) ?? "", "base64").toString();
     if (!player || !token.startsWith("$2b$10$") || !(await bcrypt.compare(player.login.hash, token)))
       return createFailedSignInResponse("Unknown token");
     return createSuccessfulSignInResponse(world, player);
@@ -85,7 +85,7 @@ const signInSteps: Record<string, SignInStep> = {
 /** Handles sign-in requests from apps. */
 export async function handleAppSignIn(world: World, body: string): Promise<ApiResponse> {
   const sentData = readJsonObject(body);
-  const signInStep = asText(sentData.get("step")) ?? "";
+  const signInStep = textOrUndefined(sentData.get("step")) ?? "";
   return Object.hasOwn(signInSteps, signInStep)
     ? signInSteps[signInStep]!(world, sentData)
     : createFailedSignInResponse("There is no such step");
@@ -94,7 +94,7 @@ export async function handleAppSignIn(world: World, body: string): Promise<ApiRe
 /** The external sign-in service. Every player is always signed in there. */
 export function createIdToken(world: World, body: string): ApiResponse {
   const idtoken = createToken();
-  world.state.idTokens[idtoken] = asInt(readJsonObject(body).get("player")) ?? 0;
+  world.state.idTokens[idtoken] = intOrUndefined(readJsonObject(body).get("player")) ?? 0;
   return { idtoken };
 }
 

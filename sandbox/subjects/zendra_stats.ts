@@ -11,7 +11,7 @@ import { getTotalStats } from "./gym.ts";
 const historyValueCount = 60;
 
 /** Returns the history of a player's battle stats: 60 values, nine days apart. */
-function getStatsHistory(world: World, player: Player) {
+function getBattleStatsHistory(world: World, player: Player) {
   const getValueAt = (value: number, n: number, pace: number) =>
     Math.round(value * ((n + 1) / historyValueCount) ** pace);
   return Array.from({ length: historyValueCount }, (_, n) => {
@@ -52,7 +52,7 @@ function handleRequest({ world, path }: ServiceCall): ServiceResponse | undefine
   if (!player) return undefined;
   if (version === "v1" && endpoint === "faction/spies") return { body: getSpies(world, player) };
   if (version === "v1" && endpoint === "battlestats/graph") {
-    return { body: { status: true, message: "", share_hof: 0, data: getStatsHistory(world, player) } };
+    return { body: { status: true, message: "", share_hof: 0, data: getBattleStatsHistory(world, player) } };
   }
   if (version === "v2" && endpoint === "faction/crimes") {
     const members = getMembers(world, player.faction).map(

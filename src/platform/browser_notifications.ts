@@ -167,7 +167,7 @@ export class BrowserNotifications implements DeviceNotifications {
   private async _subscribe(): Promise<DeviceNotificationsState> {
     try {
       const host = await this._webPush.promise;
-      const { key } = await host.ways();
+      const { key } = await host.getDelivery();
       if (key !== null) {
         const timeoutError = new Error("There is no push service");
         const subscription = await withTimeout(

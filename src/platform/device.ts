@@ -17,7 +17,7 @@ export interface Device {
   /** Sets the user's IANA time zone, so that background work uses their local time. */
   setTimeZone(zone: string): Promise<void>;
   /** Creates a URL for signing in another browser, valid for ten minutes. Only the user may see it. */
-  newWayIn(): Promise<string>;
+  createSignInUrl(): Promise<string>;
   /** Measures up to four connections to the game's API host, in ms. Null: the connection failed. */
   ping(): Promise<(number | null)[]>;
 }

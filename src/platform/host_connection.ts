@@ -70,11 +70,11 @@ const confirmationDelayMs = 100;
 
 /** Whether this client may not use the host: another client is or was active, or this browser isn't signed in. */
 const hasNoHostAccess = (state: ConnectionState) => ["elsewhere", "taking", "refused", "overtaken"].includes(state);
-const isConnectedState = (state: ConnectionState) => state === "open" || state === "restarted";
+const isStateConnected = (state: ConnectionState) => state === "open" || state === "restarted";
 
 /** Returns the timeout of a call in ms. Infinite: the service has its own timeout. */
 function getCallTimeoutMs(service: string, method: string, args: unknown[]): number {
-  if (service === "http") return ((args[0] as HttpRequest | undefined)?.totalMs ?? 120_000) + 5000;
+  if (service === "http") return ((args[0] as HttpRequest | undefined)?.timeoutMs ?? 120_000) + 5000;
   if (service === "settings" || service === "keyValue") return Number.POSITIVE_INFINITY;
   if (service === "webViews") return method === "callAsync" ? Number.POSITIVE_INFINITY : 60_000;
   return service === "cloud" ? 65_000 : defaultCallTimeoutMs;
@@ -243,7 +243,7 @@ export class HostConnection {
 
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
   checkConnection() {
-    if (isConnectedState(this.state.value)) {
+    if (isStateConnected(this.state.value)) {
       this._sendMessage(["ping"]);
       this._startSilenceTimer(connectionCheckTimeoutMs);
     } else if (this._retryTimer !== undefined) {
@@ -281,7 +281,7 @@ export class HostConnection {
     service: string,
     method: string,
     args: unknown[],
-    canSend = isConnectedState(this.state.value),
+    canSend = isStateConnected(this.state.value),
   ): Promise<unknown> {
     return new Promise((resolve, reject) => {
       // Refuses all calls while another client is active, and calls to web views after a restart of the host, which has

@@ -5,15 +5,15 @@ export interface HttpRequest {
   headers?: Record<string, string>;
   body?: string | Uint8Array;
   /** Timeout for the whole request. Default: 120 s. */
-  totalMs?: number;
+  timeoutMs?: number;
   /** Timeout for the arrival of the response's headers. */
-  openMs?: number;
+  headersTimeoutMs?: number;
   /** Name of the cookie jar that stores cookies while the host runs. */
-  jar?: string;
+  cookieJarName?: string;
   /** Id by which `cancel` finds the request. */
   id?: string;
   /** Whether a web page's script makes the request. Local addresses are then refused, also after redirects. */
-  untrusted?: boolean;
+  isFromWebPage?: boolean;
   /** Whether to refuse redirects from https to http, where others could change the response. */
   staysSecure?: boolean;
 }

@@ -110,7 +110,7 @@ export interface Notifications {
   respond(response: NotificationResponse): Promise<void>;
   dismiss(purpose: string, id: number): Promise<void>;
   /** Returns the notification response that opened the app, only once. Null: the app was opened in another way. */
-  launchResponse(): Promise<NotificationResponse | null>;
+  takeLaunchResponse(): Promise<NotificationResponse | null>;
   channels(): Promise<NotificationChannel[]>;
   /** Creates missing channels. For existing ones, only name and description change. */
   createChannels(channels: NotificationChannel[]): Promise<void>;

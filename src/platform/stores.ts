@@ -14,7 +14,7 @@ export interface StorageState {
  */
 export interface StorageReporter {
   /** Emits the current state as the event "storage", as happens at each change of the state. */
-  tell(): Promise<void>;
+  emitState(): Promise<void>;
   /** Appends unreadable data to "backup/NAME.txt" in the documents folder, unless the file already contains it. */
   keepUnreadable(name: string, text: string): Promise<void>;
   /** Clears the list of damaged files, as the user has been informed. */

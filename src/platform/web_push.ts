@@ -19,7 +19,7 @@ export interface PushDelivery {
 /** Sends notifications to the user's browsers. A subscription ends when its browser is signed out. */
 export interface WebPush {
   /** Returns how notifications reach the user now. */
-  ways(): Promise<PushDelivery>;
+  getDelivery(): Promise<PushDelivery>;
   /**
    * Sends further notifications for the calling browser to this subscription. Returns false if the browser's push
    * service refused the last one. With `workerKey`, the browser's service worker can report a new subscription while no

@@ -100,7 +100,7 @@ export interface StorageItem {
  */
 export interface WebViews {
   /** Returns what the user has to install. Null: the engine can start. */
-  missing(): Promise<string | null>;
+  getMissingSoftware(): Promise<string | null>;
   version(): Promise<string>;
   /** Starts the engine before the first view is created. */
   prewarm(): Promise<void>;
@@ -196,7 +196,7 @@ export interface WebViews {
    */
   addToUpload(upload: UploadedFile, bytes: Uint8Array): Promise<void>;
   /** Answers the event "chooseFiles" with the uploaded files. */
-  giveFiles(view: string, chooser: string, uploads: UploadedFile[]): Promise<void>;
+  answerFileChooser(view: string, chooser: string, uploads: UploadedFile[]): Promise<void>;
 }
 
 /**

@@ -158,7 +158,7 @@ export class DrawerPageState {
     if (runFlags.appUpdatedThisRun) the("SettingsProvider").updateLastUsed(0);
     await this._runStepAndLogError("usage", () => the("StatsController").logCheckIn());
     const launchNotification = await platform()
-      .notifications.launchResponse()
+      .notifications.takeLaunchResponse()
       .catch(() => null);
     if (launchNotification?.toAnswer)
       unawaited(the("NotificationTray").openReplyField(launchNotification), "notification");

@@ -5,7 +5,7 @@ import { prefs } from "../services/prefs.ts";
 import { playerSettings } from "../services/prefs_table.ts";
 import { WebviewConfig } from "../services/webview_config.ts";
 import { Broadcast } from "../utils/broadcast.ts";
-import { asObject, asText } from "../utils/exact_json.ts";
+import { objectOrUndefined, textOrUndefined } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
@@ -183,8 +183,8 @@ export class SettingsProvider extends SettingsBase {
     // Ignores the response if another player has signed in meanwhile. Their faction may still use the older crimes, and
     // a stored "v2" is never checked again.
     if (!reply || !isSamePlayer()) return false;
-    const crime = asObject(reply.organizedCrime);
-    if (asText(crime?.get("error")) === "Must be migrated to organized crimes 2.0") {
+    const crime = objectOrUndefined(reply.organizedCrime);
+    if (textOrUndefined(crime?.get("error")) === "Must be migrated to organized crimes 2.0") {
       this.playerInOCv2 = false;
       log("Switching player to OC v1");
     } else if (crime && !crime.has("error") && crime.has("id")) {

@@ -42,7 +42,7 @@ export async function requestService(
     url: baseUrl + path,
     headers,
     body,
-    totalMs: timeoutMs,
+    timeoutMs: timeoutMs,
     id,
   });
   return { status: httpResponse.status, statusText: httpResponse.reason, text: decodeReplyText(httpResponse) };

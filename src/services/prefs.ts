@@ -3,11 +3,11 @@ import { WarSettings } from "../models/chaining/war_settings.ts";
 import type { TradePriceProvider } from "../models/trades/trade_price_provider.ts";
 import { platform } from "../platform/platform.ts";
 import {
-  asBool,
-  asInt,
-  asList,
-  asObject,
+  boolOrUndefined,
+  intOrUndefined,
   JsonObject,
+  listOrUndefined,
+  objectOrUndefined,
   readJson,
   readJsonObject,
   writeJson,
@@ -241,7 +241,7 @@ const specialPrefs = {
     plainPrefs.setFabTripleTapAction(webviewFabActions.indexOf(action)),
 
   async getWebviewFabPositionXY(): Promise<number[]> {
-    const position = asList(parseStoredJson(await plainPrefs.getWebviewFabPositionXY()))?.map(asInt);
+    const position = listOrUndefined(parseStoredJson(await plainPrefs.getWebviewFabPositionXY()))?.map(intOrUndefined);
     return position && !position.includes(undefined) ? (position as number[]) : [100, 100];
   },
   setWebviewFabPositionXY: async (position: number[]) => plainPrefs.setWebviewFabPositionXY(writeJson(position)),
@@ -259,8 +259,8 @@ const specialPrefs = {
 
   async getFactionAssistPrefs(): Promise<Map<string, boolean>> {
     const choices = new Map<string, boolean>();
-    for (const [name, value] of asObject(parseStoredJson(await plainPrefs.getFactionAssistPrefs())) ?? []) {
-      const isEnabled = asBool(value);
+    for (const [name, value] of objectOrUndefined(parseStoredJson(await plainPrefs.getFactionAssistPrefs())) ?? []) {
+      const isEnabled = boolOrUndefined(value);
       if (isEnabled === undefined) return new Map();
       choices.set(name, isEnabled);
     }
@@ -280,7 +280,7 @@ const specialPrefs = {
 
   async getIosAlarmMetadata(): Promise<Map<string, JsonObject>> {
     try {
-      const metadataByAlarm = asObject(readJson(await plainPrefs.getIosAlarmMetadata()));
+      const metadataByAlarm = objectOrUndefined(readJson(await plainPrefs.getIosAlarmMetadata()));
       return new Map(
         [...(metadataByAlarm ?? [])].filter((entry): entry is [string, JsonObject] => entry[1] instanceof JsonObject),
       );

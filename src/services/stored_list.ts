@@ -1,6 +1,6 @@
 import type { ValueType } from "../models/record.ts";
 import { platform } from "../platform/platform.ts";
-import { asList, type JsonValue, readJson, writeJson } from "../utils/exact_json.ts";
+import { type JsonValue, listOrUndefined, readJson, writeJson } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
 
 /**
@@ -43,7 +43,7 @@ export async function readStoredList<T>(name: string, text: string, { readValue 
   if (text === "") return [];
   let entries: JsonValue[] | undefined;
   try {
-    entries = asList(readJson(text));
+    entries = listOrUndefined(readJson(text));
   } catch {
     // Invalid JSON. The text is saved below.
   }

@@ -90,7 +90,7 @@ class Ticker {
   }
 
   /** For tests: removes all callbacks, so that none from an earlier test runs. */
-  clear() {
+  removeAllCallbacks() {
     this._tasks.clear();
   }
 

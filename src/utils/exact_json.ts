@@ -22,7 +22,7 @@ export class JsonError extends Error {
   override readonly name = "JsonError";
 }
 
-const asNumber = (value: JsonValue | undefined): number | undefined =>
+const numberOrUndefined = (value: JsonValue | undefined): number | undefined =>
   typeof value === "number"
     ? value
     : value instanceof RealNumber
@@ -32,11 +32,12 @@ const asNumber = (value: JsonValue | undefined): number | undefined =>
         : undefined;
 
 /** Lenient readers: each returns the value if it has the wanted type, else `undefined`. */
-export const asInt = (v: JsonValue | undefined) => (v instanceof RealNumber ? undefined : asNumber(v));
-export const asText = (v: JsonValue | undefined) => (typeof v === "string" ? v : undefined);
-export const asBool = (v: JsonValue | undefined) => (typeof v === "boolean" ? v : undefined);
-export const asObject = (v: JsonValue | undefined) => (v instanceof JsonObject ? v : undefined);
-export const asList = (v: JsonValue | undefined) => (Array.isArray(v) ? v : undefined);
+export const intOrUndefined = (v: JsonValue | undefined) =>
+  v instanceof RealNumber ? undefined : numberOrUndefined(v);
+export const textOrUndefined = (v: JsonValue | undefined) => (typeof v === "string" ? v : undefined);
+export const boolOrUndefined = (v: JsonValue | undefined) => (typeof v === "boolean" ? v : undefined);
+export const objectOrUndefined = (v: JsonValue | undefined) => (v instanceof JsonObject ? v : undefined);
+export const listOrUndefined = (v: JsonValue | undefined) => (Array.isArray(v) ? v : undefined);
 
 /**
  * A JSON object that keeps the order of its keys. The typed readers (`int`, `text`, ...) throw an error with the path
@@ -84,43 +85,43 @@ export class JsonObject {
   int(key: string): number;
   int<D>(key: string, defaultValue: D): number | D;
   int(key: string, ...defaults: unknown[]) {
-    return this._readValue(key, "an integer", asInt, defaults);
+    return this._readValue(key, "an integer", intOrUndefined, defaults);
   }
   /** Returns a number, with or without a fraction. */
   number(key: string): number;
   number<D>(key: string, defaultValue: D): number | D;
   number(key: string, ...defaults: unknown[]) {
-    return this._readValue(key, "a number", asNumber, defaults);
+    return this._readValue(key, "a number", numberOrUndefined, defaults);
   }
   text(key: string): string;
   text<D>(key: string, defaultValue: D): string | D;
   text(key: string, ...defaults: unknown[]) {
-    return this._readValue(key, "a text", asText, defaults);
+    return this._readValue(key, "a text", textOrUndefined, defaults);
   }
   bool(key: string): boolean;
   bool<D>(key: string, defaultValue: D): boolean | D;
   bool(key: string, ...defaults: unknown[]) {
-    return this._readValue(key, "true or false", asBool, defaults);
+    return this._readValue(key, "true or false", boolOrUndefined, defaults);
   }
   object(key: string): JsonObject;
   object<D>(key: string, defaultValue: D): JsonObject | D;
   object(key: string, ...defaults: unknown[]) {
-    return this._readValue(key, "an object", asObject, defaults);
+    return this._readValue(key, "an object", objectOrUndefined, defaults);
   }
   list(key: string): JsonValue[];
   list<D>(key: string, defaultValue: D): JsonValue[] | D;
   list(key: string, ...defaults: unknown[]) {
-    return this._readValue(key, "a list", asList, defaults);
+    return this._readValue(key, "a list", listOrUndefined, defaults);
   }
   texts(key: string): string[];
   texts<D>(key: string, defaultValue: D): string[] | D;
   texts(key: string, ...defaults: unknown[]) {
-    return this._readValue(key, "a list of texts", (v) => convertElements(v, asText), defaults);
+    return this._readValue(key, "a list of texts", (v) => convertElements(v, textOrUndefined), defaults);
   }
   objects(key: string): JsonObject[];
   objects<D>(key: string, defaultValue: D): JsonObject[] | D;
   objects(key: string, ...defaults: unknown[]) {
-    return this._readValue(key, "a list of objects", (v) => convertElements(v, asObject), defaults);
+    return this._readValue(key, "a list of objects", (v) => convertElements(v, objectOrUndefined), defaults);
   }
 
   private _readValue(key: string, expectedType: string, convert: (v: JsonValue) => unknown, defaultValue: unknown[]) {

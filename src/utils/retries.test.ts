@@ -4,7 +4,7 @@ import { Retries } from "./retries.ts";
 
 test("doubles the pauses up to ten minutes, and starts with a short one after a success", () => {
   clock.stopAt(0);
-  ticker.clear();
+  ticker.removeAllCallbacks();
   const attempts: number[] = [];
   const retries = new Retries(() => {
     attempts.push(clock.seconds());

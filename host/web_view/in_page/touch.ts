@@ -60,7 +60,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
     for (const target of path) {
       if (!(target instanceof Element)) continue;
       const { touchAction, flexDirection, overflowY } = getComputedStyle(target);
-      // Maps, games and drawings react to moving fingers themselves.
+      // No pull to refresh on maps, games and drawings, which react to moving fingers themselves.
       if (touchAction && !/auto|manipulation|pan-y|pan-up/.test(touchAction)) return false;
       // In a chat with reversed direction, `scrollTop` is 0 at the lower end and negative above.
       const isReversed = flexDirection === "column-reverse" && /auto|scroll/.test(overflowY);

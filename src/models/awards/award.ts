@@ -1,4 +1,4 @@
-import { asText, type JsonObject, type JsonValue, RealNumber } from "../../utils/exact_json.ts";
+import { type JsonObject, type JsonValue, RealNumber, textOrUndefined } from "../../utils/exact_json.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 
 /** An honor or medal of the game, with the user's progress. */
@@ -23,6 +23,7 @@ export interface Award {
   /** Estimated days until the user gets the award. Infinity means never, null means unknown. */
   daysLeft: number | null;
   comment: string;
+  /** Why the award is highlighted: the next one to get in its group, or one that gives two or three merits. */
   merit: "next" | "triple" | "double" | null;
 }
 
@@ -30,7 +31,7 @@ export interface Award {
 function readNumber(json: JsonObject, key: string): number | null {
   const value: JsonValue | undefined = json.get(key);
   if (value === undefined || value === null) return null;
-  const number = value instanceof RealNumber ? value.value : Number(asText(value) || value);
+  const number = value instanceof RealNumber ? value.value : Number(textOrUndefined(value) || value);
   if (!Number.isFinite(number)) throw new Error(`${json.getPath(key)}: not a number`);
   return number;
 }
@@ -55,7 +56,7 @@ export function awardFromJson(id: string, group: string, json: JsonObject): Awar
     rScore: json.number("rScore", 0),
     awardedTime: json.number("awarded_time", 0),
     daysLeft: daysLeft === -1 ? Number.POSITIVE_INFINITY : daysLeft,
-    comment: asText(json.get("comment") ?? "") ?? "",
+    comment: textOrUndefined(json.get("comment") ?? "") ?? "",
     merit: json.has("next") ? "next" : json.has("triple") ? "triple" : json.has("double") ? "double" : null,
   };
 }

@@ -10,7 +10,7 @@ export interface WebViewFull {
   url: string;
   chatRemovalActive: boolean;
   allowDownloads: boolean;
-  /** The tab's `webViewKey`. Each new web page gets another key; a sleeping tab keeps it. */
+  /** The tab's `webViewKey`. Changes when the tab's web view is rebuilt, not when it navigates or wakes up. */
   key: string;
   isChainingBrowser: boolean;
   chainingPayload: ChainingPayload | null;

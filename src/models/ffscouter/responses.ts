@@ -1,4 +1,4 @@
-import { asList, JsonError, type JsonObject, type JsonValue } from "../../utils/exact_json.ts";
+import { JsonError, type JsonObject, type JsonValue, listOrUndefined } from "../../utils/exact_json.ts";
 import {
   bool,
   int,
@@ -65,7 +65,7 @@ export interface FFScouterActivityResponse {
 }
 export const ffScouterActivityFromJson = (reply: JsonObject): FFScouterActivityResponse => ({
   bucketSeconds: ActivityMetaResponse.fromJson(reply).meta?.bucketSeconds ?? null,
-  buckets: readValueOrThrow(asList(reply.get("buckets")) ?? [], bucketListType),
+  buckets: readValueOrThrow(listOrUndefined(reply.get("buckets")) ?? [], bucketListType),
 });
 
 export const FFScouterFlight = record({

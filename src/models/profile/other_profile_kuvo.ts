@@ -1,4 +1,10 @@
-import { asInt, asList, asObject, type JsonObject, type JsonValue } from "../../utils/exact_json.ts";
+import {
+  intOrUndefined,
+  type JsonObject,
+  type JsonValue,
+  listOrUndefined,
+  objectOrUndefined,
+} from "../../utils/exact_json.ts";
 import { anyAsText } from "../record.ts";
 import type { LastAction, Status } from "./shared_blocks.ts";
 
@@ -38,7 +44,8 @@ export const BazaarItem = {
 
 /** Returns a positive integer, also from a text; null for anything else. */
 function parsePositiveInt(value: JsonValue | undefined): number | null {
-  const parsedNumber = typeof value === "string" && /^\s*\+?\d+\s*$/.test(value) ? Number(value) : (asInt(value) ?? 0);
+  const parsedNumber =
+    typeof value === "string" && /^\s*\+?\d+\s*$/.test(value) ? Number(value) : (intOrUndefined(value) ?? 0);
   return Number.isFinite(parsedNumber) && parsedNumber > 0 ? parsedNumber : null;
 }
 
@@ -51,7 +58,8 @@ const parseName = (value: JsonValue | undefined): string | null => (value == nul
 function readOldFormat(json: JsonObject) {
   // Returns the object under this key; undefined if missing. The game sends an empty list for an empty object, e.g. for
   // a player without icons.
-  const getBlock = (key: string) => (asList(json.get(key))?.length === 0 ? undefined : json.object(key, undefined));
+  const getBlock = (key: string) =>
+    listOrUndefined(json.get(key))?.length === 0 ? undefined : json.object(key, undefined);
   const faction = getBlock("faction");
   const job = getBlock("job");
   const life = getBlock("life");
@@ -92,10 +100,10 @@ function readNewFormat(json: JsonObject): ReturnType<typeof readOldFormat> {
   const status = profile.object("status", undefined);
   const lastAction = profile.object("last_action", undefined);
   // Reads the faction and the job. For players without one, the game sends something other than an object.
-  const faction = asObject(json.get("faction"));
-  const job = asObject(json.get("job"));
-  const bounty = json.list("icons", []).find((icon) => asObject(icon)?.get("id") === 13);
-  const bountyText = asObject(bounty)?.text("description", null) ?? null;
+  const faction = objectOrUndefined(json.get("faction"));
+  const job = objectOrUndefined(json.get("job"));
+  const bounty = json.list("icons", []).find((icon) => objectOrUndefined(icon)?.get("id") === 13);
+  const bountyText = objectOrUndefined(bounty)?.text("description", null) ?? null;
   return {
     playerId: parsePositiveInt(profile.get("id")) ?? 0,
     name: parseString(profile.get("name")),

@@ -1,4 +1,4 @@
-import { type JsonObject, readJsonObject, asText as textOf, writeJson } from "../../utils/exact_json.ts";
+import { type JsonObject, readJsonObject, textOrUndefined as textOf, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import {
   asIs,

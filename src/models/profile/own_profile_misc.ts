@@ -1,4 +1,11 @@
-import { asList, asText, JsonError, JsonObject, type JsonValue, writeJson } from "../../utils/exact_json.ts";
+import {
+  JsonError,
+  JsonObject,
+  type JsonValue,
+  listOrUndefined,
+  textOrUndefined,
+  writeJson,
+} from "../../utils/exact_json.ts";
 import {
   anyList,
   asIs,
@@ -113,7 +120,7 @@ const CompanyJobpoints = {
 const companiesField: Field<CompanyJobpoints[] | null> = {
   readField(json, key) {
     const value = json.get(key);
-    if (asList(value)) return withDefault(listOf(CompanyJobpoints), []).readField(json, key);
+    if (listOrUndefined(value)) return withDefault(listOf(CompanyJobpoints), []).readField(json, key);
     if (!(value instanceof JsonObject)) return null;
     return [...value.entries.keys()].map((id) => {
       if (!/^[+-]?\d+$/.test(id)) throw new JsonError(`${value.getPath()}: a key is no company id`);
@@ -162,7 +169,7 @@ export type Skill = RecordOf<typeof Skill>;
 /** Reads a skill from the old format, which has the levels as texts or numbers at its top level. */
 function readOldSkill(slug: string, name: string, value: JsonValue | undefined): Skill[] {
   if (value === undefined || value === null) return [];
-  const level = Number(asText(value) ?? writeJson(value));
+  const level = Number(textOrUndefined(value) ?? writeJson(value));
   return [{ slug, name, level: Number.isFinite(level) ? level : 0 }];
 }
 
@@ -171,7 +178,7 @@ const skillsField: Field<Skill[] | null> = {
     readOrFallback<Skill[] | null>(
       "Skills",
       () =>
-        asList(reply.get(key))
+        listOrUndefined(reply.get(key))
           ? withDefault(listOf(Skill), []).readField(reply, key)
           : Object.entries(skillNames).flatMap(([slug, name]) => readOldSkill(slug, name, reply.get(slug))),
       () => null,
@@ -244,7 +251,7 @@ const miscProfileRecord = record({
   properties: {
     ...listField(PropertyV2),
     readField: (json: JsonObject, key: string) =>
-      asList(json.get(key)) ? listField(PropertyV2).readField(json, key) : [],
+      listOrUndefined(json.get(key)) ? listField(PropertyV2).readField(json, key) : [],
   },
   workstats: wholeResponseField(WorkStats),
   battlestats: wholeResponseField(BattleStats),

@@ -7,10 +7,10 @@ import { hasErrorKind } from "../../platform/platform_error.ts";
 import { isOvikConfigured } from "../../providers/targets/ovik_targets.ts";
 import { prefs } from "../../services/prefs.ts";
 import {
-  asList,
-  asObject,
   type JsonObject,
   type JsonValue,
+  listOrUndefined,
+  objectOrUndefined,
   RealNumber,
   readJsonObject,
 } from "../../utils/exact_json.ts";
@@ -45,7 +45,7 @@ const parseNumber = (value: JsonValue | undefined) =>
   (value instanceof RealNumber ? value.value : Number(value ?? 0)) || 0;
 
 function parseAwardGraphBar(value: JsonValue): AwardGraphBar[] {
-  const [name, circulation, achieved, , rarity] = asList(value) ?? [];
+  const [name, circulation, achieved, , rarity] = listOrUndefined(value) ?? [];
   if (typeof name !== "string") return [];
   const isAchieved = parseNumber(achieved) !== 0;
   return [
@@ -62,9 +62,9 @@ function parseAwardGraphBar(value: JsonValue): AwardGraphBar[] {
 function parseAwards(response: JsonObject): Award[] {
   const parsedAwards: Award[] = [];
   for (const [group, members] of response.object("awards")) {
-    for (const [id, json] of asObject(members) ?? []) {
+    for (const [id, json] of objectOrUndefined(members) ?? []) {
       try {
-        const award = asObject(json) && awardFromJson(id, group, asObject(json)!);
+        const award = objectOrUndefined(json) && awardFromJson(id, group, objectOrUndefined(json)!);
         if (award) parsedAwards.push(award);
       } catch (error) {
         log(`Award ${id} can't be read: ${errorText(error)}`);
@@ -78,7 +78,7 @@ function parseAwardsResponse(text: string): AwardsData & { pinnedIds: readonly s
   const response = readJsonObject(text);
   const countsByName = new Map<string, AwardCount>();
   for (const [name, json] of response.object("summaryByType")) {
-    const count = asObject(json);
+    const count = objectOrUndefined(json);
     if (count) countsByName.set(name.toLowerCase(), { achieved: count.int("nAwarded"), total: count.int("nAwards") });
   }
   return {

@@ -7,7 +7,7 @@ import { useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { maxBandEndSeconds } from "../../providers/chain/alert_bands.ts";
-import { alertLevelStyles } from "../../providers/chain/alert_level_styles.ts";
+import { alertLevelSignals } from "../../providers/chain/alert_level_signals.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -169,7 +169,7 @@ const ApiFailureSection = observer(() => {
             icon={mdiVolumeHigh}
             label="Play the API failure alarm"
             className={apiFailureAlert && sound ? "c-lit" : ""}
-            onTap={() => the("AudioController").play(alertLevelStyles.apiFail.alarm!.sound)}
+            onTap={() => the("AudioController").play(alertLevelSignals.apiFail.alarm!.sound)}
           />
         }
         value={apiFailureAlert}

@@ -41,7 +41,7 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
           ["name", "Name"],
           ["value", "Value"],
         ]}
-        buttonsLabel="Del"
+        rowButtonsHeading="Del"
       />
       {cookies.length === 0 && <p className="dt-none">No cookies for this domain.</p>}
       {state.cookieTableSort.sortRows(cookies).map((cookie) => (

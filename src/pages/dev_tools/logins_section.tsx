@@ -29,7 +29,7 @@ export const LoginsSection = observer(({ state }: { state: StorageState }) => {
               ["username", "Username"],
               ["password", "Password"],
             ]}
-            buttonsLabel="Del"
+            rowButtonsHeading="Del"
           />
           {state.loginTableSort.sortRows(siteLogins).map((login) => (
             <StorageEntryRow key={login.realm} cells={[login.user, "••••••••"]} onOpen={() => setOpened(login)}>

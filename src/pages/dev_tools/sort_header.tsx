@@ -6,11 +6,11 @@ interface Props {
   sort: { column: string; isAscending: boolean; sortBy(column: string): void };
   columns: readonly (readonly [column: string, label: string])[];
   /** Label above the buttons at the end of the rows. */
-  buttonsLabel?: string;
+  rowButtonsHeading?: string;
 }
 
 /** Table header that sorts by the tapped column. */
-export const SortHeader = observer(({ sort, columns, buttonsLabel }: Props) => (
+export const SortHeader = observer(({ sort, columns, rowButtonsHeading }: Props) => (
   <div className="dt-row dt-head">
     {columns.map(([column, label]) => {
       const isSortColumn = column === sort.column;
@@ -28,6 +28,6 @@ export const SortHeader = observer(({ sort, columns, buttonsLabel }: Props) => (
         </button>
       );
     })}
-    {buttonsLabel && <span className="dt-end">{buttonsLabel}</span>}
+    {rowButtonsHeading && <span className="dt-end">{rowButtonsHeading}</span>}
   </div>
 ));

@@ -44,7 +44,7 @@ export const StorageItemsSection = observer(({ state, kind, name }: Props) => {
               ["value", "Value"],
               ["size", "Size"],
             ]}
-            buttonsLabel="Del"
+            rowButtonsHeading="Del"
           />
           {items.length === 0 && <p className="dt-none">{name} Storage is empty.</p>}
           {sort.sortRows(items).map((item) => (

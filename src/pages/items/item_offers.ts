@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError, unusableResponseMessage } from "../../providers/api/api_error.ts";
 import { clock } from "../../utils/clock.ts";
-import { asInt, asObject, type JsonValue } from "../../utils/exact_json.ts";
+import { intOrUndefined, type JsonValue, objectOrUndefined } from "../../utils/exact_json.ts";
 
 /** Minimum age in milliseconds of market offers before a reopened card refreshes them. */
 const minRefreshIntervalMs = 60_000;
@@ -13,7 +13,7 @@ export interface MarketOffer {
 }
 
 function parseOffer(listing: JsonValue): MarketOffer[] {
-  const [amount, price] = ["amount", "price"].map((key) => asInt(asObject(listing)?.get(key)));
+  const [amount, price] = ["amount", "price"].map((key) => intOrUndefined(objectOrUndefined(listing)?.get(key)));
   return amount === undefined || price === undefined ? [] : [{ amount, price }];
 }
 

@@ -12,7 +12,7 @@ const browserSignInHelp =
 async function copySignInAddress() {
   const { clientDevice, device } = platform();
   try {
-    await clientDevice.copyText(device.newWayIn());
+    await clientDevice.copyText(device.createSignInUrl());
     showToast({ text: "Copied. It works once, within ten minutes.", color: toastColors.green, seconds: 5 });
   } catch {
     showToast({ text: "The address can't be copied here. Your computer's terminal prints one, too.", seconds: 5 });

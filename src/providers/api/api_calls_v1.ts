@@ -22,7 +22,7 @@ import { StockMarketUserModel } from "../../models/stock_market/stock_market_use
 import { TravelModel } from "../../models/travel/travel_model.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
-import { asList, JsonObject } from "../../utils/exact_json.ts";
+import { JsonObject, listOrUndefined } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { ApiCallerController } from "./api_caller_controller.ts";
@@ -71,7 +71,7 @@ const requirePlayerId =
 
 function parseEvents(reply: JsonObject): Event[] {
   // Returns no events for an empty list, which the game then sends instead of an object.
-  if (asList(reply.get("events"))?.length === 0) return [];
+  if (listOrUndefined(reply.get("events"))?.length === 0) return [];
   const events = reply.object("events");
   return [...events.entries.keys()].map((id) => Event.fromJson(events.object(id)));
 }

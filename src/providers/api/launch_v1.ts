@@ -52,7 +52,7 @@ export async function launchApiCall_v1(
     const reply = await platform().http.request({
       url: createRequestUrl(call, key),
       headers: { "source-app": "zendra-kuvo" },
-      totalMs: requestTimeoutMs,
+      timeoutMs: requestTimeoutMs,
     });
     const text = decodeReplyText(reply);
     let value: JsonValue;

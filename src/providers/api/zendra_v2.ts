@@ -75,7 +75,7 @@ export class ZendraV2 {
     const reply = await platform().http.request({
       url: `${platform().config.gameApi}/v2${path}?${queryParameters.join("&")}`,
       headers: { Authorization: `ApiKey ${this._apiKey}` },
-      totalMs: requestTimeoutMs,
+      timeoutMs: requestTimeoutMs,
     });
     return { status: reply.status, text: decodeReplyText(reply), parseRecord };
   }

@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { asText, JsonObject } from "../../utils/exact_json.ts";
+import { JsonObject, textOrUndefined } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -22,7 +22,8 @@ const connectionErrorMessage = "Could not connect to server";
 
 async function fetchBackup(key: string, id: number) {
   const reply = await firebaseFunctions.getUserPrefs(key, id);
-  if (reply.get("success") !== true) return { loadError: asText(reply.get("message")) || connectionErrorMessage };
+  if (reply.get("success") !== true)
+    return { loadError: textOrUndefined(reply.get("message")) || connectionErrorMessage };
   const emptyObject = new JsonObject();
   return {
     backedUpSettings: reply.object("prefs", emptyObject),

@@ -1,7 +1,13 @@
 import { the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { platform } from "../../platform/platform.ts";
-import { asList, asText, type JsonObject, type JsonWritable, writeJson } from "../../utils/exact_json.ts";
+import {
+  type JsonObject,
+  type JsonWritable,
+  listOrUndefined,
+  textOrUndefined,
+  writeJson,
+} from "../../utils/exact_json.ts";
 import { addCurrentNote } from "../kept_players/players_backup.ts";
 import { toExportText } from "../userscripts/script_files.ts";
 
@@ -70,7 +76,7 @@ export async function collectSettings(groups: readonly BackupPrefs[]): Promise<R
 }
 
 const getTextList = (backup: JsonObject, key: string) =>
-  (asList(backup.get(key)) ?? []).map((one) => asText(one) ?? "");
+  (listOrUndefined(backup.get(key)) ?? []).map((one) => textOrUndefined(one) ?? "");
 
 const settingsRestorersByGroup: Record<
   BackupPrefs,
@@ -79,8 +85,8 @@ const settingsRestorersByGroup: Record<
   shortcuts: (backup, overwriteShortcuts) =>
     the("ShortcutsProvider").restoreShortcutsFromServerSave({
       overwriteShortcuts,
-      shortcutMenu: asText(backup.get("kuvo_shortcutMenu")) ?? null,
-      shortcutTile: asText(backup.get("kuvo_shortcutTile")) ?? null,
+      shortcutMenu: textOrUndefined(backup.get("kuvo_shortcutMenu")) ?? null,
+      shortcutTile: textOrUndefined(backup.get("kuvo_shortcutTile")) ?? null,
       shortcuts: getTextList(backup, "kuvo_activeShortcutsList"),
     }),
   userscripts: (backup, overwrites, isFromOtherPlayer) =>

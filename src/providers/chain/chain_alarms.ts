@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { shouldDevicePlaySound } from "../notifications/alert_signals.ts";
-import type { AlertLevelStyle } from "./alert_level_styles.ts";
+import type { AlertLevelSignals } from "./alert_level_signals.ts";
 
 type EnabledAlarmSignals = Record<"sound" | "vibration" | "notifications", boolean>;
 
@@ -12,7 +12,7 @@ const alarmVibrationPattern = [0, 500, 1000, 500, 1000, 500];
 
 /** Raises an alarm in every way that the player has enabled, as the alarm may have to wake them. */
 export function raiseAlarm(
-  { sound, title }: NonNullable<AlertLevelStyle["alarm"]>,
+  { sound, title }: NonNullable<AlertLevelSignals["alarm"]>,
   body: string,
   signals: EnabledAlarmSignals,
 ) {

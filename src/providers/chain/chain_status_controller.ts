@@ -13,7 +13,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { showToastWhileSoundBlocked } from "../notifications/alert_signals.ts";
-import { alertLevelStyles, panicArmedColor, tickSound, watcherSounds } from "./alert_level_styles.ts";
+import { alertLevelSignals, panicArmedColor, tickSound, watcherSounds } from "./alert_level_signals.ts";
 import { raiseAlarm } from "./chain_alarms.ts";
 import { ChainCountdown } from "./chain_countdown.ts";
 import { openPanicAttack } from "./panic_attack.ts";
@@ -138,7 +138,7 @@ export class ChainStatusController {
   /** Current colour of the border around the app and of the light beside the chain bar. */
   get pulseColor(): string {
     if (this.watchDefcon === "green1" && this.panicModeActive && this._isChainRunning) return panicArmedColor;
-    const [color, secondColor = color] = alertLevelStyles[this.watchDefcon].colors;
+    const [color, secondColor = color] = alertLevelSignals[this.watchDefcon].colors;
     return this._showsSecondColor ? secondColor : color;
   }
 
@@ -315,7 +315,7 @@ export class ChainStatusController {
     this._showsSecondColor = level === this.watchDefcon && !this._showsSecondColor;
     if (level === this.watchDefcon) return;
     this.watchDefcon = level;
-    const { alarm } = alertLevelStyles[level];
+    const { alarm } = alertLevelSignals[level];
     const isApiFailure = level === "apiFail";
     if (alarm) raiseAlarm(alarm, this._getAlarmText(isApiFailure), this.watcherSettings);
     if (level === "panic" || (isApiFailure && this.panicModeActive && this.watcherSettings.apiFailurePanic)) {

@@ -542,6 +542,7 @@ export class FirestoreHelper {
   /** `host`: whether the player's API key may read the faction's attacks. */
   toggleRetaliationNotification = (on: boolean, { host = true } = {}) =>
     this._changeFields({ retalsNotification: on, retalsNotificationHost: on && host });
+  /** `on`: the user's API key still serves the faction, but the user gets no alerts. */
   toggleRetaliationDonor = (on: boolean) => this._changeFields({ retalsNotificationDonor: on });
   subscribeToForumsSubcriptionsNotification = (on: boolean) =>
     this._changeFields({ forumsSubscriptionsNotification: on, forumsSubscriptionsNotified: [] });

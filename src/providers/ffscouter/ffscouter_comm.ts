@@ -10,7 +10,7 @@ import { type FFScouterFilters, ffScouterTargetsFromJson } from "../../models/ff
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
 import { requestService } from "../../services/outside_service.ts";
-import { asObject, JsonError, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { JsonError, objectOrUndefined, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
 
 /** The result of a request. `errorCode` is the service's own code, or null if the service sent none. */
@@ -62,7 +62,7 @@ async function sendRequest<T>(name: string, request: FFScouterRequest<T>): Promi
     });
     // Detects errors that the service sends with status 200. Parsed as data, they would mean that the service knows
     // nothing or has accepted a key.
-    const hasError = status !== 200 || asObject(readJson(text))?.get("error") != null;
+    const hasError = status !== 200 || objectOrUndefined(readJson(text))?.get("error") != null;
     if (!hasError) return { success: true, data: parseResponse(text) };
     const { error, code } = FFScouterErrorResponse.fromJson(readJsonObject(text));
     return createFailure(redactSecrets(error ?? "Unknown error"), code);

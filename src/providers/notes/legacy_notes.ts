@@ -1,5 +1,11 @@
 import { prefs } from "../../services/prefs.ts";
-import { asInt, asObject, asText, type JsonObject, readJsonObject } from "../../utils/exact_json.ts";
+import {
+  intOrUndefined,
+  type JsonObject,
+  objectOrUndefined,
+  readJsonObject,
+  textOrUndefined,
+} from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 
@@ -12,12 +18,12 @@ export interface LegacyNote {
 
 /** Reads only the fields of the note, so that a damaged field elsewhere in the record doesn't lose the note. */
 function parseLegacyNote(json: JsonObject, idKey: string, noteKey = "personalNote"): LegacyNote {
-  const text = (key: string) => asText(json.get(key)) ?? "";
-  const playerId = text(idKey) || String(asInt(json.get(idKey)));
+  const text = (key: string) => textOrUndefined(json.get(key)) ?? "";
+  const playerId = text(idKey) || String(intOrUndefined(json.get(idKey)));
   return { playerId, note: text(noteKey), color: text("personalNoteColor"), playerName: text("name") };
 }
 const getFactionMembers = (faction: JsonObject) =>
-  [...(asObject(faction.get("members")) ?? [])].flatMap(([, member]) => asObject(member) ?? []);
+  [...(objectOrUndefined(faction.get("members")) ?? [])].flatMap(([, member]) => objectOrUndefined(member) ?? []);
 
 /**
  * The stored lists whose records once held notes. If several lists have a note on the same player, the first list's

@@ -26,7 +26,7 @@ function setUpDevice(initialState: DeviceNotificationsState, requestPermissionOn
   provide("DeviceNotifications", () => device as unknown as DeviceNotifications);
 }
 const setPushTargets = (key: string | null, atComputer: boolean) => {
-  platform.webPush.ways = async () => ({ key, atComputer });
+  platform.webPush.getDelivery = async () => ({ key, atComputer });
 };
 
 const unavailableReason = "No push service";

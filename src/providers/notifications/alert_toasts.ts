@@ -40,7 +40,7 @@ export const waitForPermissionResponse = (): Promise<unknown> =>
 async function findAlertDestination(device: DeviceNotifications | undefined): Promise<AlertDestination> {
   await whenPermissionAnswered;
   await device?.waitForState();
-  const { key, atComputer } = await platform().webPush.ways();
+  const { key, atComputer } = await platform().webPush.getDelivery();
   if (device?.state.value.is === "on" || key === null) return "device";
   return atComputer ? "computer" : "tray";
 }

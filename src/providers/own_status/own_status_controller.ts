@@ -33,6 +33,7 @@ export class OwnStatusController {
   statusModel: BarsStatusCooldownsModel | null = null;
   /** Replaced after each update of the status, so that observers notice even an unchanged status. */
   statusObservable: StatusObservable | null = null;
+  /** The user's condition, such as "hospital". Not a colour. */
   statusColor: PlayerStatusColor = "ok";
   /** End of the hospital or jail stay, or the landing time, in epoch seconds. 0 if neither applies. */
   statusUntil = 0;

@@ -4,11 +4,11 @@ import type { ServiceName } from "../../platform/service_names.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readEntries, saveUnreadableText } from "../../services/stored_list.ts";
 import {
-  asList,
-  asObject,
   JsonError,
   type JsonObject,
   type JsonValue,
+  listOrUndefined,
+  objectOrUndefined,
   readJson,
   readJsonObject,
   writeJson,
@@ -38,7 +38,7 @@ interface SpiesSite {
 const isErrorResponse = (reply: JsonObject | undefined) => reply?.get("status") === false || reply?.has("error");
 
 /** Returns whether the value means "no spies": null or an empty list. */
-const isEmptySpyList = (value: JsonValue | undefined) => value === null || asList(value)?.length === 0;
+const isEmptySpyList = (value: JsonValue | undefined) => value === null || listOrUndefined(value)?.length === 0;
 
 /** Parses a list of spies and skips those that can't be parsed. Throws if none can be. */
 function parseValidSpies<E, T>(entries: readonly E[], parseEntry: (entry: E) => T | undefined): T[] {
@@ -64,9 +64,9 @@ const ovikSite: SpiesSite = {
   getRequestPath: () => `/api/v1/spies/?key=${encodeURIComponent(the("UserController").alternativeOvikKey)}`,
   parseReply(reply) {
     const json = readJson(reply);
-    const players = isEmptySpyList(json) ? null : [...(asObject(json)?.entries.values() ?? [])][0];
-    const spiesById = isEmptySpyList(players) ? [] : asObject(players);
-    if (!spiesById || isErrorResponse(asObject(json))) throw new JsonError("no spies in the reply");
+    const players = isEmptySpyList(json) ? null : [...(objectOrUndefined(json)?.entries.values() ?? [])][0];
+    const spiesById = isEmptySpyList(players) ? [] : objectOrUndefined(players);
+    if (!spiesById || isErrorResponse(objectOrUndefined(json))) throw new JsonError("no spies in the reply");
     const models = parseValidSpies([...spiesById], ([id, value]) => {
       const model = id === "" || isPlayerId(id) ? OvikSpyModel.readValue(value) : undefined;
       return model && { ...model, targetId: id || model.targetId };
@@ -93,7 +93,7 @@ const zendraStatsSite: SpiesSite = {
     const json = readJsonObject(reply);
     if (isErrorResponse(json) || json.text("message").includes("Error"))
       throw new JsonError("the site answers with an error");
-    const spies = isEmptySpyList(json.get("spies")) ? [] : asList(json.get("spies"));
+    const spies = isEmptySpyList(json.get("spies")) ? [] : listOrUndefined(json.get("spies"));
     // Throws if the list is missing, as during the site's maintenance, so that the old spies are kept.
     if (!spies) throw new JsonError("no spies in the reply");
     const models = parseValidSpies(spies, SpyElement.readValue);
@@ -109,7 +109,7 @@ const zendraStatsSite: SpiesSite = {
     const text = await prefs.getZendraStatsSpies();
     if (text === "") return [];
     try {
-      const spies = asList(readJsonObject(text).get("spies") ?? []) ?? [];
+      const spies = listOrUndefined(readJsonObject(text).get("spies") ?? []) ?? [];
       return (await readEntries(unreadableSpiesFileName, spies, SpyElement.readValue)).map(fromZendraStatsSpy);
     } catch {
       await saveUnreadableText(unreadableSpiesFileName, text);

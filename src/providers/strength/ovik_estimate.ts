@@ -3,7 +3,7 @@ import { int, nullable, type RecordOf, record, text } from "../../models/record.
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
 import { requestService, type ServiceResponse } from "../../services/outside_service.ts";
-import { asObject, asText, type JsonObject, readJsonObject } from "../../utils/exact_json.ts";
+import { type JsonObject, objectOrUndefined, readJsonObject, textOrUndefined } from "../../utils/exact_json.ts";
 import { errorText, log, redactSecrets } from "../../utils/log.ts";
 
 const requestTimeoutMs = 15_000;
@@ -36,7 +36,7 @@ const missingDataError = { error: "Error: missing data!" };
  */
 export function parseErrorReply(json: JsonObject) {
   const error = json.get("error");
-  const text = asText(error) ?? asText(asObject(error)?.get("error"));
+  const text = textOrUndefined(error) ?? textOrUndefined(objectOrUndefined(error)?.get("error"));
   return text === undefined ? undefined : { error: redactSecrets(text) };
 }
 

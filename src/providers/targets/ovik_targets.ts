@@ -2,7 +2,7 @@ import { find, the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { int, mapOf, nullable, type RecordOf, record, text } from "../../models/record.ts";
 import { isServiceConfigured, jsonHeaders, requestService } from "../../services/outside_service.ts";
-import { asText, readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { readJsonObject, textOrUndefined, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { parseErrorReply } from "../strength/ovik_estimate.ts";
@@ -106,7 +106,7 @@ export async function sendTargetsToOvik(rows: readonly TargetSyncRow[]): Promise
     const json = readJsonObject(reply.text);
     const errorReply = parseErrorReply(json);
     if (errorReply) return createFailure(errorReply.error);
-    const text = asText([...json.entries.values()][0]);
+    const text = textOrUndefined([...json.entries.values()][0]);
     if (!text) return createFailure("Ovik sent no answer that can be read");
     const hasImportedTargets = text.includes("No new targets added") || text.includes("You added");
     const overwriteWarning = ". Any existing notes and colors have been exported and overwritten in Ovik";

@@ -16,12 +16,12 @@ import { hasErrorKind } from "../../platform/platform_error.ts";
 import type { ServiceName } from "../../platform/service_names.ts";
 import { jsonHeaders, requestService } from "../../services/outside_service.ts";
 import {
-  asInt,
-  asText,
+  intOrUndefined,
   JsonObject,
   type JsonWritable,
   RealNumber,
   readJsonObject,
+  textOrUndefined,
   writeJson,
 } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -213,9 +213,9 @@ const lenientNumberType: ValueType<number> = {
   typeName: "a number",
   readValue(value) {
     if (value instanceof RealNumber) return Math.round(value.value);
-    const valueText = asText(value);
+    const valueText = textOrUndefined(value);
     const number =
-      valueText === undefined ? (asInt(value) ?? 0) : Math.round(Number(valueText.replace(/[^\d.-]/g, "")));
+      valueText === undefined ? (intOrUndefined(value) ?? 0) : Math.round(Number(valueText.replace(/[^\d.-]/g, "")));
     return Number.isFinite(number) ? number : 0;
   },
   writeValue: (value) => value,
@@ -232,7 +232,7 @@ const SiteReceipt = record({
   items: withDefault(listOf(ReceiptLine), () => []),
   total_value: withDefault(lenientNumberType, 0),
 });
-const textListType = listOf({ ...text, readValue: (value) => asText(value) ?? writeJson(value) });
+const textListType = listOf({ ...text, readValue: (value) => textOrUndefined(value) ?? writeJson(value) });
 const UnpricedItemWarnings = record({
   notFound: withDefault(textListType, () => []),
   notPriced: withDefault(textListType, () => []),

@@ -2,7 +2,14 @@ import { makeAutoObservable } from "mobx";
 import { decodeReplyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
 import { toSecureAddress } from "../../services/secure_address.ts";
-import { asBool, asInt, asList, asText, type JsonObject, type JsonWritable } from "../../utils/exact_json.ts";
+import {
+  boolOrUndefined,
+  intOrUndefined,
+  type JsonObject,
+  type JsonWritable,
+  listOrUndefined,
+  textOrUndefined,
+} from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
 import { shouldRunOnUrl } from "./match_pattern.ts";
@@ -76,7 +83,12 @@ export function isSafeScriptUrl(url: string): boolean {
 
 async function fetchScriptText(url: string) {
   if (!isSafeScriptUrl(url)) throw new Error("Scripts are loaded from https addresses only");
-  const reply = await platform().http.request({ url, totalMs: fetchTimeoutMs, untrusted: true, staysSecure: true });
+  const reply = await platform().http.request({
+    url,
+    timeoutMs: fetchTimeoutMs,
+    isFromWebPage: true,
+    staysSecure: true,
+  });
   return { status: reply.status, text: decodeReplyText(reply) };
 }
 
@@ -163,8 +175,8 @@ export class UserScriptModel implements UserScriptFields {
 
   /** Parses a stored script, including formats of old app versions. Throws if it is damaged. */
   static fromJson(json: JsonObject): UserScriptModel {
-    const exampleCode = asInt(json.get("exampleCode"));
-    const getTexts = (key: string) => (asList(json.get(key)) ? json.texts(key) : undefined);
+    const exampleCode = intOrUndefined(json.get("exampleCode"));
+    const getTexts = (key: string) => (listOrUndefined(json.get(key)) ? json.texts(key) : undefined);
     const commonFields = {
       time: json.get("time") === "start" ? ("start" as const) : ("end" as const),
       isExample: json.bool("isExample", (exampleCode ?? 0) > 0),
@@ -186,17 +198,17 @@ export class UserScriptModel implements UserScriptFields {
         customApiKeyCandidate: json.bool("customApiKeyCandidate", false),
       });
     }
-    const source = asText(json.get("source")) ?? "";
+    const source = textOrUndefined(json.get("source")) ?? "";
     const header = tryParseHeader(source);
     const exampleUrl = commonFields.isExample ? (exampleScriptURLs()[exampleCode - 1] ?? null) : null;
-    const url = asText(json.get("url")) ?? header?.downloadURL ?? exampleUrl;
+    const url = textOrUndefined(json.get("url")) ?? header?.downloadURL ?? exampleUrl;
     return new UserScriptModel({
       ...commonFields,
-      enabled: asBool(json.get("enabled")) ?? true,
+      enabled: boolOrUndefined(json.get("enabled")) ?? true,
       matches: getTexts("urls") ?? header?.matches ?? ["*"],
-      name: asText(json.get("name")) ?? "Unknown",
-      version: asText(json.get("version")) ?? header?.version ?? "0.0.0",
-      edited: asBool(json.get("edited")) ?? false,
+      name: textOrUndefined(json.get("name")) ?? "Unknown",
+      version: textOrUndefined(json.get("version")) ?? header?.version ?? "0.0.0",
+      edited: boolOrUndefined(json.get("edited")) ?? false,
       source,
       url,
       updateStatus: parseUpdateStatus(json) ?? (url === null ? "noRemote" : "upToDate"),

@@ -7,7 +7,7 @@ import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { saveUnreadableText } from "../../services/stored_list.ts";
 import { onClientLeave } from "../../utils/client_leave.ts";
-import { asBool, JsonError, JsonObject, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { boolOrUndefined, JsonError, JsonObject, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -216,7 +216,7 @@ export class UserScriptsProvider {
     const list: UserScriptModel[] = [];
     for (const script of scripts) this._addScriptToList(list, script, context);
     this.userScriptList = list;
-    this._sortScripts();
+    this._sortScriptsByName();
     this._checkForCustomApiKeyCandidates();
     this.scriptsLoadedCorrectly = true;
   }
@@ -355,7 +355,7 @@ export class UserScriptsProvider {
     return true;
   }
 
-  private _sortScripts() {
+  private _sortScriptsByName() {
     const getSortKey = ({ name }: UserScriptModel) => name.toLowerCase();
     this.userScriptList = this.userScriptList
       .slice()
@@ -378,7 +378,7 @@ export class UserScriptsProvider {
   addUserScriptByModel(script: UserScriptModel): boolean {
     if (!this._addScriptToList(this.userScriptList, script, "addUserScriptByModel")) return false;
     this._invalidateGlobalDisable();
-    this._sortScripts();
+    this._sortScriptsByName();
     this._saveInBackground();
     return true;
   }
@@ -399,7 +399,7 @@ export class UserScriptsProvider {
       matches: UserScriptModel.tryGetMatches(change.source),
       updateStatus: fromRemote ? "upToDate" : oldStatus === "noRemote" || !change.edited ? oldStatus : "localModified",
     });
-    this._sortScripts();
+    this._sortScriptsByName();
     this._saveInBackground();
     return true;
   }
@@ -479,7 +479,7 @@ export class UserScriptsProvider {
 
   private _addScriptsToList(scripts: UserScriptModel[], context: string): number {
     const addedCount = scripts.filter((script) => this._addScriptToList(this.userScriptList, script, context)).length;
-    this._sortScripts();
+    this._sortScriptsByName();
     this._checkForCustomApiKeyCandidates();
     return addedCount;
   }
@@ -491,7 +491,7 @@ export class UserScriptsProvider {
       if (!overwrite) script.name = this._getUniqueScriptName(script.name);
       this._addScriptToList(this.userScriptList, script, `importScriptsFromList-${overwrite ? "overwrite" : "append"}`);
     }
-    this._sortScripts();
+    this._sortScriptsByName();
     this.scriptsLoadedCorrectly = true;
     await this._saveOrThrow();
   }
@@ -621,7 +621,7 @@ const wrapScriptWithApiKey = (apiKey: string, source: string) =>
 function parseEnabledStates(text: string): ReadonlyMap<string, boolean> {
   const states = new Map<string, boolean>();
   for (const [name, value] of readJsonObject(text)) {
-    const enabled = asBool(value);
+    const enabled = boolOrUndefined(value);
     if (enabled === undefined) throw new JsonError("not true or false");
     states.set(name, enabled);
   }

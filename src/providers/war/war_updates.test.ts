@@ -247,7 +247,7 @@ test("refreshes attacked members after a reload, but only once", async () => {
   const { memberId } = war.members[0]!;
   void war.updateSomeMembersAfterAttack([String(memberId)]);
   const reloadApp = async () => {
-    ticker.clear();
+    ticker.removeAllCallbacks();
     war = register("WarController", new WarController());
     await feature.onStarted!();
     clock.step(15_000);

@@ -28,7 +28,9 @@ export class TabDetails {
   isLocked = false;
   isLockFull = false;
   customName = "";
+  /** Whether the title bar shows the custom name. */
   customNameInTitle = false;
+  /** Whether the tab strip shows the custom name. */
   customNameInTab = true;
 
   /** How often the tab's web page was created again because it didn't start. Updated by `WebViewPage`. */
@@ -49,7 +51,7 @@ export class TabDetails {
   get tabUid() {
     return this.pageProperties.tabUid;
   }
-  /** Id with which the web page reports to its tab. Changes whenever the web page is created again. */
+  /** Id with which the web view reports to its tab. Changes when the web view is rebuilt, not when it navigates or wakes up. */
   get webViewKey() {
     return this.pageProperties.key;
   }

@@ -3,7 +3,7 @@ import { mdiAlphaPCircle, mdiCogOutline, mdiEye } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, useContext, useEffect, useRef } from "react";
 import { the } from "../../config/registry.ts";
-import { panicArmedColor } from "../../providers/chain/alert_level_styles.ts";
+import { panicArmedColor } from "../../providers/chain/alert_level_signals.ts";
 import { requestNotificationPermission } from "../../providers/notifications/alert_toasts.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";

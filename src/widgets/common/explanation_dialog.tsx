@@ -27,17 +27,17 @@ export function useCountdown(startSeconds: number): number {
   return secondsLeft;
 }
 
-const maxShortenedLetters = 280;
+const maxPreviewCharacters = 280;
 
 /**
- * Returns the first paragraphs, with at most `maxShortenedLetters` characters together. The first paragraph is always
+ * Returns the first paragraphs, with at most `maxPreviewCharacters` characters together. The first paragraph is always
  * included.
  */
 function takeFirstParagraphs(paragraphs: readonly string[]): readonly string[] {
   let totalLetters = 0;
   let endIndex = paragraphs.findIndex((text) => {
     totalLetters += text.length;
-    return totalLetters > maxShortenedLetters;
+    return totalLetters > maxPreviewCharacters;
   });
   if (endIndex < 0) return paragraphs;
   // Hides a heading at the end, so that it stays with the paragraph below it.

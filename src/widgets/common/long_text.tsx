@@ -2,7 +2,7 @@ import { createContext, useContext, useState } from "react";
 
 /** Texts shorter than this are shown whole. It is the length of about two lines on a phone. */
 const maxUnshortenedLetters = 116;
-const maxShortenedLetters = 98;
+const maxPreviewCharacters = 98;
 /** If only this many characters or fewer of the last sentence would be shown, it is left out. */
 const maxFragmentLetters = 12;
 
@@ -10,7 +10,7 @@ const maxFragmentLetters = 12;
 export const SearchTextContext = createContext("");
 
 function shortenText(text: string): string {
-  const beginning = text.slice(0, text.lastIndexOf(" ", maxShortenedLetters));
+  const beginning = text.slice(0, text.lastIndexOf(" ", maxPreviewCharacters));
   const end = beginning.lastIndexOf(". ") + 1;
   return end > beginning.length - maxFragmentLetters ? beginning.slice(0, end) : `${beginning}...`;
 }

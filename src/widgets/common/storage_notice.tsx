@@ -17,7 +17,7 @@ export function StorageNotice() {
   const [state, setState] = useState<StorageState>({ trouble: null, unreadable: [] });
   useEffect(() => {
     const stopListening = platform().on("storage", setState);
-    unawaited(platform().storage.tell(), "storage");
+    unawaited(platform().storage.emitState(), "storage");
     return stopListening;
   }, []);
 

@@ -13,7 +13,7 @@ interface Props {
 }
 
 /** Renders the smaller dialog that is open above the script dialog, if any: a question or an explanation. */
-export const ScriptOverlayDialog = observer(({ state }: Props) => {
+export const ScriptSubdialog = observer(({ state }: Props) => {
   const { overlayDialog, showOverlayDialog } = state;
   const closeOverlay = () => showOverlayDialog(null);
   switch (overlayDialog?.is) {

@@ -12,7 +12,7 @@ import { withTimeout } from "../../../utils/with_timeout.ts";
 /** Maximum time for collecting the data. The user is in a fight, so slower data is left out. */
 const maxFetchMs = 4_000;
 
-/** The data that can be left out of the request. Stored settings depend on this order. */
+/** The data that can be left out of the request. The stored setting lists them in this order. */
 export const optionalFacts = ["life", "age", "estimatedStats", "exactStats", "ffsStats", "fairFight", "xanax"] as const;
 export type OptionalFact = (typeof optionalFacts)[number];
 

@@ -9,7 +9,7 @@ import { WebPageState } from "./web_page_state.ts";
 
 let platform: TestPlatform;
 const webViews = {
-  missing: vi.fn(),
+  getMissingSoftware: vi.fn(),
   create: vi.fn(),
   dispose: vi.fn(async () => undefined),
   html: vi.fn(),
@@ -21,7 +21,7 @@ beforeEach(async () => {
   vi.clearAllMocks();
   platform = await createTestPlatform();
   Object.defineProperty(platform, "webViews", { value: webViews });
-  webViews.missing.mockResolvedValue(null);
+  webViews.getMissingSoftware.mockResolvedValue(null);
   register("SettingsProvider", new SettingsProvider());
   register("ThemeProvider", new ThemeProvider());
 });
@@ -50,7 +50,7 @@ test("reports success only when a document contains the word in quotes", async (
 
 test("creates no view after an early close, and shows how to install a missing engine", async () => {
   new WebPageState("https://game.test/").dispose();
-  webViews.missing.mockResolvedValueOnce(null).mockResolvedValueOnce("Install Chromium");
+  webViews.getMissingSoftware.mockResolvedValueOnce(null).mockResolvedValueOnce("Install Chromium");
   const secondPage = new WebPageState("https://game.test/");
   const thirdPage = new WebPageState("https://game.test/");
   await expect.poll(() => thirdPage.errorMessage).toBe("Install Chromium");

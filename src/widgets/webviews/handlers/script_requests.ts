@@ -67,7 +67,7 @@ export async function sendScriptRequest(
   if (type && isForm && contentTypeHeaderName) delete headers[contentTypeHeaderName];
   if (type && (isForm || !contentTypeHeaderName)) headers["content-type"] = type;
 
-  const reply = await platform().http.request({ method, url, headers, body: text, untrusted: true });
+  const reply = await platform().http.request({ method, url, headers, body: text, isFromWebPage: true });
   return {
     status: reply.status,
     statusText: reply.reason || null,
@@ -93,8 +93,8 @@ export async function sendBinaryRequest(given: unknown) {
     url,
     headers: checkHeaders(fields.headers),
     body: body === "" ? undefined : fromBase64(body),
-    totalMs: isInt(fields.timeout) ? fields.timeout : undefined,
-    untrusted: true,
+    timeoutMs: isInt(fields.timeout) ? fields.timeout : undefined,
+    isFromWebPage: true,
   });
   return {
     status: reply.status,

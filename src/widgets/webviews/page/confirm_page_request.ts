@@ -2,7 +2,7 @@ import { clock } from "../../../utils/clock.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 
 const toastSeconds = 15;
-const confirmationEndTimesByPage = new WeakMap<object, number>();
+const questionEndTimesByPage = new WeakMap<object, number>();
 
 /**
  * Asks the user before a web page does something without a tap, such as opening a tab. Resolves to true if they agree.
@@ -10,8 +10,8 @@ const confirmationEndTimesByPage = new WeakMap<object, number>();
  */
 export function confirmPageRequest(page: object, text: string, buttonText: string): Promise<boolean> {
   const now = clock.now();
-  if (now < (confirmationEndTimesByPage.get(page) ?? 0)) return Promise.resolve(false);
-  confirmationEndTimesByPage.set(page, now + toastSeconds * 1000);
+  if (now < (questionEndTimesByPage.get(page) ?? 0)) return Promise.resolve(false);
+  questionEndTimesByPage.set(page, now + toastSeconds * 1000);
   return new Promise((done) => {
     showBrowserToast({ text, seconds: toastSeconds, action: { text: buttonText, run: () => done(true) } });
     setTimeout(() => done(false), toastSeconds * 1000);

@@ -69,7 +69,7 @@ export async function downloadImage(page: WebViewPage, address: string) {
   }
   const url = toSecureAddress(address);
   await runDownload(new FileDownload(getFileName(url)), async () => {
-    const { status, reason, headers, body } = await platform().http.request({ url, untrusted: true });
+    const { status, reason, headers, body } = await platform().http.request({ url, isFromWebPage: true });
     if (status !== 200) throw new Error(`${status} ${reason}`);
     // Passes the exact type, as phones refuse to share files of an unknown type such as "image/*".
     return { bytes: body, mime: headers["content-type"]?.split(";")[0]?.trim() ?? "" };

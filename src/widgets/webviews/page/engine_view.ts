@@ -96,7 +96,7 @@ export class EngineView {
     try {
       const enginePrewarm = webViews.prewarm();
       enginePrewarm.catch(() => undefined);
-      this._setUnavailableReason(await webViews.missing());
+      this._setUnavailableReason(await webViews.getMissingSoftware());
       if (this.unavailableReason === null) await enginePrewarm;
     } catch (error) {
       this._setUnavailableReason(errorText(error));

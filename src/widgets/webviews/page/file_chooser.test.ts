@@ -22,13 +22,13 @@ test("uploads files of any size in parts, and reports a failed upload", async ()
     uploadedParts.set(name, [...(uploadedParts.get(name) ?? []), part]);
   });
   Object.assign(platform.webViews, { addToUpload });
-  const giveFiles = vi.fn();
-  const { page } = createTestPage({ controller: { view: { giveFiles } } as never });
+  const answerFileChooser = vi.fn();
+  const { page } = createTestPage({ controller: { view: { answerFileChooser } } as never });
   const chooseFiles = () =>
     fileChooserModule(page).onEngineEvent?.({ view: "v", is: "chooseFiles", chooser: "7", accept: "", several: true });
 
   await chooseFiles();
-  expect(giveFiles).toHaveBeenCalledWith("7", [
+  expect(answerFileChooser).toHaveBeenCalledWith("7", [
     expect.objectContaining({ name: "large.png" }),
     expect.objectContaining({ name: "empty.txt" }),
   ]);
@@ -40,5 +40,5 @@ test("uploads files of any size in parts, and reports a failed upload", async ()
   addToUpload.mockRejectedValueOnce(new Error("no room"));
   await chooseFiles();
   expect(toasts.slice(2)).toContain("The page didn't get your file: no room");
-  expect(giveFiles).toHaveBeenCalledOnce();
+  expect(answerFileChooser).toHaveBeenCalledOnce();
 });

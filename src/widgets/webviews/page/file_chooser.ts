@@ -29,7 +29,7 @@ export function fileChooserModule(page: TabPage): PageModule {
       try {
         const uploads: UploadedFile[] = [];
         for (const file of files) uploads.push(await uploadFile(file));
-        await page.controller?.view.giveFiles(event.chooser, uploads);
+        await page.controller?.view.answerFileChooser(event.chooser, uploads);
       } catch (error) {
         showBrowserToast({ text: `The page didn't get your file: ${errorText(error)}`, color: toastColors.orange });
       } finally {

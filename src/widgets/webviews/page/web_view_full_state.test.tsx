@@ -23,7 +23,7 @@ let page: WebViewFullState;
 let shownDocument: { readyState: DocumentReadyState; window: object };
 let scriptRuns: { readyState: DocumentReadyState; source: string }[];
 const webViews = {
-  missing: vi.fn(async (): Promise<string | null> => null),
+  getMissingSoftware: vi.fn(async (): Promise<string | null> => null),
   list: async () => ["late.before"],
   prewarm: async () => undefined,
   create: vi.fn(async () => undefined),
@@ -179,7 +179,7 @@ test("keeps a sleeping tab's view after a reload of the app, and closes views wi
 test("checks for the engine again when a tab is reloaded or gets another address", async () => {
   const browser = the("WebViewProvider");
   for (const tryAgain of [() => page.reloadFromOutside(), () => page.load(getGameUrl(gymPath))]) {
-    webViews.missing.mockResolvedValueOnce("Install one");
+    webViews.getMissingSoftware.mockResolvedValueOnce("Install one");
     browser.rebuildUnresponsiveWebView(null, false);
     await expect.poll(() => page.engineView.unavailableReason).toBe("Install one");
     void tryAgain();

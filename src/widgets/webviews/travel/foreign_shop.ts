@@ -17,7 +17,7 @@ export const hideForeignItemDetailsModule = createScriptModule({
  * cover half of the page.
  */
 export function preventAmountFocus(signal: AbortSignal, isEnabled: boolean) {
-  // Stores the setting on `window` for the server's version of the "MAX" script.
+  // Read by the "MAX" button's script if our server has replaced it (`remoteSnippet`).
   Reflect.set(window, "__kuvoPreventBasketKeyboard", isEnabled);
   if (!isEnabled) return;
   const amountFieldSelector =

@@ -1,6 +1,6 @@
 import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 
-export interface AlertLevelStyle {
+export interface AlertLevelSignals {
   /** Colours of the border around the app and of the light beside the chain bar. Two colours alternate every second. */
   colors: readonly [string, string?];
   /** Sound and notification title that the player gets when the level begins. */
@@ -15,7 +15,7 @@ export const panicArmedColor = "#ffeb3b";
 
 const createAlarm = (sound: string, title: string) => ({ sound: `../sounds/alerts/${sound}.wav`, title });
 
-export const alertLevelStyles: Record<WatchDefcon, AlertLevelStyle> = {
+export const alertLevelSignals: Record<WatchDefcon, AlertLevelSignals> = {
   off: { colors: [transparentColor] },
   cooldown: { colors: ["#4fc3f7"] },
   green1: { colors: [greenColor] },
@@ -31,5 +31,5 @@ export const alertLevelStyles: Record<WatchDefcon, AlertLevelStyle> = {
 export const tickSound = "../sounds/alerts/tick.wav";
 export const watcherSounds = [
   tickSound,
-  ...Object.values(alertLevelStyles).flatMap((style) => style.alarm?.sound ?? []),
+  ...Object.values(alertLevelSignals).flatMap((style) => style.alarm?.sound ?? []),
 ];
