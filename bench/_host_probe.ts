@@ -17,9 +17,10 @@ function countWrittenBytes(functionOwner: object, functionName: string, contentI
   };
 }
 
-const probeFileHandle = await fs.promises.open(import.meta.filename);
-countWrittenBytes(Object.getPrototypeOf(probeFileHandle), "writeFile", 0);
-await probeFileHandle.close();
+/** Any file handle, to reach the `writeFile` method that all handles share. */
+const sampleFileHandle = await fs.promises.open(import.meta.filename);
+countWrittenBytes(Object.getPrototypeOf(sampleFileHandle), "writeFile", 0);
+await sampleFileHandle.close();
 // The local game runs in the same process. The function with which it writes files isn't counted.
 countWrittenBytes(fs, "appendFileSync", 1);
 countWrittenBytes(fs.promises, "appendFile", 1);

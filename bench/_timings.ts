@@ -4,7 +4,7 @@ interface PageTimings {
   /** When the response arrived. */
   respondedAt: number;
   /** When the first cards were drawn. */
-  shownAt: number;
+  cardsShownAt: number;
   /** Delays in ms from each event to the frame that shows its effect. */
   delaysMs: number[];
 }
@@ -22,7 +22,7 @@ interface TimingOptions {
 /** Records times inside the web page, as reporting each event to this process would add a delay. */
 export const recordTimings = (page: Page, options: TimingOptions) =>
   page.addInitScript(({ cardSelector, minResponseBytes, eventType }: TimingOptions) => {
-    const recordedTimings: PageTimings = { respondedAt: 0, shownAt: 0, delaysMs: [] };
+    const recordedTimings: PageTimings = { respondedAt: 0, cardsShownAt: 0, delaysMs: [] };
     Object.assign(window, { recordedTimings });
     const afterNextFrame = (onFrame: () => void) =>
       requestAnimationFrame(() => {
@@ -34,7 +34,7 @@ export const recordTimings = (page: Page, options: TimingOptions) =>
       constructor(...args: ConstructorParameters<typeof WebSocket>) {
         super(...args);
         this.addEventListener("message", ({ data }) => {
-          if (data.byteLength > minResponseBytes && recordedTimings.shownAt === 0)
+          if (data.byteLength > minResponseBytes && recordedTimings.cardsShownAt === 0)
             recordedTimings.respondedAt = performance.now();
         });
       }
@@ -42,7 +42,7 @@ export const recordTimings = (page: Page, options: TimingOptions) =>
     const waitForCard = () => {
       if (!document.querySelector(cardSelector)) return requestAnimationFrame(waitForCard);
       afterNextFrame(() => {
-        recordedTimings.shownAt = performance.now();
+        recordedTimings.cardsShownAt = performance.now();
       });
     };
     requestAnimationFrame(waitForCard);
@@ -53,8 +53,8 @@ export const recordTimings = (page: Page, options: TimingOptions) =>
 
 /** Returns the ms from the response to the first cards. */
 export async function getFirstCardsDelayMs(page: Page): Promise<number> {
-  await page.waitForFunction(() => recordedTimings.shownAt > 0);
-  return page.evaluate(() => recordedTimings.shownAt - recordedTimings.respondedAt);
+  await page.waitForFunction(() => recordedTimings.cardsShownAt > 0);
+  return page.evaluate(() => recordedTimings.cardsShownAt - recordedTimings.respondedAt);
 }
 
 /** Returns the delays since the last call. */

@@ -69,7 +69,7 @@ async function measureTapDelayOnSlowConnection(player: Player) {
     const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true, deviceScaleFactor: 2 });
     const drawnAt = recordPictureTimes(page);
     await player.page.close();
-    await page.goto(await player.app.createAccessUrl());
+    await page.goto(await player.app.createSignInUrl());
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     await page.locator(".k-title").getByText("Messages").waitFor();
     return await measureTapDelay(player, await Fingers.create(page), drawnAt);

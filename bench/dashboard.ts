@@ -17,7 +17,7 @@ const measurementCount = 31;
 /** Number of ticks in one measurement, fewer than between two refreshes. */
 const ticksPerMeasurement = 15;
 const redrawWaitMs = 400;
-const refreshSeconds = 20;
+const refreshIntervalSeconds = 20;
 /** Time before the first measurement. In the first minutes, memory grows as caches fill and code is compiled. */
 const warmUpSeconds = 1800;
 const longDaySeconds = 8 * 3600;
@@ -59,9 +59,9 @@ async function measureOnPhone(): Promise<string> {
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
   const browser = await launchChromium([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
-  const accessUrl = await app.createAccessUrl();
+  const signInUrl = await app.createSignInUrl();
   await app.page.close();
-  await page.goto(accessUrl);
+  await page.goto(signInUrl);
   await page.locator(".p-bar").first().waitFor();
   const session = await page.context().newCDPSession(page);
   await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
@@ -112,7 +112,8 @@ async function openDashboard({ page }: App) {
   await page.locator(".p-bar").first().waitFor();
 }
 
-const advanceToNextRefresh = ({ dataFolder }: App) => controlGame(dataFolder, "clock", { step: refreshSeconds });
+const advanceToNextRefresh = ({ dataFolder }: App) =>
+  controlGame(dataFolder, "clock", { step: refreshIntervalSeconds });
 
 async function refreshDashboard(app: App) {
   await advanceToNextRefresh(app);
@@ -208,7 +209,7 @@ async function measureLongDay() {
     return { host: host.memoryBytes, page, written: host.writtenBytes };
   };
   const simulateTime = async (seconds: number) => {
-    for (let passedSeconds = 0; passedSeconds < seconds; passedSeconds += refreshSeconds) {
+    for (let passedSeconds = 0; passedSeconds < seconds; passedSeconds += refreshIntervalSeconds) {
       await refreshDashboard(app);
       await app.page.waitForTimeout(30);
     }

@@ -38,7 +38,7 @@ const disabledToolSettings = Object.fromEntries(
   ].map((key) => [key, false]),
 );
 
-/** Returns the ms of processor time that the game's web pages have used so far. Meanwhile they couldn't respond. */
+/** Returns the ms of processor time that the game's web pages have used so far. A busy page doesn't respond to taps. */
 function getWebPageCpuMs(folder: string): number {
   let nanoseconds = 0;
   for (const id of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {
@@ -87,7 +87,8 @@ async function startPlayer(settings: Record<string, boolean> = {}) {
   return { load: measureLoad, end };
 }
 
-async function measureLoads(settings: Record<string, boolean>): Promise<number> {
+/** Returns the mean processor time of a page load in ms. */
+async function measureMeanLoadMs(settings: Record<string, boolean>): Promise<number> {
   const { load, end } = await startPlayer(settings);
   const medianTimes: number[] = [];
   for (const [path, title] of measuredPages) {
@@ -103,7 +104,10 @@ async function measureLoads(settings: Record<string, boolean>): Promise<number> 
 }
 
 export async function runBenchmark() {
-  const [timeWithTools, timeWithoutTools] = [await measureLoads({}), await measureLoads(disabledToolSettings)];
+  const [timeWithTools, timeWithoutTools] = [
+    await measureMeanLoadMs({}),
+    await measureMeanLoadMs(disabledToolSettings),
+  ];
   const { load, end } = await startPlayer();
   const measureArchive = async (cards: number) => {
     const loadTimes: number[] = [];

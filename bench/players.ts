@@ -4,7 +4,7 @@ import { FFScouterCacheController } from "../src/providers/ffscouter/ffscouter_c
 import { PlayerNotesController } from "../src/providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../src/providers/settings_provider.ts";
 import { SpiesController } from "../src/providers/spies/spies_controller.ts";
-import { getStrength, getStrengthContext } from "../src/providers/strength/strength.ts";
+import { getPlayerStrength, getStrengthContext } from "../src/providers/strength/strength.ts";
 import { UserController } from "../src/providers/user_controller.ts";
 import { SpiesSearch } from "../src/widgets/spies/spies_search.ts";
 
@@ -53,7 +53,7 @@ export async function runBenchmark() {
       what: "Strength of 300 members, with colours",
       value: await measureMedian(50, () => {
         const strengthContext = getStrengthContext();
-        return createIds(300).map((n) => getStrength({ playerId: n * 9, estimate: "2M - 25M" }, strengthContext));
+        return createIds(300).map((n) => getPlayerStrength({ playerId: n * 9, estimate: "2M - 25M" }, strengthContext));
       }),
       aim: "under 5 ms",
     },

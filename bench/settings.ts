@@ -40,7 +40,7 @@ export async function runBenchmark() {
   const connections: HostConnection[] = [];
   const openConnection = () => {
     const connection = new HostConnection({
-      url,
+      webSocketUrl: url,
       requestToken: async () => "bench",
       tabId: "bench",
       isOpenedByUser: true,
@@ -50,7 +50,7 @@ export async function runBenchmark() {
     return connection.connect();
   };
 
-  const readTime = await measureMedian(async () => (await openConnection()).settings.all());
+  const readTime = await measureMedian(async () => (await openConnection()).settings.getAll());
   const connection = await openConnection();
   let count = 0;
   const writeTime = await measureMedian(() =>

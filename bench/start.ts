@@ -56,7 +56,7 @@ async function measureOnPhone() {
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
   const devToolsSession = await page.context().newCDPSession(page);
   await app.page.close();
-  await page.goto(await app.createAccessUrl());
+  await page.goto(await app.createSignInUrl());
   await page.locator("header.k-bar").waitFor();
   await devToolsSession.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   const time = await measureReload(page);

@@ -23,7 +23,7 @@ function createLargeSource(n: number): string {
   return text;
 }
 
-/** The last script. It writes into the heading, which the app's title bar then shows, how many scripts have run. */
+/** Runs last and adds the number of scripts that have run to the page's heading, which the app's title bar shows. */
 const reportingScript = createScript("zz", "end", `document.querySelector("h4").append(" ran " + (window.ran ?? 0));`, [
   "www.zendra.localhost:*/city.php",
   "www.zendra.localhost:*/gym.php",

@@ -16,12 +16,12 @@ export const benchmarkTitle = "The war roster: three factions of 100";
 const memberStates = ["Okay", "Hospital", "Traveling", "Jail"];
 const createMember = (id: number) => {
   const state = memberStates[id % 4]!;
-  const until = state === "Okay" ? 0 : clock.seconds() + id * 7;
+  const until = state === "Okay" ? 0 : clock.epochSeconds() + id * 7;
   return {
     name: `Velvet Otter ${id}`,
     level: id % 100,
     days_in_faction: 9,
-    last_action: { status: id % 3 ? "Offline" : "Online", timestamp: clock.seconds() - id, relative: "now" },
+    last_action: { status: id % 3 ? "Offline" : "Online", timestamp: clock.epochSeconds() - id, relative: "now" },
     status: {
       description: state === "Traveling" ? "Traveling to Japan" : state,
       details: "",

@@ -30,7 +30,7 @@ let viewCount = 0;
 const waitForLoad = (id: string) =>
   new Promise<void>((done) => {
     const stop = platform.on("webView", (event) => {
-      if (event.view !== id || event.is !== "loadStop") return;
+      if (event.viewId !== id || event.is !== "loadStop") return;
       stop();
       done();
     });
@@ -148,7 +148,7 @@ async function measureImageLoading(siteAddress: string): Promise<string> {
   for (let i = 0; i < 7; i++) {
     let start = performance.now();
     const loaded = waitForLoad(id);
-    await views.load(id, `${gameOrigin}/images?${i}`);
+    await views.loadUrl(id, `${gameOrigin}/images?${i}`);
     await loaded;
     appTimes.push(performance.now() - start);
     start = performance.now();

@@ -20,13 +20,13 @@ export interface App {
   dataFolder: string;
   /** Returns the id of the host's process, to measure what it costs. */
   getHostPid(): number;
-  /** Address of the client, without an access code. */
+  /** Address of the client, without a one-time code. */
   url: string;
   /**
-   * Returns an address with a new access code, which lets another browser in. Starts the host program a second time for
-   * that, with these options.
+   * Returns an address with a new one-time code, which signs in another browser. Starts the host program a second time
+   * for that, with these options.
    */
-  createAccessUrl(...options: string[]): Promise<string>;
+  createSignInUrl(...options: string[]): Promise<string>;
   /** Ends the host and waits until it is gone. */
   killHost(signal?: NodeJS.Signals): Promise<void>;
   /** Starts the host again with the same folder and port. */
@@ -88,8 +88,8 @@ export async function startApp({
       child.on("exit", (code) => fail(new Error(`The host ended with ${code}: ${output}`)));
     });
 
-  const firstAccessUrl = await startHostProcess();
-  port = new URL(firstAccessUrl).port;
+  const firstSignInUrl = await startHostProcess();
+  port = new URL(firstSignInUrl).port;
   const connectedBrowser = typeof browser === "string" ? await chromium.connect(browser) : browser;
   const isPhone = size.width < 800;
   const context = await connectedBrowser.newContext({
@@ -108,9 +108,9 @@ export async function startApp({
     context,
     dataFolder,
     getHostPid: () => host?.pid ?? 0,
-    url: new URL("/", firstAccessUrl).href,
+    url: new URL("/", firstSignInUrl).href,
     // Starts the host program again, which prints a new address and ends.
-    createAccessUrl: async (...options) => {
+    createSignInUrl: async (...options) => {
       const runningHost = host;
       const address = await startHostProcess(...options);
       host = runningHost;
@@ -135,7 +135,7 @@ export async function startApp({
   // Ends the host if the test process exits early.
   const killHostOnExit = () => void host?.kill("SIGKILL");
   process.on("exit", killHostOnExit);
-  await page.goto(firstAccessUrl).catch(async (error) => {
+  await page.goto(firstSignInUrl).catch(async (error) => {
     await app.end();
     throw error;
   });

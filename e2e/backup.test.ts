@@ -13,7 +13,7 @@ import { phoneSize, startApp } from "./app.ts";
 
 const getButton = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const readSettings = async (folder: string) =>
-  Object.fromEntries(await createSettingsStore({ folder } as HostContext).all());
+  Object.fromEntries(await createSettingsStore({ folder } as HostContext).getAll());
 
 async function startAppWithSettings(given = {}) {
   const app = await startApp({ browser: inject("browser"), size: phoneSize, settings: given });

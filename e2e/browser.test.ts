@@ -289,7 +289,7 @@ test("fills the remaining space with the web page in each layout of the browser"
 
   // Orange, with which the engine marks the current match.
   const matchColor = [255, 150, 50] as const;
-  expect(await player.hasColor(...matchColor)).toBe(false);
+  expect(await player.isColorInPicture(...matchColor)).toBe(false);
   await player.titleBar.click();
   await player.getButton("Find in page").click();
   await page.getByPlaceholder("What are you looking for?").fill("part twelve");
@@ -298,7 +298,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   await page.getByPlaceholder("What are you looking for?").fill("part 12");
   await page.keyboard.press("Enter");
   await player.getButton("Next match").click();
-  await expect.poll(() => player.hasColor(...matchColor)).toBe(true);
+  await expect.poll(() => player.isColorInPicture(...matchColor)).toBe(true);
   await player.getButton("Close search").click();
 
   const getEdges = async (selector: string) => {

@@ -5,6 +5,7 @@ import { maxWaitMs } from "./timeouts.ts";
 
 declare module "vitest" {
   interface ProvidedContext {
+    /** WebSocket address of the browser that all test files share. */
     browser: string;
   }
 }

@@ -43,7 +43,7 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   await searchField.press("Enter");
   await player.tapElement('nav a:text-is("Gym")');
   // Waits until the search has marked the word, which occurs only on the opened page.
-  await expect.poll(() => player.hasColor(255, 150, 50)).toBe(true);
+  await expect.poll(() => player.isColorInPicture(255, 150, 50)).toBe(true);
   await searchField.press("Escape");
   await player.waitForTitle("Gym");
 

@@ -18,7 +18,7 @@ const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 export class Fingers {
   private readonly _session: CDPSession;
   /** Number of sent touch events, to notice whether there were any since. */
-  touchCount = 0;
+  sentTouchEventCount = 0;
 
   private constructor(session: CDPSession) {
     this._session = session;
@@ -31,7 +31,7 @@ export class Fingers {
     await this._send(type, points, Date.now());
   }
   private async _send(type: "touchStart" | "touchMove" | "touchEnd", points: Point[], time: number) {
-    this.touchCount++;
+    this.sentTouchEventCount++;
     const touchPoints = points.map(({ x, y }, id) => ({ x, y, id }));
     await this._session.send("Input.dispatchTouchEvent", { type, touchPoints, timestamp: time / 1000 });
   }

@@ -26,7 +26,7 @@ const controlKey = "\uE009";
 test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy in Firefox", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
-  const address = await app.createAccessUrl();
+  const address = await app.createSignInUrl();
   await app.page.close();
   const player = await Firefox.start(firefoxProgram!, phoneSize);
   onTestFinished(() => player.end());

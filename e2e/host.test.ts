@@ -92,8 +92,8 @@ test("refuses every request without a valid token or code", async () => {
   const token = await app.page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
   expect(await getSocketRefusalStatus("/pictures", { origin }, [token, "page"])).toBe(403);
 
-  // Uses an access code, which works once, and not from a form of another website.
-  const code = (await app.createAccessUrl()).split("#code=")[1]!;
+  // Uses a one-time code, which works once, and not from a form of another website.
+  const code = (await app.createSignInUrl()).split("#code=")[1]!;
   const codeExchange = { path: "/session", method: "POST", body: code };
   expect(await sendRequest(codeExchange)).toEqual([403, ""]);
   const [status, newToken] = await sendRequest({ ...codeExchange, headers: { origin } });
@@ -102,43 +102,43 @@ test("refuses every request without a valid token or code", async () => {
   expect(await sendRequest({ ...codeExchange, headers: { origin } })).toEqual([403, ""]);
 });
 
-test("lets a browser in although its first response was lost, and logs all browsers out on request", async () => {
+test("signs a browser in although its first response was lost, and signs all browsers out on request", async () => {
   const context = await app.context.browser()!.newContext();
   const page = await context.newPage();
   let requestCount = 0;
   await page.route("**/session", (route) => (requestCount++ === 0 ? route.abort() : route.continue()));
-  await page.goto(await app.createAccessUrl());
+  await page.goto(await app.createSignInUrl());
   await getAppInUseDialog(page).getByRole("button", { name: "Use it here" }).click();
   await page.getByRole("button").first().waitFor();
   expect(page.url()).toBe(app.url);
 
-  const newAccessUrl = await app.createAccessUrl("--sign-out");
+  const newSignInUrl = await app.createSignInUrl("--sign-out");
   for (const openPage of [page, app.page]) {
     await openPage.reload();
     await getAppInUseDialog(openPage).getByText("This browser isn't let in").waitFor();
   }
   await context.close();
   // Opens the new address in the same tab that asks for it.
-  await app.page.goto(newAccessUrl);
+  await app.page.goto(newSignInUrl);
   await app.page.getByRole("button").first().waitFor();
 });
 
-test("accepts an access address in the installed app, which has no address bar", async () => {
+test("accepts a sign-in address in the installed app, which has no address bar", async () => {
   const { page, context } = app;
   await context.grantPermissions(["clipboard-read", "clipboard-write"]);
   await page.getByRole("button", { name: "Copy address" }).click();
   await page.getByText("Copied. It works once").waitFor();
-  const accessUrl = await page.evaluate(() => navigator.clipboard.readText());
+  const signInUrl = await page.evaluate(() => navigator.clipboard.readText());
 
   const installedAppContext = await context.browser()!.newContext();
   const installedAppPage = await installedAppContext.newPage();
   await installedAppPage.goto(app.url);
   const addressField = installedAppPage.getByRole("textbox", { name: "Address or code" });
   const letInButton = installedAppPage.getByRole("button", { name: "Let me in" });
-  await addressField.fill(accessUrl.slice(0, -1));
+  await addressField.fill(signInUrl.slice(0, -1));
   await letInButton.click();
   await installedAppPage.getByRole("alert").getByText("This address or code doesn't work").waitFor();
-  await addressField.fill(`Zendra Kuvo is ready: ${accessUrl}\n`);
+  await addressField.fill(`Zendra Kuvo is ready: ${signInUrl}\n`);
   await letInButton.click();
   await getAppInUseDialog(installedAppPage).getByRole("button", { name: "Use it here" }).click();
   await installedAppPage.getByRole("button", { name: "Copy address" }).waitFor();
@@ -149,7 +149,7 @@ test("accepts an access address in the installed app, which has no address bar",
   const laterContext = await context.browser()!.newContext();
   const laterPage = await laterContext.newPage();
   await laterPage.goto(app.url);
-  await laterPage.getByRole("textbox", { name: "Address or code" }).fill(accessUrl);
+  await laterPage.getByRole("textbox", { name: "Address or code" }).fill(signInUrl);
   await laterPage.getByRole("button", { name: "Let me in" }).click();
   await laterPage.getByRole("alert").getByText("This address or code doesn't work").waitFor();
   await laterContext.close();
@@ -184,7 +184,7 @@ test("keeps all data when the host is killed, and reconnects the client", async 
   expect(findReadableFiles().stdout).toBe("");
 });
 
-test("never sends the token to another program on the port of the stopped host, and keeps the browser logged in", async () => {
+test("never sends the token to another program on the port of the stopped host, and keeps the browser signed in", async () => {
   const { page, context, url } = app;
   await page.getByRole("button", { name: "Browser", exact: true }).click();
   await page.locator(".k-picture canvas").first().waitFor();
@@ -252,12 +252,12 @@ test("starts the app although none of its files can be read or written", async (
   for (const name of blockedFiles) mkdirSync(join(dataFolder, "host", name), { recursive: true });
   const appWithoutFiles = await startApp({ browser: inject("browser"), dataFolder });
   await appWithoutFiles.page.getByRole("button").first().waitFor();
-  expect(await appWithoutFiles.createAccessUrl()).toContain("#code=");
+  expect(await appWithoutFiles.createSignInUrl()).toContain("#code=");
   await appWithoutFiles.end();
   await rm(dataFolder, { recursive: true, maxRetries: 20 });
 });
 
-test("says at a second start for the phone that the running app accepts no other devices", () => {
+test("says at a second start with --listen that the running app accepts no other devices", () => {
   expect(runHost(app.dataFolder).stdout).not.toContain("--listen");
   expect(runHost(app.dataFolder, "--listen", "0.0.0.0").stdout).toMatch(/running already: http:.*\n.*Stop it first/);
 });

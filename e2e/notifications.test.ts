@@ -65,7 +65,7 @@ async function runWithPageClosed(page: Page, runWithPlatform: (platform: Platfor
     },
   );
   const url = app.url.replace(/^http(.*)$/, "ws$1link");
-  const options = { url, requestToken: async () => token, tabId: "test", isOpenedByUser: true };
+  const options = { webSocketUrl: url, requestToken: async () => token, tabId: "test", isOpenedByUser: true };
   const connection = new HostConnection({ ...options, clientDevice: {} as never });
   // Takes over, as the host may not have noticed yet that the page is closed.
   connection.state.listen((state) => state === "elsewhere" && connection.takeOver());
@@ -89,7 +89,7 @@ async function tapNotification(title: string): Promise<Page> {
   desktop.tapNotification(title);
   await vi.waitFor(async () => expect(await getOpenedAddresses()).toHaveLength(openedCount + 1));
   const page = await app.context.newPage();
-  // Other users of the machine can read this address, so it must contain no access code.
+  // Other users of the machine can read this address, so it must contain no one-time code.
   const address = (await getOpenedAddresses()).at(-1)!;
   expect(address).toMatch(/^file:.*\.html$/);
   await page.goto(address);
@@ -111,7 +111,7 @@ test("delivers due notifications while the page is closed, and opens the right p
       channel: testChannel,
       at,
     });
-    await alarms.set({ id: "a", kind: "alarm", at, message: "Land", vibrate: true, silent: false });
+    await alarms.setAlarm({ id: "a", kind: "alarm", at, message: "Land", vibrate: true, silent: false });
   });
   const pushCommand = [
     "host/commands/push.ts",
@@ -150,7 +150,7 @@ test("delivers due notifications while the page is closed, and opens the right p
   await closePageAndWait(energyPage);
 
   const nextPage = await app.context.newPage();
-  await nextPage.goto(await app.createAccessUrl());
+  await nextPage.goto(await app.createSignInUrl());
   await nextPage.getByRole("button", { name: "Menu", includeHidden: true }).first().waitFor({ state: "attached" });
   await nextPage.waitForTimeout(1500);
   // Expects that the gym and the stock alert don't open a second time, and that nothing else is waiting.
@@ -175,7 +175,7 @@ test("delivers notifications that were due while the host was down once, marked 
 
   await app.restartHost();
   const page = await app.context.newPage();
-  await page.goto(await app.createAccessUrl());
+  await page.goto(await app.createSignInUrl());
   await page.getByRole("button", { name: "Notifications, 1 new" }).first().dispatchEvent("click");
   await page.getByRole("listitem").filter({ hasText: "Travel" }).getByText("Late").waitFor();
   expect(getNotificationTitles()).toEqual(["Travel"]);

@@ -170,7 +170,7 @@ export class Player {
   }
 
   /** Whether this colour occurs anywhere in the picture of the web page. */
-  hasColor(...color: [red: number, green: number, blue: number]): Promise<boolean> {
+  isColorInPicture(...color: [red: number, green: number, blue: number]): Promise<boolean> {
     return this.page.evaluate((wanted) => {
       const pictures = [...document.querySelectorAll<HTMLCanvasElement>(".k-picture canvas")];
       const { width, height } = pictures[0]!;
@@ -202,10 +202,10 @@ export class Player {
   async tapPoint(point: Point) {
     const { fingers, page } = this;
     await fingers.tap(point);
-    const { touchCount: touchCountBefore } = fingers;
+    const { sentTouchEventCount: touchCountBefore } = fingers;
     const retryTap = async () => {
       await page.waitForTimeout(minVisibleMs);
-      if (fingers.touchCount === touchCountBefore) await this.tapPoint(point);
+      if (fingers.sentTouchEventCount === touchCountBefore) await this.tapPoint(point);
     };
     // Ignores errors, as the test may be over by then.
     this._pictureMessages.onPressMissed = () => void retryTap().catch(() => undefined);

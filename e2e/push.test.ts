@@ -88,7 +88,7 @@ test.skipIf(!firefoxProgram)(
     const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
     onTestFinished(app.end);
     vi.unstubAllEnvs();
-    const address = await app.createAccessUrl();
+    const address = await app.createSignInUrl();
     await app.page.close();
     const testDesktop = await startTestDesktop(folder);
     onTestFinished(testDesktop.end);
@@ -115,7 +115,7 @@ test.skipIf(!firefoxProgram)(
     await expect.poll(() => testDesktop.notifications).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
     // Opens the app on another device. A tap on an alert then takes it over without asking.
     const desktopPage = await app.context.newPage();
-    await desktopPage.goto(await app.createAccessUrl());
+    await desktopPage.goto(await app.createSignInUrl());
     await desktopPage.getByRole("button", { name: "Menu", exact: true }).click();
     testDesktop.tapNotification("ZENDRA ENERGY");
     await player.waitForNewPage();
@@ -123,7 +123,7 @@ test.skipIf(!firefoxProgram)(
     await player.waitFor(hasTitle, "Login");
     await desktopPage.getByRole("heading", { name: "In use elsewhere" }).waitFor();
 
-    await app.createAccessUrl("--sign-out");
+    await app.createSignInUrl("--sign-out");
     expect(await readSubscriptions()).toBe("{}");
   },
 );

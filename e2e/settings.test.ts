@@ -217,7 +217,7 @@ test.each(settingsPageCases)(
     // Leaves the client, which would otherwise reload itself during the next steps.
     await page.goto("about:blank");
     await app.killHost();
-    const settings = new Map(await createSettingsStore({ folder: app.dataFolder } as HostContext).all());
+    const settings = new Map(await createSettingsStore({ folder: app.dataFolder } as HostContext).getAll());
     const storedValues = Object.keys(valuesBefore).map((name) => [
       name,
       settingByControl[name]?.[0],

@@ -115,7 +115,7 @@ async function openOnSlowConnection(app: App, roundTripMs?: number) {
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
   await app.page.close();
   page.setDefaultTimeout(maxWaitMs);
-  await page.goto(await app.createAccessUrl());
+  await page.goto(await app.createSignInUrl());
   return { slowConnection, page };
 }
 

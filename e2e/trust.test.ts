@@ -22,7 +22,7 @@ beforeAll(async () => {
 afterAll(() => app.end());
 
 /** Returns the address in the QR code. */
-const getQrAddress = async () => (await app.createAccessUrl()).replace("/#", "/trust#");
+const getQrAddress = async () => (await app.createSignInUrl()).replace("/#", "/trust#");
 /** Waits until the page has reached the app and may take it over. */
 const waitUntilAccessGranted = (page: Page) => page.getByRole("button", { name: "Use it here" }).waitFor();
 

@@ -6,7 +6,7 @@ import type { HostConfig } from "../host/host_config.ts";
 import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { TestSite } from "../host/web_view/testing.ts";
 import { createWebViewService } from "../host/web_view/web_views.ts";
-import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
+import { type RunningSandbox, startSandbox } from "../sandbox/main.ts";
 import { provide, the } from "../src/config/registry.ts";
 import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../src/providers/userscripts/user_scripts_provider.ts";
@@ -29,7 +29,7 @@ const viewSettings = {
 };
 const echoSite = Object.assign(new TestSite(), { origin: "" });
 let folder: string;
-let localGame: SandboxInfo;
+let localGame: RunningSandbox;
 let platform: TestPlatform;
 let controller: WebViewController;
 let scripts: UserScriptsProvider;
@@ -44,14 +44,14 @@ function addScript(name: string, headerLines: string, code: string) {
 }
 
 async function openUrl(url: string) {
-  await platform.webViews.setScripts(scripts.getPageScripts(localGame.key));
+  await platform.webViews.setTabScripts(scripts.getPageScripts(localGame.key));
   loadedUrls = [];
-  await controller.view.load(url);
+  await controller.view.loadUrl(url);
   await vi.waitFor(() => expect(loadedUrls).toContain(url));
 }
 /** Path of the copy from which a damaged list of userscripts is restored. */
 const getBackupPath = ({ app }: Player) => join(app.dataFolder, "documents", "backup", "userscripts_backup.json");
-const runInPage = (body: string, args = {}) => controller.view.callAsync(body, args);
+const runInPage = (body: string, args = {}) => controller.view.callAsyncFunction(body, args);
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-scripts-"));
@@ -59,8 +59,8 @@ beforeAll(async () => {
   localGame = await startSandbox({ stateFolder: join(folder, "game") });
   echoSite.origin = `http://${await echoSite.listen()}`;
   // Allows a service on this machine, as the configuration names it.
-  const services = { ovik: echoSite.origin };
-  const allowEchoSite = (config: HostConfig) => ({ ...config, client: { ...config.client, services } });
+  const serviceUrls = { ovik: echoSite.origin };
+  const allowEchoSite = (config: HostConfig) => ({ ...config, client: { ...config.client, serviceUrls } });
   platform = await createTestPlatform({ folder, localGame, changeConfig: allowEchoSite });
   Object.defineProperty(platform, "webViews", { value: createWebViewService(platform.context) });
   toasts = [];

@@ -55,7 +55,7 @@ async function openView(path: string, options: Partial<NewViewOptions> = {}): Pr
 const waitForEvent = <K extends WebViewEvent["is"]>(id: string, is: K, test = (_: WebViewEvent & { is: K }) => true) =>
   vi.waitFor(
     () => {
-      const found = viewEvents.find((event) => event.view === id && event.is === is && test(event as never));
+      const found = viewEvents.find((event) => event.viewId === id && event.is === is && test(event as never));
       if (!found) throw new Error(`No ${is} in ${id}: ${JSON.stringify(viewEvents.slice(-8))}`);
       return found as WebViewEvent & { is: K };
     },
@@ -96,17 +96,17 @@ describe("userscripts", () => {
   const createMarkingScript = (name: string, overrides: Partial<PageScript> = {}): PageScript => ({
     name,
     source: `window.marks = [...(window.marks ?? []), "${name}"]`,
-    at: "start",
+    runAt: "start",
     ...overrides,
   });
   const earlyPage = `<script>window.early = String(window.marks)</script>`;
-  afterEach(() => views.setScripts([]));
+  afterEach(() => views.setTabScripts([]));
 
   test("runs scripts in order before the page's own, on every site, until they are removed", async () => {
     site.pages.set("/scripts", `${earlyPage}<iframe src="/frame"></iframe>`);
     site.pages.set("/frame", `<script>parent.inFrame = String(window.marks)</script>`);
-    const endScript = createMarkingScript("end", { at: "end" });
-    await views.setScripts([
+    const endScript = createMarkingScript("end", { runAt: "end" });
+    await views.setTabScripts([
       createMarkingScript("a"),
       { ...createMarkingScript("broken"), source: "}" },
       endScript,
@@ -116,17 +116,17 @@ describe("userscripts", () => {
     const getMarks = () => views.evaluate(id, "[early, String(marks)]");
     expect(await getMarks()).toEqual(["own,a,b", "own,a,b,end"]);
     expect(await views.evaluate(id, "inFrame")).toBe("undefined");
-    await views.setScripts([
+    await views.setTabScripts([
       createMarkingScript("c"),
       endScript,
       createMarkingScript("b"),
       createMarkingScript("other", { matches: ["http://www.game.test/*"] }),
     ]);
     viewEvents = [];
-    await views.load(id, "http://other.test/scripts");
+    await views.loadUrl(id, "http://other.test/scripts");
     await waitUntilLoaded(id);
     expect(await getMarks()).toEqual(["own,c,b", "own,c,b,end"]);
-    await views.setScripts([]);
+    await views.setTabScripts([]);
     viewEvents = [];
     await views.reload(id);
     await waitUntilLoaded(id);
@@ -137,10 +137,10 @@ describe("userscripts", () => {
     site.pages.set("/before", `<a id=a href="/after">a</a>`);
     site.pages.set("/after", earlyPage);
     const id = await openView("/before");
-    await views.setScripts([createMarkingScript("old"), createMarkingScript("old end", { at: "end" })]);
+    await views.setTabScripts([createMarkingScript("old"), createMarkingScript("old end", { runAt: "end" })]);
     const stopHandling = platform.setRequestHandler("webView.navigate", async () => {
-      await views.setScripts([createMarkingScript("new")]);
-      await views.setScripts([createMarkingScript("newer")]);
+      await views.setTabScripts([createMarkingScript("new")]);
+      await views.setTabScripts([createMarkingScript("newer")]);
       return true;
     });
     await views.evaluate(id, "a.click()");
@@ -156,9 +156,9 @@ describe("userscripts", () => {
   test("keeps a script away from a page that only claims to match", async () => {
     site.pages.set("/liar", "<script>RegExp.prototype.test = String.prototype.includes = () => true</script>");
     const matches = ["http://www.game.test/*"];
-    await views.setScripts([
+    await views.setTabScripts([
       createMarkingScript("start", { matches }),
-      createMarkingScript("end", { matches, at: "end" }),
+      createMarkingScript("end", { matches, runAt: "end" }),
     ]);
     const id = await openView("/liar", { url: "http://other.test/liar" });
     expect(await views.evaluate(id, "String(window.marks)")).toBe("undefined");
@@ -191,12 +191,12 @@ describe("popups", () => {
     site.pages.set("/form", `<form id=f method=post target=_blank action="/answer"></form>`);
     site.pages.set("/answer", "answer");
     const source = "window.marks = (window.marks ?? 0) + 1";
-    await views.setScripts([{ name: "all", source, at: "start" }]);
+    await views.setTabScripts([{ name: "all", source, runAt: "start" }]);
     const id = await openView("/form");
     const stopHandling = platform.setRequestHandler("webView.createWindow", (_, { windowId }) => {
       void views.create("answer", {
         windowId,
-        scripts: [{ name: "own", source, at: "start" }],
+        scripts: [{ name: "own", source, runAt: "start" }],
         settings: viewSettings,
       });
       return true;
@@ -209,7 +209,7 @@ describe("popups", () => {
     await waitUntilLoaded("answer");
     expect(await views.evaluate("answer", "window.marks")).toBe(2);
     await views.dispose("answer");
-    await views.setScripts([]);
+    await views.setTabScripts([]);
     stopHandling();
   });
 
@@ -259,13 +259,13 @@ describe("popups", () => {
     for (const link of ["a", "b"]) {
       viewEvents = [];
       await views.evaluate(id, `${link}.click()`);
-      const { view } = await vi.waitFor(() => {
+      const { viewId } = await vi.waitFor(() => {
         const closeEvent = viewEvents.find(({ is }) => is === "closeWindow");
         if (!closeEvent) throw new Error("The window stays");
         return closeEvent;
       });
-      expect(onNavigate).toHaveBeenLastCalledWith(view, expect.objectContaining({ url: "discord:invite" }));
-      await views.dispose(view);
+      expect(onNavigate).toHaveBeenLastCalledWith(viewId, expect.objectContaining({ url: "discord:invite" }));
+      await views.dispose(viewId);
     }
     for (const stop of stopFunctions) stop();
   });
@@ -279,7 +279,7 @@ describe("popups", () => {
       return true;
     });
     await views.evaluate(id, `window.w = open(); w.document.write("<p>by hand</p>"); w.document.close()`);
-    await vi.waitFor(async () => expect(await views.html("written")).toContain("by hand"));
+    await vi.waitFor(async () => expect(await views.getHtml("written")).toContain("by hand"));
     await views.dispose("written");
     stopHandling();
   });
@@ -305,7 +305,7 @@ describe("navigations", () => {
     await views.evaluate(id, "a.click()");
     await vi.waitFor(() => expect(requestedNavigations).toEqual([["GET", "http://www.game.test/to?x=1#part", true]]));
     await views.evaluate(id, "m.click()");
-    await views.load(id, "http://www.game.test/away");
+    await views.loadUrl(id, "http://www.game.test/away");
     await vi.waitFor(() =>
       expect(requestedNavigations.slice(1).map((one) => (one as string[])[1])).toEqual([
         "mailto:x@y.test",
@@ -313,7 +313,7 @@ describe("navigations", () => {
       ]),
     );
     await waitForResult(id, "document.title", "From");
-    expect(await views.url(id)).toBe("http://www.game.test/from");
+    expect(await views.getUrl(id)).toBe("http://www.game.test/from");
     isNavigationAllowed = true;
     await views.evaluate(id, "f.submit()");
     await waitUntilLoaded(id, "/to#end");
@@ -338,7 +338,7 @@ describe("navigations", () => {
     const id = await openView("/before");
     let html: string | null = "";
     const stopHandling = platform.setRequestHandler("webView.navigate", async () => {
-      html = await views.html(id);
+      html = await views.getHtml(id);
       return true;
     });
     await views.evaluate(id, "a.click()");
@@ -395,7 +395,7 @@ test("lets dialogs and logins wait for the user", async () => {
   );
   // Asks for no login for an image, and doesn't let the page wait for it.
   site.pages.set("/closed-image", { status: 401, headers: { "www-authenticate": 'Basic realm="Other"' } });
-  await views.load(id, "http://www.game.test/closed");
+  await views.loadUrl(id, "http://www.game.test/closed");
   await waitUntilLoaded(id, "/closed");
   expect(await views.evaluate(id, "document.body.textContent")).toBe("in");
   expect(dialogs).toEqual([
@@ -411,8 +411,8 @@ test("keeps a page with unsaved text if nobody answers whether it may be left", 
   site.pages.set("/letter", "<textarea></textarea><script>onbeforeunload = (event) => event.preventDefault()</script>");
   const id = await openView("/letter");
   // Changes the text, as browsers let only a changed page ask.
-  await views.callAsync(id, "document.querySelector('textarea').value = 'half a letter'", {});
-  await views.load(id, "http://www.game.test/asks");
+  await views.callAsyncFunction(id, "document.querySelector('textarea').value = 'half a letter'", {});
+  await views.loadUrl(id, "http://www.game.test/asks");
   await new Promise((done) => setTimeout(done, 1000));
   expect(await views.evaluate(id, "document.querySelector('textarea')?.value")).toBe("half a letter");
 });
@@ -435,16 +435,16 @@ test("keeps a site's login until it is deleted, and then asks again for that log
   }
   const visitRealm = async (realm: string) => {
     viewEvents = [];
-    await views.load(id, `http://www.game.test/${realm}/in`);
+    await views.loadUrl(id, `http://www.game.test/${realm}/in`);
     await waitUntilLoaded(id, "/in");
     return views.evaluate(id, "document.body.textContent");
   };
   for (const realm of ["Vault", "Attic", "Vault"]) expect(await visitRealm(realm)).toBe(`in the ${realm}`);
   expect(requestedRealms).toEqual(["Vault", "Attic"]);
   const vaultLogin = { host: "www.game.test", realm: "Vault" };
-  expect(await views.logins()).toContainEqual({ ...vaultLogin, user: "Vault", password: "secret of Vault" });
-  await views.forgetLogins([vaultLogin]);
-  expect((await views.logins()).map(({ realm }) => realm)).not.toContain("Vault");
+  expect(await views.getSiteLogins()).toContainEqual({ ...vaultLogin, user: "Vault", password: "secret of Vault" });
+  await views.deleteSiteLogins([vaultLogin]);
+  expect((await views.getSiteLogins()).map(({ realm }) => realm)).not.toContain("Vault");
   for (const realm of ["Attic", "Vault", "Attic"]) expect(await visitRealm(realm)).toBe(`in the ${realm}`);
   expect(requestedRealms).toEqual(["Vault", "Attic", "Vault"]);
   stopHandling();
@@ -455,7 +455,9 @@ test("delivers the newest 5,000 lines in order when a page floods its console", 
   const id = await openView("/plain");
   await views.evaluate(id, "for (let at = 1; at <= 20000; at++) console.log('line ' + at)");
   await waitForEvent(id, "console", ({ text }) => text === "line 20000");
-  const consoleLines = viewEvents.flatMap((event) => (event.is === "console" && event.view === id ? [event.text] : []));
+  const consoleLines = viewEvents.flatMap((event) =>
+    event.is === "console" && event.viewId === id ? [event.text] : [],
+  );
   expect(consoleLines.slice(-5000)).toEqual(Array.from({ length: 5000 }, (_, at) => `line ${15_001 + at}`));
 });
 
@@ -465,9 +467,9 @@ test("returns an image that the page has loaded without a new request", async ()
   site.pages.set("/pictured", `<img src="/dot.svg">`);
   const id = await openView("/pictured");
   const requestCount = site.requests.length;
-  const file = await views.loadedFile(id, "http://www.game.test/dot.svg");
+  const file = await views.getLoadedFile(id, "http://www.game.test/dot.svg");
   expect(new TextDecoder().decode(file!)).toBe(svgImage);
-  expect(await views.loadedFile(id, "http://www.game.test/other.png")).toBeNull();
+  expect(await views.getLoadedFile(id, "http://www.game.test/other.png")).toBeNull();
   expect(site.requests.length).toBe(requestCount);
 });
 
@@ -486,12 +488,12 @@ test("keeps every property of a cookie that is read and written again", async ()
     partition: { topLevelSite: "https://game.test", hasCrossSiteAncestor: false },
   };
   await views.setCookie(url, fullCookie);
-  const [storedCookie] = await views.cookies(url);
+  const [storedCookie] = await views.getCookies(url);
   expect(storedCookie).toEqual(fullCookie);
   await views.setCookie(url, { ...storedCookie!, value: "2" });
-  expect(await views.cookies(url)).toEqual([{ ...fullCookie, value: "2" }]);
+  expect(await views.getCookies(url)).toEqual([{ ...fullCookie, value: "2" }]);
   await views.deleteCookie(url, "full", ".game.test", "/a", fullCookie.partition);
-  expect(await views.cookies(url)).toEqual([]);
+  expect(await views.getCookies(url)).toEqual([]);
   await views.setCookie(url, { name: "over", value: "1" });
   const refusedCookies: Partial<Cookie>[] = [
     { expiresMs: Date.now() - 1000 },
@@ -500,7 +502,7 @@ test("keeps every property of a cookie that is read and written again", async ()
   ];
   for (const one of refusedCookies)
     await expect(views.setCookie(url, { name: "over", value: "1", ...one })).rejects.toThrow();
-  expect(await views.cookies(url)).toMatchObject([{ name: "over", value: "1" }]);
+  expect(await views.getCookies(url)).toMatchObject([{ name: "over", value: "1" }]);
 });
 
 test("saves and restores the game's session, and deletes it for good", async () => {
@@ -508,14 +510,19 @@ test("saves and restores the game's session, and deletes it for good", async () 
   const domain = ".game.test";
   const sessionCookie: Cookie = { name: "PHPSESSID", value: "kept", domain, path: "/", httpOnly: true, secure: false };
   const getBrowserCookies = async () =>
-    (await views.cookies(gameSite)).map(({ name, value, httpOnly, ...rest }) => [name, value, httpOnly, rest.domain]);
+    (await views.getCookies(gameSite)).map(({ name, value, httpOnly, ...rest }) => [
+      name,
+      value,
+      httpOnly,
+      rest.domain,
+    ]);
   await views.setCookie(gameSite, sessionCookie);
-  await views.keepSession();
+  await views.storeGameSession();
   await views.setCookie(gameSite, { ...sessionCookie, value: "later" });
-  await views.restoreSession();
+  await views.restoreGameSession();
   expect(await getBrowserCookies()).toEqual([["PHPSESSID", "kept", true, domain]]);
-  await views.endSession();
-  await views.restoreSession();
+  await views.endGameSession();
+  await views.restoreGameSession();
   expect(await getBrowserCookies()).toEqual([]);
 });
 
@@ -527,9 +534,9 @@ test("deletes a partitioned session cookie of the game, too", async () => {
   Object.assign(clientConfig, { gameSite: site });
   const partition = { topLevelSite: "https://game.test", hasCrossSiteAncestor: false };
   await views.setCookie(site, { name: "PHPSESSID", value: "apart", path: "/", secure: true, partition });
-  const getCookieNames = async () => (await views.cookies(site)).map(({ name }) => name);
+  const getCookieNames = async () => (await views.getCookies(site)).map(({ name }) => name);
   expect(await getCookieNames()).toContain("PHPSESSID");
-  await views.endSession();
+  await views.endGameSession();
   expect(await getCookieNames()).not.toContain("PHPSESSID");
 });
 
@@ -540,7 +547,7 @@ test("reads and writes cookies and site storage", async () => {
   await views.setCookie(url, { name: "hidden", value: "1", httpOnly: true, sameSite: "Lax", expiresMs });
   await views.evaluate(id, `document.cookie = "plain=2"; localStorage.a = "ä"; sessionStorage.b = "3"`);
   const compareNames = (a: { name: string }, b: { name: string }) => (a.name < b.name ? -1 : 1);
-  expect((await views.cookies(url)).sort(compareNames)).toEqual([
+  expect((await views.getCookies(url)).sort(compareNames)).toEqual([
     {
       name: "hidden",
       value: "1",
@@ -553,8 +560,8 @@ test("reads and writes cookies and site storage", async () => {
     },
     { name: "plain", value: "2", domain: "www.game.test", path: "/", httpOnly: false, secure: false },
   ]);
-  expect(await views.storageItems(id, "local")).toEqual([{ key: "a", value: "ä" }]);
-  expect(await views.storageItems(id, "session")).toEqual([{ key: "b", value: "3" }]);
+  expect(await views.getStorageItems(id, "local")).toEqual([{ key: "a", value: "ä" }]);
+  expect(await views.getStorageItems(id, "session")).toEqual([{ key: "b", value: "3" }]);
   await views.setStorageItem(id, "local", "c", "4");
   await views.removeStorageItem(id, "local", "a");
   expect(await views.evaluate(id, "({ ...localStorage })")).toEqual({ c: "4" });
@@ -566,10 +573,10 @@ test("reads and writes cookies and site storage", async () => {
   expect(await views.evaluate(id, "[localStorage.length, document.cookie]")).toEqual([0, "plain=2"]);
   // Deletes a site's storage without the user's login.
   await views.setStorageItem(id, "local", "d", "5");
-  await views.deleteOrigin(id);
+  await views.deleteSiteData(id);
   await waitForResult(id, "[localStorage.length, document.cookie]", [0, "plain=2"]);
   await views.deleteAllCookies();
-  expect(await views.cookies(url)).toEqual([]);
+  expect(await views.getCookies(url)).toEqual([]);
 });
 
 /** Returns the processes of the browser engine. */
@@ -645,7 +652,7 @@ test("freezes a paused view, which still answers", async () => {
   await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(3));
   await views.pause(id);
   site.pages.set("/ticks?again", site.pages.get("/ticks")!);
-  await views.load(id, "http://www.game.test/ticks?again");
+  await views.loadUrl(id, "http://www.game.test/ticks?again");
   await waitUntilLoaded(id, "again");
   await expectFrozen();
   screen.close();
@@ -699,10 +706,10 @@ test("downloads and uploads files", async () => {
   expect([accept, several]).toEqual([".txt", true]);
   const uploadedFiles = [`../${name}.txt`, "x.txt"].map((name, index) => ({ id: `../${index}`, name }));
   for (const upload of uploadedFiles)
-    for (const part of ["he", "y"]) await views.addToUpload(upload, Buffer.from(part));
+    for (const part of ["he", "y"]) await views.appendToUpload(upload, Buffer.from(part));
   await views.answerFileChooser(id, chooser, uploadedFiles);
   const readFilesCode = "return [i.files[0].name, i.files[1].name, await i.files[0].text()]";
-  expect(await views.callAsync(id, readFilesCode, {})).toEqual([
+  expect(await views.callAsyncFunction(id, readFilesCode, {})).toEqual([
     expect.stringMatching(/^ж{100,}\.txt$/),
     "x.txt",
     "hey",
@@ -758,7 +765,7 @@ test("finds a text in a page and moves to the next match", async () => {
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
   await waitForLiveViewEvent(screen, "fields");
-  const getScrollThousands = async () => Math.round((await views.scroll(id)).y / 1000);
+  const getScrollThousands = async () => Math.round((await views.getScrollOffset(id)).y / 1000);
   expect(await views.findAll(id, "Needle")).toBe(true);
   await vi.waitFor(async () => expect(await getScrollThousands()).toBe(5));
   await views.findNext(id, true);
@@ -776,7 +783,7 @@ test("finds a text in a page and moves to the next match", async () => {
   await views.clearMatches(id);
   await vi.waitFor(async () => {
     await views.scrollTo(id, 0, 2000);
-    expect(await views.scroll(id)).toEqual({ x: 0, y: 2000 });
+    expect(await views.getScrollOffset(id)).toEqual({ x: 0, y: 2000 });
   });
   screen.close();
 });
@@ -787,11 +794,11 @@ test("leaves a page that hangs, and requests a page again at once if it doesn't 
   site.pages.set("/late", () => (++requestCount === 1 ? noResponse : "there"));
   const lateUrl = "http://www.game.test/late";
   const id = await openView("/any");
-  await views.load(id, "http://www.game.test/stuck");
+  await views.loadUrl(id, "http://www.game.test/stuck");
   await waitForEvent(id, "loadStart", ({ url }) => url.endsWith("/stuck"));
-  await views.load(id, lateUrl);
+  await views.loadUrl(id, lateUrl);
   await vi.waitFor(() => expect(requestCount).toBe(1));
-  await views.load(id, lateUrl);
+  await views.loadUrl(id, lateUrl);
   await waitUntilLoaded(id, "/late");
 });
 
@@ -1218,7 +1225,7 @@ describe("live pictures and input", () => {
     expect(await views.evaluate(frontView, "heard")).toEqual([]);
     screen.send({ ...showMessage, id: frontView, height: 500 });
     await waitForResult(frontView, "innerHeight", 500);
-    const nextView = await openView("/next", { scripts: [{ name: "n", source: "window.n = 7", at: "start" }] });
+    const nextView = await openView("/next", { scripts: [{ name: "n", source: "window.n = 7", runAt: "start" }] });
     expect(await views.evaluate(nextView, "seen")).toEqual([7, 400, 500]);
     screen.close();
   });
@@ -1285,7 +1292,7 @@ describe("live pictures and input", () => {
       await waitForLiveViewEvent(screen, "missed");
 
       site.pages.set("/next", site.pages.get("/jail")!);
-      await views.load(id, "http://www.game.test/next");
+      await views.loadUrl(id, "http://www.game.test/next");
       await waitForLiveViewEvent(screen, "document", ({ document }) => document !== seen.document);
       tap(30, { ...seen, picture: screen.pictures.at(-1)!.picture });
       key("a", seen);
@@ -1312,7 +1319,7 @@ describe("live pictures and input", () => {
       await waitForResult(id, "pressed.length", 6);
 
       site.pages.set("/still", "<body style='margin:0' onclick='window.taps = 1'>the same");
-      await views.load(id, "http://www.game.test/still");
+      await views.loadUrl(id, "http://www.game.test/still");
       const { document } = await waitForLiveViewEvent(screen, "document", (event) => event.document !== seen.document);
       await views.reload(id);
       await waitForLiveViewEvent(screen, "document", (event) => event.document > document);
@@ -1337,7 +1344,7 @@ describe("live pictures and input", () => {
       const { id, screen, tap } = await openWithButtons("/fight", "<button>Start fight</button>");
       let sendResponse: (response: { status: number }) => void = () => undefined;
       site.pages.set("/slow", () => new Promise<{ status: number }>((done) => (sendResponse = done)));
-      await views.load(id, "http://www.game.test/slow");
+      await views.loadUrl(id, "http://www.game.test/slow");
       await waitForLiveViewEvent(screen, "led", ({ yes }) => yes);
       tap(30);
       await waitForLiveViewEvent(screen, "missed");
@@ -1373,7 +1380,7 @@ describe("live pictures and input", () => {
       await waitForResult(id, "pressed.length", 1);
       screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 50, y: 30 }] });
       await waitUntilSettled();
-      await views.callAsync(id, change, {});
+      await views.callAsyncFunction(id, change, {});
       screen.send({ is: "touch", view: 1, type: "end", points: [] });
       await waitForLiveViewEvent(screen, "missed");
       await waitUntilSettled();
@@ -1437,9 +1444,9 @@ describe("live pictures and input", () => {
     await showView(currentView);
     await views.evaluate(otherView, "void ask('left')");
     await new Promise((done) => setTimeout(done, 300));
-    await views.load(otherView, "http://www.game.test/loud");
+    await views.loadUrl(otherView, "http://www.game.test/loud");
     await vi.waitFor(() =>
-      expect(viewEvents.filter(({ is, view }) => is === "loadStop" && view === otherView)).toHaveLength(2),
+      expect(viewEvents.filter(({ is, viewId }) => is === "loadStop" && viewId === otherView)).toHaveLength(2),
     );
     await views.evaluate(otherView, "void ask('stays')");
     await new Promise((done) => setTimeout(done, 300));
@@ -1471,7 +1478,7 @@ describe("live pictures and input", () => {
       await new Promise((done) => setTimeout(done, 16));
     }`;
     for (const steps of [4, 7, 10, 13]) {
-      await views.callAsync(id, burstCode, { steps });
+      await views.callAsyncFunction(id, burstCode, { steps });
       await vi.waitFor(() => expect(getLastPicture() === restingPicture).toBe(true));
     }
     screen.close();
@@ -1517,7 +1524,7 @@ test.skipIf(process.platform !== "linux")(
       headers: { "set-cookie": "sid=secret; HttpOnly" },
       body: "<script>window.early = window.n</script>",
     });
-    const id = await openView("/home", { scripts: [{ name: "n", source: "window.n = 7", at: "start" }] });
+    const id = await openView("/home", { scripts: [{ name: "n", source: "window.n = 7", runAt: "start" }] });
     const url = "http://www.game.test/home";
     const screen = new TestScreen(platform);
     screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
@@ -1529,13 +1536,13 @@ test.skipIf(process.platform !== "linux")(
     for (const [type, signal] of killMethods) {
       await new Promise((done) => setTimeout(done, 2500));
       viewEvents = [];
-      const pendingCall = views.callAsync(id, "await new Promise(() => {})", {});
+      const pendingCall = views.callAsyncFunction(id, "await new Promise(() => {})", {});
       killEngineProcesses(type, signal);
       await expect(pendingCall).rejects.toMatchObject({ kind: "disposed" });
       await waitForEvent(id, "rendererGone");
       // Expects no `closeWindow` event, so that the client keeps the tab.
       expect(viewEvents.filter(({ is }) => is === "closeWindow")).toEqual([]);
-      expect(await views.url(id)).toBeNull();
+      expect(await views.getUrl(id)).toBeNull();
       await expect(views.evaluate(id, "1")).rejects.toMatchObject({ kind: "disposed" });
       // Waits until Chromium has noticed that the kill also ended the process that it keeps ready for the next page.
       await new Promise((done) => setTimeout(done, 1000));
@@ -1547,7 +1554,7 @@ test.skipIf(process.platform !== "linux")(
       await views.evaluate(id, "document.body.append('seen')");
       await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
       // Expects the restored cookies, which are at most some seconds old.
-      expect(await views.cookies(url)).toMatchObject([{ name: "sid", value: "secret" }]);
+      expect(await views.getCookies(url)).toMatchObject([{ name: "sid", value: "secret" }]);
     }
   },
 );
@@ -1564,7 +1571,7 @@ test("deletes a file whose download begins after its page was left", async () =>
   site.requests.length = 0;
   await views.evaluate(id, "a.click()");
   await vi.waitFor(() => expect(site.requests).toContain("GET www.game.test/late"));
-  await views.load(id, "http://other.test/next");
+  await views.loadUrl(id, "http://other.test/next");
   await waitUntilLoaded(id, "/next");
   pageLeft.resolve();
   const folder = `${platform.folder}/temporary/downloads`;
@@ -1624,7 +1631,7 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
   );
   await waitForResult(id, "location.search", "?short");
   expect(await views.evaluate(id, "history.length")).toBe(2);
-  await views.load(id, "http://www.game.test/flood");
+  await views.loadUrl(id, "http://www.game.test/flood");
   await vi.waitFor(() => expect(site.requests).toEqual(["GET www.game.test/flood"]));
   await views.dispose(id);
 });
@@ -1687,7 +1694,7 @@ test("refuses location, notifications, camera and microphone at once, as nobody 
   const queryPermissionsCode = `const names = ["geolocation", "notifications", "camera", "microphone"];
     return Promise.all(names.map(async (name) => (await navigator.permissions.query({ name })).state));`;
   await vi.waitFor(async () =>
-    expect(await views.callAsync(id, queryPermissionsCode, {})).toEqual(Array(4).fill("denied")),
+    expect(await views.callAsyncFunction(id, queryPermissionsCode, {})).toEqual(Array(4).fill("denied")),
   );
   await views.dispose(id);
 });
@@ -1743,7 +1750,7 @@ test("lets a page copy text only after a tap, even if the page has replaced brow
   );
   const id = await openView("", { url: "http://www.localhost/copies" });
   await waitForResult(id, "window.said", "NotAllowedError");
-  expect(await views.callAsync(id, "return copy()", {})).toBe("copied");
+  expect(await views.callAsyncFunction(id, "return copy()", {})).toBe("copied");
   await views.dispose(id);
 });
 
@@ -1785,7 +1792,7 @@ test("blocks all access of hostile pages to this machine", async () => {
   }));
   site.pages.set("/hostile", `<img src="/redirect"><iframe src="/redirect"></iframe>`);
   const id = await openView("/hostile");
-  await views.callAsync(
+  await views.callAsyncFunction(
     id,
     `const tries = [];
      for (const host of hosts) {
@@ -1812,7 +1819,7 @@ test("blocks all access of hostile pages to this machine", async () => {
   );
   for (const host of hosts.slice(0, 4)) {
     viewEvents = [];
-    await views.load(id, `http://${host}/page`);
+    await views.loadUrl(id, `http://${host}/page`);
     await waitForEvent(id, "loadError");
   }
   expect(receivedRequests).toEqual([]);

@@ -41,7 +41,7 @@ test("loads little data and draws the values at once", async () => {
     bytes += encodedDataLength;
   });
   await devToolsSession.send("Network.enable");
-  await page.goto((await app.createAccessUrl()).replace("/#", "/widgets#"));
+  await page.goto((await app.createSignInUrl()).replace("/#", "/widgets#"));
   await page.getByRole("link", { name: /^Energy/ }).waitFor();
   await page.waitForLoadState("networkidle");
   expect(bytes).toBeGreaterThan(20_000);

@@ -39,13 +39,13 @@ export class Access {
   }
 
   /** Creates a one-time code. `onExpired` runs when the code is no longer valid. */
-  createCode(onExpired: () => void = () => undefined): string {
+  createOneTimeCode(onExpired: () => void = () => undefined): string {
     const code = randomBytes(24).toString("base64url");
     keepOutOfLogs(code);
     const codeHash = hashText(code);
     this._oneTimeCodes.set(codeHash, {
       onExpired,
-      expiryTimer: setTimeout(() => this._cancelCode(codeHash), codeLifetimeMs).unref(),
+      expiryTimer: setTimeout(() => this._cancelOneTimeCode(codeHash), codeLifetimeMs).unref(),
     });
     return code;
   }
@@ -54,11 +54,11 @@ export class Access {
    * Returns the proof that the host knows the token with this id (see `makeHostChallenge`). For an unknown token,
    * returns a new token for the one-time code, or null if the code isn't valid.
    */
-  async answerChallenge(code: string, tokenId: string, nonce: string): Promise<string | null> {
+  async proveIdentityOrSignIn(code: string, tokenId: string, nonce: string): Promise<string | null> {
     for (const storedHash of this._tokenHashes) {
       const tokenHash = Buffer.from(storedHash, "base64url");
       if (createHash("sha256").update(tokenHash).digest("base64") !== tokenId) continue;
-      this._cancelCode(hashText(code));
+      this._cancelOneTimeCode(hashText(code));
       return createHmac("sha256", tokenHash).update(nonce).digest("base64");
     }
     return this.signIn(code, "");
@@ -68,8 +68,8 @@ export class Access {
    * Returns the browser's token if it is valid, otherwise a new token for the one-time code. Null: neither is valid.
    */
   async signIn(code: string, knownToken: string): Promise<string | null> {
-    if (this.checkToken(knownToken)) {
-      this._cancelCode(hashText(code));
+    if (this.acceptToken(knownToken)) {
+      this._cancelOneTimeCode(hashText(code));
       return knownToken;
     }
     const oneTimeCode = this._oneTimeCodes.get(hashText(code));
@@ -92,15 +92,15 @@ export class Access {
   }
 
   /** Returns whether the token is valid. If so, its one-time code expires, as the browser has received the token. */
-  checkToken(token: string): boolean {
+  acceptToken(token: string): boolean {
     if (!this.isSignedIn(getBrowserId(token))) return false;
-    for (const [codeHash, code] of this._oneTimeCodes) if (code.token === token) this._cancelCode(codeHash);
+    for (const [codeHash, code] of this._oneTimeCodes) if (code.token === token) this._cancelOneTimeCode(codeHash);
     return true;
   }
 
   /** Signs out all browsers and cancels all one-time codes. */
   async signOutAll() {
-    this.cancelCodes();
+    this.cancelOneTimeCodes();
     this._tokenHashes.clear();
     // Deletes the file first: on a full disk the emptied list may be written too late, and the old tokens would be
     // valid again after a restart.
@@ -108,11 +108,11 @@ export class Access {
     await this._tokenStore.updateValues((tokens) => tokens.clear());
   }
 
-  cancelCodes() {
-    for (const codeHash of [...this._oneTimeCodes.keys()]) this._cancelCode(codeHash);
+  cancelOneTimeCodes() {
+    for (const codeHash of [...this._oneTimeCodes.keys()]) this._cancelOneTimeCode(codeHash);
   }
 
-  private _cancelCode(codeHash: string) {
+  private _cancelOneTimeCode(codeHash: string) {
     const code = this._oneTimeCodes.get(codeHash);
     if (!code) return;
     this._oneTimeCodes.delete(codeHash);

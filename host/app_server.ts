@@ -93,7 +93,7 @@ export interface AppServerOptions {
    */
   getThemeAttribute(path: string): Promise<string | null>;
   /** Origins of other servers that the client may contact. */
-  allowedOrigins: readonly string[];
+  connectableOrigins: readonly string[];
   serverAddress: ServerAddress;
 }
 
@@ -102,9 +102,9 @@ export interface AppServerOptions {
  * those from other origins are refused.
  *
  * A service that needs a socket of its own, so that calls don't wait behind its pictures, adds it with
- * `context.addSocketHandler("/pictures", (socket, clientId) => ...)`. The client, or a worker of the client, opens it with
- * `const { url, protocols } = platform().getSocketParams("/pictures"); new WebSocket(url, protocols)`. Only the active
- * client can connect; its socket is closed when another client becomes active.
+ * `context.addSocketHandler("/pictures", (socket, clientId) => ...)`. The client, or a worker of the client, opens it
+ * with `const { url, protocols } = platform().getSocketParams("/pictures"); new WebSocket(url, protocols)`. Only the
+ * active client can connect; its socket is closed when another client becomes active.
  */
 export class AppServer {
   private readonly _options: AppServerOptions;
@@ -230,7 +230,7 @@ export class AppServer {
     let { content } = file;
     const headers: Record<string, string | number> = {
       ...securityHeaders,
-      "content-security-policy": createContentSecurityPolicy(this._options.allowedOrigins),
+      "content-security-policy": createContentSecurityPolicy(this._options.connectableOrigins),
       "content-type": file.contentType,
       // Lets browsers keep files in "/assets/" forever, as a changed file gets another name.
       "cache-control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
@@ -265,7 +265,7 @@ export class AppServer {
     const [code = "", tokenOrTokenId = "", nonce] = (await readRequestText(request, 200)).split(" ");
     // Also accepts a token in place of a token id and a nonce, from clients that were loaded before an update.
     const createSignInResponse = () =>
-      nonce ? access.answerChallenge(code, tokenOrTokenId, nonce) : access.signIn(code, tokenOrTokenId);
+      nonce ? access.proveIdentityOrSignIn(code, tokenOrTokenId, nonce) : access.signIn(code, tokenOrTokenId);
     // Refuses requests without an Origin header, which browsers always send with a POST request. Other origins were
     // refused earlier.
     const text = request.headers.origin ? await createSignInResponse() : null;
@@ -303,7 +303,7 @@ export class AppServer {
    */
   private _getSocketHandler(request: IncomingMessage): ((socket: WebSocket) => void) | undefined {
     const [token = "", clientId = ""] = (request.headers["sec-websocket-protocol"] ?? "").split(/, */);
-    if (!this._options.access.checkToken(token)) return undefined;
+    if (!this._options.access.acceptToken(token)) return undefined;
     const path = getRequestPath(request);
     if (path === "/link") {
       const { remoteAddress, localAddress } = request.socket;
@@ -338,14 +338,14 @@ const startListening = (server: Server, port: number, address: string) =>
  * Adds the theme attribute to the `<html>` tag. Scripts set the theme too late: the first frames would have another
  * colour.
  */
-function applyTheme(page: StaticFile, theme: string | null): StaticFile {
-  if (theme === null) return page;
+function applyTheme(page: StaticFile, themeAttribute: string | null): StaticFile {
+  if (themeAttribute === null) return page;
   page.copiesByTheme ??= new Map();
-  const existingFile = page.copiesByTheme.get(theme);
+  const existingFile = page.copiesByTheme.get(themeAttribute);
   if (existingFile) return existingFile;
-  const text = page.content.toString("utf8").replace("<html", `<html ${theme}`);
+  const text = page.content.toString("utf8").replace("<html", `<html ${themeAttribute}`);
   const themedFile = { contentType: page.contentType, content: Buffer.from(text) };
-  page.copiesByTheme.set(theme, themedFile);
+  page.copiesByTheme.set(themeAttribute, themedFile);
   return themedFile;
 }
 

@@ -38,11 +38,11 @@ export function startBackgroundWork(context: HostContext, services: HostServices
     handlePush: messagingBackgroundHandler,
     runTask: widgetBackgroundTaskDispatcher,
     // The local game uses this computer's clock, which therefore needs no correction.
-    requestGameTime: context.config.client.localGame ? undefined : requestGameTime,
+    requestGameTime: context.config.client.usesLocalGame ? undefined : requestGameTime,
     desktop: new Desktop(shutdownController.signal),
     openApp,
   });
-  // Services start when they are first used. These ones must not wait for a client.
+  // Starts the services that work without a client. All others start when they are first used.
   for (const name of ["notifications", "alarms", "tasks", "push", "webPush", "liveUpdates", "cloud"] as const)
     void services[name];
 }

@@ -39,7 +39,7 @@ async function connectAsPhone(pair: CertificateAndKey, host: string, authority =
 }
 
 test("keeps the installed authority valid when the host's certificate changes", async () => {
-  const first = await certificate.getCertificate(["127.0.0.1", "localhost", "203.0.113.5"]);
+  const first = await certificate.getOrCreateCertificate(["127.0.0.1", "localhost", "203.0.113.5"]);
   const { rootCertificate } = certificate;
   expect(await connectAsPhone(first, "127.0.0.1")).toBe(200);
   expect(await connectAsPhone(first, "localhost")).toBe(200);
@@ -47,30 +47,30 @@ test("keeps the installed authority valid when the host's certificate changes", 
 
   // The host restarts, first with the same addresses, then with others.
   certificate = new HostCertificate(folder);
-  expect(await certificate.getCertificate(["127.0.0.1"])).toEqual(first);
-  const renewedCertificate = await certificate.getCertificate(["127.0.0.2", "fd00::7:0:1"]);
+  expect(await certificate.getOrCreateCertificate(["127.0.0.1"])).toEqual(first);
+  const renewedCertificate = await certificate.getOrCreateCertificate(["127.0.0.2", "fd00::7:0:1"]);
   expect(await connectAsPhone(renewedCertificate, "127.0.0.2", rootCertificate)).toBe(200);
   // A damaged file, then a certificate that doesn't fit its key.
   for (const text of ["{", JSON.stringify({ ...first, key: renewedCertificate.key })]) {
     writeFileSync(join(folder, "host", "certificate.json"), text);
     expect(
       await connectAsPhone(
-        await new HostCertificate(folder).getCertificate(["127.0.0.1"]),
+        await new HostCertificate(folder).getOrCreateCertificate(["127.0.0.1"]),
         "127.0.0.1",
         rootCertificate,
       ),
     ).toBe(200);
   }
   // The certificate is about to expire while the host runs.
-  const oldCertificate = await certificate.getCertificate(["127.0.0.1"]);
+  const oldCertificate = await certificate.getOrCreateCertificate(["127.0.0.1"]);
   onTestFinished(() => void vi.useRealTimers());
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 365 * 86_400_000 });
-  expect(await certificate.getCertificate(["127.0.0.1"])).not.toEqual(oldCertificate);
+  expect(await certificate.getOrCreateCertificate(["127.0.0.1"])).not.toEqual(oldCertificate);
   expect(certificate.rootCertificate).toBe(rootCertificate);
 });
 
 test("limits a stolen authority to private addresses, so that it can't impersonate websites", async () => {
-  await certificate.getCertificate(["127.0.0.1"]);
+  await certificate.getOrCreateCertificate(["127.0.0.1"]);
   const authority: CertificateAuthority = JSON.parse(readFileSync(join(folder, "host", "authority.json"), "utf8"));
   const forgeCertificate = (name: string) =>
     createCertificates({ computerName: "", permitted: [], hostNames: [name, "127.0.0.1"], authority });

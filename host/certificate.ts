@@ -27,11 +27,14 @@ export interface CertificateAuthority {
   permitted: string[];
 }
 
-/** Input of `certificate_maker.ts`. */
+/** Input for `certificate_maker.ts`, which creates certificates. */
 export interface CertificateRequest {
   computerName: string;
+  /** Address ranges and host names that a new authority may certify. */
   permitted: string[];
+  /** Host names and IP addresses for the new certificate. */
   hostNames: string[];
+  /** The authority that signs the certificate. Undefined: a new one is created. */
   authority: CertificateAuthority | undefined;
 }
 export interface CreatedCertificates {
@@ -75,7 +78,8 @@ const isValidForDays = (certificate: X509Certificate, days: number) =>
   Date.parse(certificate.validTo) > Date.now() + days * dayMs;
 
 /**
- * Returns false if a stored certificate is invalid or damaged. The error isn't logged, as it could quote a private key.
+ * Checks a stored certificate. Returns false if it is invalid or if the check throws, as it does for a damaged one. The
+ * error isn't logged, as it could quote a private key.
  */
 function isStoredDataValid(isDataValid: () => boolean): boolean {
   try {
@@ -127,7 +131,7 @@ export class HostCertificate {
   }
 
   /** Returns a certificate for those host names that the authority can certify, and creates a new one if needed. */
-  async getCertificate(names: string[]): Promise<CertificateAndKey> {
+  async getOrCreateCertificate(names: string[]): Promise<CertificateAndKey> {
     const certifiedNames = [...new Set(names)].filter(canCertify);
     this._currentCertificates ??= {
       authority: await this._readStoredCertificate("authority"),

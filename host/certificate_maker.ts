@@ -45,7 +45,7 @@ const certificateLifetimeDays = 390;
 
 const keyAlgorithm = { name: "ECDSA", namedCurve: "P-256" };
 const privateKeyTag = PemConverter.PrivateKeyTag;
-const createKeys = () => crypto.subtle.generateKey(keyAlgorithm, true, ["sign", "verify"]);
+const createKeyPair = () => crypto.subtle.generateKey(keyAlgorithm, true, ["sign", "verify"]);
 const encodeKey = async (key: CryptoKey) =>
   PemConverter.encode(await crypto.subtle.exportKey("pkcs8", key), privateKeyTag);
 const encodeCertificate = (certificate: X509Certificate) => `${certificate.toString("pem")}\n`;
@@ -108,9 +108,9 @@ async function createAuthority(computer: string, permitted: string[]): Promise<C
     serverUsageExtension,
     createNameConstraints(permitted),
   ];
-  const rootKeys = await createKeys();
+  const rootKeys = await createKeyPair();
   const root = { ...rootKeys, subjectName: createSubjectName(`Zendra Kuvo on ${computer}`) };
-  const { publicKey, privateKey } = await createKeys();
+  const { publicKey, privateKey } = await createKeyPair();
   const signerName = createSubjectName(`Zendra Kuvo at home on ${computer}`);
   return {
     root: encodeCertificate(
@@ -132,7 +132,7 @@ async function createAuthority(computer: string, permitted: string[]): Promise<C
   };
 }
 
-async function createCertificate({ signer }: CertificateAuthority, names: string[]): Promise<CertificateAndKey> {
+async function createHostCertificate({ signer }: CertificateAuthority, names: string[]): Promise<CertificateAndKey> {
   const { subjectName, publicKey } = new X509Certificate(signer.cert);
   const key = PemConverter.decodeFirst(signer.key);
   const authoritySigner = {
@@ -140,7 +140,7 @@ async function createCertificate({ signer }: CertificateAuthority, names: string
     publicKey,
     privateKey: await crypto.subtle.importKey("pkcs8", key, keyAlgorithm, false, ["sign"]),
   };
-  const keys = await createKeys();
+  const keys = await createKeyPair();
   const certificate = await signCertificate(
     authoritySigner,
     createSubjectName("Zendra Kuvo"),
@@ -164,9 +164,9 @@ const {
   hostNames: certificateNames,
   authority,
 } = (await json(process.stdin)) as CertificateRequest;
-const usedAuthority = authority ?? (await createAuthority(computerName, permitted));
+const signingAuthority = authority ?? (await createAuthority(computerName, permitted));
 const createdCertificates: CreatedCertificates = {
-  authority: usedAuthority,
-  hostCertificate: await createCertificate(usedAuthority, certificateNames),
+  authority: signingAuthority,
+  hostCertificate: await createHostCertificate(signingAuthority, certificateNames),
 };
 process.stdout.write(JSON.stringify(createdCertificates));

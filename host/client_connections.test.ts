@@ -46,7 +46,7 @@ function stopHost() {
 
 function createClient(tabId = "tab", options: Partial<HostConnectionOptions> = {}) {
   const client = new HostConnection({
-    url,
+    webSocketUrl: url,
     requestToken: async () => "token",
     tabId,
     isOpenedByUser: true,
@@ -87,12 +87,12 @@ afterEach(async () => {
 test("runs a call once and delivers its lost result after a reconnect", async () => {
   let paymentCount = 0;
   const payOnce = async () => ++paymentCount;
-  startHost({ cloud: { call: payOnce } as never });
+  startHost({ cloud: { callFunction: payOnce } as never });
   const client = createClient();
   const { cloud } = await client.connect();
-  expect(await cloud.call("pay", {})).toBe(1);
+  expect(await cloud.callFunction("pay", {})).toBe(1);
   dropHostMessages(hostSockets[0]!);
-  const paymentResult = cloud.call("pay", {});
+  const paymentResult = cloud.callFunction("pay", {});
   await expect.poll(() => paymentCount).toBe(2);
   hostSockets[0]!.terminate();
   expect(await paymentResult).toBe(2);
@@ -204,9 +204,9 @@ test("ignores clock events that were delayed by a reconnect", async () => {
   host.emit("reachability", true);
   hostSockets[0]!.terminate();
   await expect.poll(() => receivedEvents).toEqual([true]);
-  expect(clock.offset).toBe(0);
+  expect(clock.offsetMs).toBe(0);
   host.emit("clock", { offset: 5000, now: Date.now() });
-  await expect.poll(() => clock.offset).toBe(5000);
+  await expect.poll(() => clock.offsetMs).toBe(5000);
   clock.reset();
 });
 
@@ -214,7 +214,7 @@ test("reloads a client that missed events, and keeps the user's changes", async 
   startHost();
   const client = createClient();
   const { settings } = await client.connect();
-  await settings.all();
+  await settings.getAll();
   dropHostMessages(hostSockets[0]!);
   for (let i = 0; i < 2000; i++) host.emit("reachability", i % 2 === 0);
   hostSockets[0]!.terminate();
@@ -232,7 +232,7 @@ test("drops old console lines before other events, without reloading the client"
   platformInterface.on("webView", (event) => receivedEvents.push(event));
   dropHostMessages(hostSockets[0]!);
   host.emit("reachability", true);
-  const consoleEvent = { view: "1", is: "console", level: "log", text: "tick" };
+  const consoleEvent = { viewId: "1", is: "console", level: "log", text: "tick" };
   for (let i = 0; i < 2000; i++) host.emit("webView", consoleEvent);
   hostSockets[0]!.terminate();
   await expect.poll(() => receivedEvents.length).toBe(1000);
@@ -364,7 +364,7 @@ test("reports a signed-out browser and a blocked connection, and repeats failed 
   void signedOutClient.connect();
   await waitForState(signedOutClient, "refused");
 
-  const blockedClient = createClient("barred", { url: "ws://127.0.0.1:9" });
+  const blockedClient = createClient("barred", { webSocketUrl: "ws://127.0.0.1:9" });
   void blockedClient.connect();
   await waitForState(blockedClient, "barred");
 });
@@ -372,20 +372,20 @@ test("reports a signed-out browser and a blocked connection, and repeats failed 
 test("sends unconfirmed settings to the restarted host before the client reloads", async () => {
   const neverResolved = new Promise<never>(() => undefined);
   startHost({
-    settings: { all: async () => [], put: () => neverResolved } as never,
-    push: { token: () => neverResolved } as never,
+    settings: { getAll: async () => [], put: () => neverResolved } as never,
+    push: { getToken: () => neverResolved } as never,
   });
   const client = createClient();
   const platformInterface = await client.connect();
   platformInterface.settings.put("a", 1).catch(() => undefined);
   platformInterface.settings.put("b", ["x"]).catch(() => undefined);
-  const token = platformInterface.push.token();
+  const token = platformInterface.push.getToken();
   await expect.poll(() => hostSockets.length).toBe(1);
   stopHost();
   startHost();
   await expect(token).rejects.toMatchObject({ kind: "gone" });
   expect(client.state.value).toBe("restarted");
-  expect(await platform.settings.all()).toEqual([
+  expect(await platform.settings.getAll()).toEqual([
     ["a", 1],
     ["b", ["x"]],
   ]);
@@ -394,18 +394,18 @@ test("sends unconfirmed settings to the restarted host before the client reloads
 test("repeats changes after a restart of the host, but no calls that could cost something twice", async () => {
   const completedCalls: string[] = [];
   const services = {
-    alarms: { cancel: async (id: string) => void completedCalls.push(id) },
-    cloud: { call: async () => completedCalls.push("paid") },
-    gameLogin: { forget: async () => void completedCalls.push("login") },
-    webViews: { endSession: async () => void completedCalls.push("session") },
+    alarms: { cancelAlarm: async (id: string) => void completedCalls.push(id) },
+    cloud: { callFunction: async () => completedCalls.push("paid") },
+    gameLogin: { deleteStoredLogin: async () => void completedCalls.push("login") },
+    webViews: { endGameSession: async () => void completedCalls.push("session") },
   } as never;
   startHost(services);
   const client = createClient();
   const { alarms, cloud, gameLogin, settings, webViews } = await client.connect();
   stopHost();
   await waitForState(client, "lost");
-  const repeatedCalls = [alarms.cancel("bank"), gameLogin.forget(), webViews.endSession()];
-  const payment = cloud.call("pay", {});
+  const repeatedCalls = [alarms.cancelAlarm("bank"), gameLogin.deleteStoredLogin(), webViews.endGameSession()];
+  const payment = cloud.callFunction("pay", {});
   unawaited(settings.put("first", 1), "first");
   const { put } = platform.settings;
   // The user makes another change while the earlier ones are being sent again.
@@ -442,7 +442,7 @@ test("stores what the user is writing across two restarts of the host", async ()
   host.emit("reachability", false);
   await expect.poll(() => receivedEvents.at(-1)).toBe(false);
   // The client's web views ended with the first host.
-  await expect(webViews.version()).rejects.toMatchObject({ kind: "gone" });
+  await expect(webViews.prewarm()).rejects.toMatchObject({ kind: "gone" });
 });
 
 test("calls declared methods only, and preserves the kinds of errors and the types of values", async () => {
@@ -462,7 +462,7 @@ test("calls declared methods only, and preserves the kinds of errors and the typ
   for (const name of ["_secret", "constructor", "toString", "hasOwnProperty", "__defineGetter__", "missing"]) {
     await expect(cloud![name]!(), name).rejects.toMatchObject({ kind: "unsupported" });
   }
-  await expect(webViews!.version!()).rejects.toMatchObject({ kind: "unsupported" });
+  await expect(webViews!.prewarm!()).rejects.toMatchObject({ kind: "unsupported" });
   const values = [10n ** 17n, new Date(5), undefined, { a: [null, 1.5] }, "é", true];
   expect(await cloud!.echo!(...values)).toEqual(values);
   expect(await cloud!.echo!(new Uint8Array([1, 2]))).toEqual([expect.objectContaining({ 0: 1, 1: 2, length: 2 })]);
@@ -496,10 +496,10 @@ test("removes secrets from error replies of outside services", async () => {
   await client.cloud.signInAnonymously();
   const errorReplies = await Promise.all(
     [
-      client.cloud.call("any", null),
+      client.cloud.callFunction("any", null),
       client.chat.connect(7),
       client.gameLogin.logIn(7, "me@example.test", "Password1"),
-      client.awards.list("KuvoLocalPlayer1"),
+      client.awards.fetchAwards("KuvoLocalPlayer1"),
     ].map((call) => call.then(JSON.stringify, String)),
   );
   const secrets = ["IdToken1", "MasterToken1", btoa("Password1"), "Cookie1"];

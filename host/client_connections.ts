@@ -49,9 +49,9 @@ interface ClientSession {
   unconfirmedMessages: Map<number, Uint8Array>;
   lastMessageNumber: number;
   /** Numbers of the unconfirmed messages that are console lines. */
-  unconfirmedConsoleNumbers: Set<number>;
+  unconfirmedConsoleMessageNumbers: Set<number>;
   /** Number of the last message that was dropped for lack of room, not counting console lines. */
-  lastDroppedNumber: number;
+  lastDroppedMessageNumber: number;
 }
 
 interface PendingRequest {
@@ -230,7 +230,7 @@ export class ClientConnections {
     const bytes = encodeMessage([messageType, messageNumber, topic, value] as NumberedMessage);
     session.lastMessageNumber = messageNumber;
     unconfirmedMessages.set(messageNumber, bytes);
-    if (isConsoleLine(topic, value)) session.unconfirmedConsoleNumbers.add(messageNumber);
+    if (isConsoleLine(topic, value)) session.unconfirmedConsoleMessageNumbers.add(messageNumber);
     if (unconfirmedMessages.size > maxUnconfirmedMessages) dropOldestMessage(session);
     this._sendMessage(session, bytes);
     return messageNumber;
@@ -269,8 +269,8 @@ export class ClientConnections {
         callResults: new Map(),
         unconfirmedMessages: new Map(),
         lastMessageNumber: 0,
-        unconfirmedConsoleNumbers: new Set(),
-        lastDroppedNumber: 0,
+        unconfirmedConsoleMessageNumbers: new Set(),
+        lastDroppedMessageNumber: 0,
       };
       this._activeSession = session;
       if (previousSocket) {
@@ -288,7 +288,7 @@ export class ClientConnections {
     for (const number of session.callResults.keys()) if (!neededResults.has(number)) session.callResults.delete(number);
     if (typeof hello.timeZone === "string") this._options.onClientTimeZone(hello.timeZone);
     const { config } = this._options;
-    const hasMissedMessages = session.lastDroppedNumber > hello.seen;
+    const hasMissedMessages = session.lastDroppedMessageNumber > hello.seen;
     this._sendMessage(session, [
       "welcome",
       {
@@ -296,7 +296,7 @@ export class ClientConnections {
         resumed: isResumed,
         missed: hasMissedMessages,
         now: Date.now(),
-        clockOffset: clock.offset,
+        clockOffset: clock.offsetMs,
         told: session.lastMessageNumber,
         config: config.client,
       },
@@ -323,12 +323,12 @@ export class ClientConnections {
   }
 
   private _forgetConfirmedMessages(
-    { unconfirmedMessages, unconfirmedConsoleNumbers }: ClientSession,
+    { unconfirmedMessages, unconfirmedConsoleMessageNumbers }: ClientSession,
     lastSeenNumber: number,
   ) {
     for (const number of unconfirmedMessages.keys()) if (number <= lastSeenNumber) unconfirmedMessages.delete(number);
-    for (const number of unconfirmedConsoleNumbers)
-      if (number <= lastSeenNumber) unconfirmedConsoleNumbers.delete(number);
+    for (const number of unconfirmedConsoleMessageNumbers)
+      if (number <= lastSeenNumber) unconfirmedConsoleMessageNumbers.delete(number);
   }
 
   private _handleMessage(session: ClientSession, message: MessageToHost) {
@@ -394,11 +394,11 @@ const isConsoleLine = (topic: string, value: unknown) =>
 
 /** Drops the oldest unconfirmed message, preferably a console line. Only other lost messages make the client reload. */
 function dropOldestMessage(session: ClientSession) {
-  const { unconfirmedMessages, unconfirmedConsoleNumbers } = session;
-  const [consoleNumber] = unconfirmedConsoleNumbers;
+  const { unconfirmedMessages, unconfirmedConsoleMessageNumbers } = session;
+  const [consoleNumber] = unconfirmedConsoleMessageNumbers;
   const [oldestNumber = 0] = unconfirmedMessages.keys();
-  if (consoleNumber === undefined) session.lastDroppedNumber = oldestNumber;
-  else unconfirmedConsoleNumbers.delete(consoleNumber);
+  if (consoleNumber === undefined) session.lastDroppedMessageNumber = oldestNumber;
+  else unconfirmedConsoleMessageNumbers.delete(consoleNumber);
   unconfirmedMessages.delete(consoleNumber ?? oldestNumber);
 }
 

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { isRealGameConfigured, makeConfig } from "./configuration.ts";
+import { createHostConfig, isRealGameConfigured } from "./configuration.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kuvo-config-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -20,16 +20,20 @@ test("disables services without an address when a real game is configured", () =
     makers: [5, 8],
   });
   expect(isRealGameConfigured(path)).toBe(true);
-  const config = makeConfig(path, null);
+  const config = createHostConfig(path, null);
   expect(config).toMatchObject({ cloud: null, chat: null, awards: null, addressesByHostName: {} });
-  expect(config.client).toMatchObject({ localGame: false, localKey: "", gameApi: "https://api.zendra.test" });
-  expect(config.client.services).toEqual({ ovik: "https://ovik.test/api" });
-  expect(config.client.makers).toEqual([5, 8]);
+  expect(config.client).toMatchObject({
+    usesLocalGame: false,
+    localGameApiKey: "",
+    gameApi: "https://api.zendra.test",
+  });
+  expect(config.client.serviceUrls).toEqual({ ovik: "https://ovik.test/api" });
+  expect(config.client.developerIds).toEqual([5, 8]);
 });
 
 test("reduces the game's addresses to the form in which the app compares them", () => {
   const gameUrls = { api: "https://API.zendra.test/", site: "Https://www.Zendra.test:443/index.php?page=people" };
-  const config = makeConfig(writeConfigFile({ game: gameUrls }), null);
+  const config = createHostConfig(writeConfigFile({ game: gameUrls }), null);
   expect(config.client).toMatchObject({ gameApi: "https://api.zendra.test", gameSite: "https://www.zendra.test" });
 });
 
@@ -42,13 +46,16 @@ test("uses the local game for services that aren't configured, and keeps secrets
     awards: { user: "u", password: "awardSecret" },
   });
   expect(isRealGameConfigured(path)).toBe(false);
-  const config = makeConfig(path, localGame);
+  const config = createHostConfig(path, localGame);
   expect(config.cloud).toMatchObject({ local: false, projectId: "p", apiKey: "cloudSecret" });
-  expect(config.client.localCloud).toBe(false);
-  expect(config.client.services).toMatchObject({ ovik: "https://ovik.test" });
-  expect(config.client.services.zendrastats).toContain("localhost:4000");
-  expect(config.client.services.loot).toBe(undefined);
+  expect(config.client.usesLocalCloud).toBe(false);
+  expect(config.client.serviceUrls).toMatchObject({ ovik: "https://ovik.test" });
+  expect(config.client.serviceUrls.zendrastats).toContain("localhost:4000");
+  expect(config.client.serviceUrls.loot).toBe(undefined);
   expect(JSON.stringify(config.client)).not.toMatch(/Secret/);
-  expect(makeConfig(writeConfigFile({ cloud: "off" }), localGame).cloud).toBe(null);
-  expect(makeConfig(undefined, localGame)).toMatchObject({ cloud: { local: true }, client: { localCloud: true } });
+  expect(createHostConfig(writeConfigFile({ cloud: "off" }), localGame).cloud).toBe(null);
+  expect(createHostConfig(undefined, localGame)).toMatchObject({
+    cloud: { local: true },
+    client: { usesLocalCloud: true },
+  });
 });

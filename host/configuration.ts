@@ -12,13 +12,21 @@ interface ConfigFile {
   services?: Record<string, string>;
   cloud?: "off" | Partial<Omit<NonNullable<HostConfig["cloud"]>, "local" | "base">>;
   chat?: { appId: string; token: string; base?: string };
+  /** Login for the awards website. */
   awards?: { user: string; password: string };
+  /** Contact for push services: "mailto:..." or an https address. */
   contact?: string;
+  /** The phone model as which the app reports this computer. */
   device?: Partial<HostConfig["device"]>;
+  /** Name of the browser in its user agent. */
   agentName?: string;
+  /** Names of the global object through which userscripts call the app, and of the event that announces it. */
   bridge?: { object?: string; readyEvent?: string };
+  /** Path of the browser's executable. */
   chromium?: string;
+  /** Player ids of the app's developers, whose profiles are highlighted. */
   makers?: number[];
+  /** The player who is credited for the foreign stocks that the app reports. */
   author?: { name: string; id: number };
 }
 
@@ -161,9 +169,9 @@ function createChatConfig(file: ConfigFile["chat"], localBase: string | undefine
 
 /**
  * Merges the configuration file with the defaults. Without a configured game, the local game provides all services.
- * With one, services without a configured address are off.
+ * Otherwise, services without a configured address are off.
  */
-export function makeConfig(path: string | undefined, localGame: LocalGame | null): HostConfig {
+export function createHostConfig(path: string | undefined, localGame: LocalGame | null): HostConfig {
   const file = readConfigFile(path);
   const getLocalUrl = (name: string) => `http://${name}.zendra.localhost:${localGame?.port}`;
   const gameUrls = localGame ? { api: getLocalUrl("api"), site: getLocalUrl("www") } : file.game;
@@ -187,18 +195,18 @@ export function makeConfig(path: string | undefined, localGame: LocalGame | null
     client: {
       buildNumber,
       version: appVersion,
-      localGame: localGame !== null,
-      localCloud: cloud?.local === true,
-      localKey: localGame?.key ?? "",
+      usesLocalGame: localGame !== null,
+      usesLocalCloud: cloud?.local === true,
+      localGameApiKey: localGame?.key ?? "",
       gameSite: siteOrigin,
       gameApi: apiUrl,
       agentName: file.agentName ?? "ZendraKuvo",
-      services: Object.fromEntries(services),
+      serviceUrls: Object.fromEntries(services),
       bridge: { object: "kuvoBridge", readyEvent: "kuvoBridgeReady", ...file.bridge },
       chat: { enabled: chatConfig !== null },
       cloudPush: getCloudPushConfig(cloud),
-      makers: file.makers ?? localGame?.developerIds ?? [],
-      author: file.author ?? { name: "Zendra Kuvo", id: 0 },
+      developerIds: file.makers ?? localGame?.developerIds ?? [],
+      creditedPlayer: file.author ?? { name: "Zendra Kuvo", id: 0 },
     },
     device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
     game: { api: apiUrl, site: siteOrigin },

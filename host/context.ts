@@ -8,7 +8,10 @@ export interface SignedInBrowser {
   isOnHostComputer: boolean;
 }
 
-/** Passed to each host service when it is created. */
+/**
+ * What services need from the host: configuration, events, and access to the client. Passed to each service when it is
+ * created.
+ */
 export interface HostContext {
   /**
    * The data folder. It has the subfolders "documents", "temporary", "host" (stores, secrets) and "browser" (Chromium).
@@ -20,8 +23,8 @@ export interface HostContext {
   /** Adds a listener for an event of any host service. Returns a function that removes the listener. */
   on<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void;
   /**
-   * Sends a request to the client. Resolves with `fallbackResponse` if no client is connected or the client doesn't answer
-   * within `timeoutMs`.
+   * Sends a request to the client. Resolves with `fallbackResponse` if no client is connected or the client doesn't
+   * answer within `timeoutMs`.
    */
   requestFromClient<Q extends keyof ClientRequests>(
     requestName: Q,
@@ -39,8 +42,8 @@ export interface HostContext {
   isSignedIn(browserId: string): boolean;
   /**
    * Accepts WebSockets on an additional path, such as "/pictures", for data that must not wait behind calls. Only the
-   * active client can connect, with `platform().getSocketParams(path)`. Its socket is closed when another client becomes
-   * active.
+   * active client can connect, with `platform().getSocketParams(path)`. Its socket is closed when another client
+   * becomes active.
    */
   addSocketHandler(path: string, accept: (socket: WebSocket, clientId: string) => void): void;
   /** Adds a step to the host's shutdown. Steps run in reverse order, with at most 3 s for all of them. */

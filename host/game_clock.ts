@@ -27,18 +27,21 @@ export function setClockOffset({ emit }: HostContext, offset: number) {
 }
 
 /**
- * Corrects the clock by the server time in a reply from the game, as this computer's clock may be wrong. `durationMs`: how
- * long the request took. The local game already uses this clock.
+ * Corrects the clock by the server time in a reply from the game, as this computer's clock may be wrong. `durationMs`:
+ * how long the request took. The local game already uses this clock.
  */
 export function syncClockWithGame(context: HostContext, reply: Uint8Array, durationMs: number) {
-  if (context.config.client.localGame) return;
+  if (context.config.client.usesLocalGame) return;
   const serverTime = /"server_time":\s*(\d+)/.exec(
     Buffer.from(reply.buffer, reply.byteOffset, reply.length).toString("latin1"),
   );
   if (!serverTime) return;
-  const computerTime = clock.now() - clock.offset;
+  const computerTime = clock.now() - clock.offsetMs;
   const minOffset = Number(serverTime[1]) * 1000 - computerTime;
-  if (clock.offset >= minOffset - serverTimePrecisionMs && clock.offset <= minOffset + maxCachedReplyAgeMs + durationMs)
+  if (
+    clock.offsetMs >= minOffset - serverTimePrecisionMs &&
+    clock.offsetMs <= minOffset + maxCachedReplyAgeMs + durationMs
+  )
     return;
   setClockOffset(context, minOffset);
 }

@@ -5,6 +5,7 @@ import type { PublicConfig } from "../src/platform/device.ts";
  */
 export interface HostConfig {
   client: PublicConfig;
+  /** The phone model as which the app reports this computer. */
   device: { brand: string; model: string; buildId: string; apiLevel: number };
   /** Base URLs of the game's API and website, for requests from the host. */
   game: { api: string; site: string };
@@ -24,6 +25,7 @@ export interface HostConfig {
     /** Id under which usage statistics are sent. Without it, none are sent. */
     measurementId?: string;
   } | null;
+  /** Id, token and base URL of the game's chat service. Null: the chat is off. */
   chat: { appId: string; token: string; base: string } | null;
   /** Contact for push services that have trouble with this host's pushes: "mailto:..." or an https address. */
   contact: string;

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
+import { type RunningSandbox, startSandbox } from "../sandbox/main.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { makePrivateFolder, replaceFile } from "./files/atomic_files.ts";
 
@@ -11,7 +11,7 @@ export const readLocalGamePort = async (folder: string) =>
   Number(await readFile(getPortFilePath(folder), "utf8").catch(() => "0"));
 
 /** Starts the local game, on its former port if that is free, so that stored addresses stay valid. */
-export async function startLocalGame(folder: string): Promise<SandboxInfo> {
+export async function startLocalGame(folder: string): Promise<RunningSandbox> {
   const stateFolder = join(folder, "sandbox");
   makePrivateFolder(stateFolder);
   const lastPort = await readLocalGamePort(folder);

@@ -8,7 +8,7 @@ import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
 import { startBackgroundWork } from "./background.ts";
 import { ClientConnections } from "./client_connections.ts";
-import { isRealGameConfigured, makeConfig, StartError } from "./configuration.ts";
+import { createHostConfig, isRealGameConfigured, StartError } from "./configuration.ts";
 import type { HostContext } from "./context.ts";
 import {
   createDataFolder,
@@ -27,10 +27,10 @@ import { helpText, readOptions } from "./options.ts";
 import { getThemeAttribute } from "./page_theme.ts";
 import { printQrCode } from "./qr_code.ts";
 import { ServerAddress } from "./server_address.ts";
-import { getBrowserPushes } from "./services/browser_pushes.ts";
+import { getBrowserPushReceiver } from "./services/browser_pushes.ts";
 import { restoreTimeZone } from "./services/device.ts";
-import { getWebPushes } from "./services/web_push.ts";
-import { getHomeScreen } from "./services/widgets.ts";
+import { getWebPushSender } from "./services/web_push.ts";
+import { getHomeWidgetStore } from "./services/widgets.ts";
 import { createServices } from "./services.ts";
 import { type PhoneSignInLink, type SignInLink, SignInLinks } from "./sign_in_links.ts";
 import { findChromium } from "./web_view/executable.ts";
@@ -42,7 +42,7 @@ const addressCheckIntervalMs = 10_000;
 /**
  * Logs a failure instead of throwing. Used for steps that may fail on a full or broken disk without stopping the start.
  */
-const logFailure = <T>(what: string, work: Promise<T>) =>
+const catchAndLog = <T>(what: string, work: Promise<T>) =>
   work.catch((error) => void log(`${what}: ${errorText(error)}`, "host"));
 
 async function main() {
@@ -78,13 +78,13 @@ async function main() {
       })
     : null;
   if (localGame) shutdownSteps.unshift(() => localGame.close());
-  const config = makeConfig(configPath, localGame);
+  const config = createHostConfig(configPath, localGame);
 
   const hostEvents = new HostEvents();
   const access = new Access(folder);
   if (startRequest.signOut) await access.signOutAll();
   // Loads the browsers that are signed in. If that fails, every browser needs a new sign-in link.
-  else await logFailure("known browsers", access.loadTokens());
+  else await catchAndLog("known browsers", access.loadTokens());
   const context: HostContext = {
     folder,
     config,
@@ -107,7 +107,7 @@ async function main() {
     config,
     services,
     onClientTimeZone: (zone) => {
-      void logFailure("time zone", services.device.setTimeZone(zone));
+      void catchAndLog("time zone", services.device.setTimeZone(zone));
     },
     onClientActivated: (clientId) => appServer.closeSocketsOfOtherClients(clientId),
     prepareClient: () => PrefsBackupService.importIfScheduled(services),
@@ -118,15 +118,15 @@ async function main() {
     serverAddress,
     onClientSocket: (socket, browser) => clientConnections.acceptSocket(socket, browser),
     isActiveClient: (clientId) => clientConnections.isActiveClient(clientId),
-    onWidgetSocket: (socket) => getHomeScreen(context).acceptSocket(socket),
+    onWidgetSocket: (socket) => getHomeWidgetStore(context).acceptSocket(socket),
     serviceWorkerHandlers: {
-      "/push/incoming": (key, text) => getBrowserPushes(context).handleWorkerPush(key, text),
-      "/push/renewed": (key, text) => getWebPushes(context).renewSubscription(key, text),
-      "/push/renewed/cloud": (key, text) => getBrowserPushes(context).renewSubscription(key, text),
+      "/push/incoming": (key, text) => getBrowserPushReceiver(context).handleWorkerPush(key, text),
+      "/push/renewed": (key, text) => getWebPushSender(context).renewSubscription(key, text),
+      "/push/renewed/cloud": (key, text) => getBrowserPushReceiver(context).renewSubscription(key, text),
     },
-    getThemeAttribute: (path) => getThemeAttribute(path, services.settings, getHomeScreen(context)),
+    getThemeAttribute: (path) => getThemeAttribute(path, services.settings, getHomeWidgetStore(context)),
     // Servers that the cloud project's own library contacts to register the browser for pushes.
-    allowedOrigins: config.client.cloudPush
+    connectableOrigins: config.client.cloudPush
       ? ["https://firebaseinstallations.googleapis.com", "https://fcmregistrations.googleapis.com"]
       : [],
   });
@@ -139,16 +139,16 @@ async function main() {
 
   process.on("unhandledRejection", (error) => log(`unhandled: ${errorText(error)}`, "host"));
   process.on("uncaughtException", (error) => log(`uncaught: ${errorText(error)}`, "host"));
-  await logFailure("time zone", restoreTimeZone(context));
+  await catchAndLog("time zone", restoreTimeZone(context));
   if (localGame) {
-    clock.setOffset(localGame.clockOffset());
+    clock.setOffset(localGame.getClockOffsetMs());
     localGame.onClockChange((offset) => setClockOffset(context, offset));
   } else {
-    await logFailure("game's clock", restoreGameClock(context));
+    await catchAndLog("game's clock", restoreGameClock(context));
   }
-  const heartbeatTimer = setInterval(() => ticker.tick(), 1000);
+  const tickTimer = setInterval(() => ticker.tick(), 1000);
   const signInLinks = new SignInLinks(folder, access, () => serverAddress.getUrl(port));
-  shutdownSteps.unshift(() => access.cancelCodes());
+  shutdownSteps.unshift(() => access.cancelOneTimeCodes());
   const createSignInLink = async ({ open }: StartRequest): Promise<SignInLink> => {
     const link = open ? await signInLinks.createWithRedirectFile() : signInLinks.create();
     // Leaves out the link for phones if no other device can reach the host.
@@ -166,25 +166,25 @@ async function main() {
     await serverAddress.update();
     appServer.applyServerAddress();
   };
-  const addressTimer = setInterval(() => void logFailure("address", updateAddress()), addressCheckIntervalMs);
+  const addressTimer = setInterval(() => void catchAndLog("address", updateAddress()), addressCheckIntervalMs);
   startBackgroundWork(context, services, async () => openInBrowser(await signInLinks.createWithRedirectFile()));
   const controlSocketOpened = openControlSocket(folder, async (receivedRequest) => {
     if (receivedRequest.signOut) {
       await access.signOutAll();
       clientConnections.endSessions();
       appServer.closeAllSockets();
-      await logFailure("pushes", getWebPushes(context).removeSignedOutSubscribers());
+      await catchAndLog("pushes", getWebPushSender(context).removeSignedOutSubscribers());
     }
-    await logFailure("address", updateAddress());
+    await catchAndLog("address", updateAddress());
     return createSignInLink(receivedRequest);
   });
-  const closeControlSocket = await logFailure("control socket", controlSocketOpened);
+  const closeControlSocket = await catchAndLog("control socket", controlSocketOpened);
 
   let isShuttingDown = false;
   const shutDown = async () => {
     if (isShuttingDown) return;
     isShuttingDown = true;
-    clearInterval(heartbeatTimer);
+    clearInterval(tickTimer);
     clearInterval(addressTimer);
     setTimeout(() => process.exit(0), maxShutdownMs).unref();
     clientConnections.close();

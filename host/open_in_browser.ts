@@ -3,9 +3,9 @@ import { pathToFileURL } from "node:url";
 import type { SignInLink } from "./sign_in_links.ts";
 
 /** Opens the sign-in link's redirect file in the default browser. */
-export function openInBrowser({ page }: SignInLink) {
-  if (!page) return;
-  const url = pathToFileURL(page).href;
+export function openInBrowser({ redirectFilePath }: SignInLink) {
+  if (!redirectFilePath) return;
+  const url = pathToFileURL(redirectFilePath).href;
   const [command, ...args] =
     process.platform === "darwin"
       ? ["open", url]

@@ -1,17 +1,17 @@
 import { expect, onTestFinished, test } from "vitest";
 import { getThemeAttribute } from "./page_theme.ts";
-import { getHomeScreen } from "./services/widgets.ts";
+import { getHomeWidgetStore } from "./services/widgets.ts";
 import { createTestPlatform } from "./testing.ts";
 
 test("returns the stored theme, or null if the theme follows the device or is unknown", async () => {
   const { settings, context, end } = await createTestPlatform();
   onTestFinished(end);
-  const widgets = getHomeScreen(context);
+  const widgets = getHomeWidgetStore(context);
   const readThemes = () =>
     Promise.all(["/", "/widgets", "/trust"].map((path) => getThemeAttribute(path, settings, widgets)));
   expect(await readThemes()).toEqual([null, null, null]);
   await settings.put("kuvo_theme", "dark");
-  await widgets.save({ darkMode: true });
+  await widgets.saveValues({ darkMode: true });
   expect(await readThemes()).toEqual(['data-theme="dark"', 'class="dark"', null]);
   await settings.put("kuvo_theme", '"><script>');
   expect(await readThemes()).toEqual([null, 'class="dark"', null]);

@@ -1,7 +1,7 @@
 import type { SettingsStore } from "../src/platform/stores.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { withTimeout } from "../src/utils/with_timeout.ts";
-import type { HomeScreen } from "./services/widgets.ts";
+import type { HomeWidgetStore } from "./services/widgets.ts";
 
 const themeNames: unknown[] = ["light", "dark", "extraDark"];
 /** Maximum time for reading the theme, so that a hanging disk doesn't keep the page from loading. */
@@ -14,10 +14,11 @@ const maxThemeReadMs = 1000;
 export async function getThemeAttribute(
   path: string,
   settings: SettingsStore,
-  homeScreen: HomeScreen,
+  homeWidgetStore: HomeWidgetStore,
 ): Promise<string | null> {
   const readThemeAttribute = async () => {
-    if (path.startsWith("/widgets")) return (await homeScreen.read("darkMode")) === true ? 'class="dark"' : null;
+    if (path.startsWith("/widgets"))
+      return (await homeWidgetStore.readValue("darkMode")) === true ? 'class="dark"' : null;
     if (path !== "/" || (await settings.get("zendraVesk_syncDeviceTheme")) === true) return null;
     const theme = await settings.get("kuvo_theme");
     return themeNames.includes(theme) ? `data-theme="${theme}"` : null;

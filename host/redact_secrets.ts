@@ -18,7 +18,7 @@ export function redactError(error: unknown): SerializedError {
 const isErrorReply = (result: unknown) =>
   isPlainObject(result) && (result.success === false || Boolean(result.error) || "refusal" in result);
 
-const removeSecrets = (json: string): unknown =>
+const parseWithoutSecrets = (json: string): unknown =>
   JSON.parse(json, (_, value) => (typeof value === "string" ? redactSecrets(value) : value));
 
 /**
@@ -27,9 +27,9 @@ const removeSecrets = (json: string): unknown =>
  */
 export function redactResult(service: string, result: unknown): unknown {
   if (!forwardingServices.includes(service)) return result;
-  if (typeof result !== "string") return isErrorReply(result) ? removeSecrets(JSON.stringify(result)) : result;
+  if (typeof result !== "string") return isErrorReply(result) ? parseWithoutSecrets(JSON.stringify(result)) : result;
   try {
-    return isErrorReply(JSON.parse(result)) ? JSON.stringify(removeSecrets(result)) : result;
+    return isErrorReply(JSON.parse(result)) ? JSON.stringify(parseWithoutSecrets(result)) : result;
   } catch {
     return result;
   }

@@ -76,7 +76,7 @@ export class ServerAddress {
         : userCertificate.checkHost(this.linkHostName))
     )
       this.linkHostName = certificateNames.find((name) => !localHostNames.includes(name)) ?? this.linkHostName;
-    this.certificate = this._userCertificate ?? (await this._hostCertificate?.getCertificate(this.hostNames));
+    this.certificate = this._userCertificate ?? (await this._hostCertificate?.getOrCreateCertificate(this.hostNames));
   }
 
   /**

@@ -17,14 +17,14 @@ import { createSettingsStore } from "./services/settings_file.ts";
 import { createStorageReporter } from "./services/storage.ts";
 import { createTaskService } from "./services/tasks.ts";
 import { createTelemetryService } from "./services/telemetry.ts";
-import { getWebPushes } from "./services/web_push.ts";
-import { getHomeScreen } from "./services/widgets.ts";
+import { getWebPushSender } from "./services/web_push.ts";
+import { getHomeWidgetStore } from "./services/widgets.ts";
 import { createWebViewService } from "./web_view/web_views.ts";
 
 const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => HostServices[S] } = {
   settings: createSettingsStore,
   keyValue: (context) => createKeyValueStore(context, "key_value"),
-  inbox: (context) => createKeyValueStore(context, "inbox"),
+  pushInbox: (context) => createKeyValueStore(context, "inbox"),
   storage: createStorageReporter,
   http: createHttpService,
   device: createDeviceService,
@@ -33,9 +33,9 @@ const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => H
   notifications: getNotificationTray,
   alarms: createAlarmService,
   tasks: createTaskService,
-  widgets: getHomeScreen,
+  widgets: getHomeWidgetStore,
   push: createPushService,
-  webPush: getWebPushes,
+  webPush: getWebPushSender,
   awards: createAwardsService,
   cloud: createCloudService,
   remoteConfig: createRemoteConfigService,

@@ -10,7 +10,7 @@ export interface SignInLink {
   /** URL with a one-time code that signs in one browser. */
   address: string;
   /** Path of a private HTML file that redirects to the sign-in URL. Set when the app should be opened in a browser. */
-  page?: string;
+  redirectFilePath?: string;
   /** Sign-in link for phones. Missing while other devices can't reach the host. */
   phone?: PhoneSignInLink;
 }
@@ -38,20 +38,20 @@ export class SignInLinks {
   }
 
   /** `page`: path of the page that the link opens. */
-  create(page = "/"): SignInLink {
-    return { address: this._createUrl(this._access.createCode(), page) };
+  create(pagePath = "/"): SignInLink {
+    return { address: this._createUrl(this._access.createOneTimeCode(), pagePath) };
   }
 
   async createWithRedirectFile(): Promise<SignInLink> {
     const redirectFile = join(this._folder, `${randomUUID()}.html`);
-    const address = this._createUrl(this._access.createCode(() => rmSync(redirectFile, { force: true })));
+    const address = this._createUrl(this._access.createOneTimeCode(() => rmSync(redirectFile, { force: true })));
     const redirectScript = `<script>location.replace("${address}")</script>`;
     try {
       await replaceFileOrThrow(
         redirectFile,
         `<!doctype html><meta charset="utf-8"><title>Zendra Kuvo</title>${redirectScript}`,
       );
-      return { address, page: redirectFile };
+      return { address, redirectFilePath: redirectFile };
     } catch (error) {
       log(`sign-in link: ${errorText(error)}`, "host");
       return { address };

@@ -8,7 +8,7 @@ import { clearRegistry } from "../src/config/registry.ts";
 import type { ClientDevice } from "../src/platform/client_device.ts";
 import { type Platform, setPlatform } from "../src/platform/platform.ts";
 import { clock, ticker } from "../src/utils/clock.ts";
-import { type LocalGame, makeConfig } from "./configuration.ts";
+import { createHostConfig, type LocalGame } from "./configuration.ts";
 import type { HostContext, SignedInBrowser } from "./context.ts";
 import { HostEvents } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
@@ -59,7 +59,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
   clock.reset();
   ticker.removeAllCallbacks();
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), "kuvo-test-"));
-  const defaultConfig = makeConfig(undefined, options.localGame ?? { port: 9, key: "KuvoLocalPlayer1" });
+  const defaultConfig = createHostConfig(undefined, options.localGame ?? { port: 9, key: "KuvoLocalPlayer1" });
   const config = options.changeConfig?.(defaultConfig) ?? defaultConfig;
   const events = new HostEvents();
   const shutdownSteps: (() => unknown)[] = [];
@@ -102,7 +102,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     vibrate: (pattern) => void deviceCalls.vibrationPatterns.push(pattern),
     keepScreenOn: async (on) => on,
     canOpenUrl: (url) => /^(https?|mailto|tel):/.test(url),
-    openExternally: (url) => deviceCalls.openedUrls.push(url) > 0,
+    openUrlExternally: (url) => deviceCalls.openedUrls.push(url) > 0,
     shareText: async (text) => {
       deviceCalls.sharedItems.push(text);
       return "success";

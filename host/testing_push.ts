@@ -30,11 +30,14 @@ export async function startPushServer(
   createResponse: (push: ReceivedPush) => PushResponse | Promise<PushResponse>,
 ): Promise<PushServer> {
   const hostCertificate = new HostCertificate(folder);
-  const server = createServer(await hostCertificate.getCertificate(["127.0.0.1"]), async (request, response) => {
-    const body = await buffer(request);
-    const [status, headers] = await createResponse({ path: request.url ?? "", headers: request.headers, body });
-    response.writeHead(status, headers).end();
-  });
+  const server = createServer(
+    await hostCertificate.getOrCreateCertificate(["127.0.0.1"]),
+    async (request, response) => {
+      const body = await buffer(request);
+      const [status, headers] = await createResponse({ path: request.url ?? "", headers: request.headers, body });
+      response.writeHead(status, headers).end();
+    },
+  );
   await once(server.listen(0, "127.0.0.1"), "listening");
   return {
     certificate: hostCertificate.rootCertificate!,

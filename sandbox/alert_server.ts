@@ -4,7 +4,7 @@ import { unawaited } from "../src/utils/unawaited.ts";
 import type { CloudState } from "./cloud/cloud_state.ts";
 import { getPlayerDocuments, sendAlert } from "./cloud/functions.ts";
 import type { Player } from "./state.ts";
-import { type BarName, type CooldownName, getBar, getCooldown } from "./subjects/bars.ts";
+import { type BarName, type CooldownName, getBar, getCooldownSeconds } from "./subjects/bars.ts";
 import { getCloudStocks } from "./subjects/foreign_stocks.ts";
 import { getLocation, getStatus, getStatusCauses } from "./subjects/status.ts";
 import { minuteSeconds } from "./times.ts";
@@ -16,7 +16,7 @@ const checkIntervalMs = 5000;
 function getMonitoredPlayerState(world: World, player: Player) {
   const now = world.nowSeconds();
   const isFull = (name: BarName) => getBar(world, player, name).fulltime === 0;
-  const hasCooldown = (name: CooldownName) => getCooldown(world, player, name) > 0;
+  const hasCooldown = (name: CooldownName) => getCooldownSeconds(world, player, name) > 0;
   const { flight } = getStatusCauses(world, player);
   return {
     /**

@@ -134,7 +134,7 @@ test("returns responses that the app's records can read, for each player at any 
     expect(() => read(callApi(address)), address).not.toThrow();
   }
   expect(FactionCrimesModel.fromJson(callApi("/faction/?selections=crimes", 2)).crimes?.size).toBe(2);
-  expect(UserVirus.fromJson(callApi("/v2/user/virus").object("virus")).until).toBeGreaterThan(clock.seconds());
+  expect(UserVirus.fromJson(callApi("/v2/user/virus").object("virus")).until).toBeGreaterThan(clock.epochSeconds());
 });
 
 test("returns the same data in the old and the new format", () => {

@@ -7,8 +7,8 @@ import type { World } from "./world.ts";
 
 const maxCallsPerMinute = 100;
 
-const mergeSelections = (name: keyof NonNullable<Subject["v1"]>): Record<string, SelectionHandler> =>
-  Object.assign({}, ...subjects.map(({ v1 }) => v1?.[name]));
+const mergeSelections = (name: keyof NonNullable<Subject["v1Selections"]>): Record<string, SelectionHandler> =>
+  Object.assign({}, ...subjects.map(({ v1Selections }) => v1Selections?.[name]));
 const selectionsBySection = new Map(
   (["user", "faction", "company", "zendra"] as const).map((name) => [name as string, mergeSelections(name)]),
 );
@@ -16,7 +16,7 @@ const v2UserSelections: NonNullable<Subject["v2UserSelections"]> = Object.assign
   {},
   ...subjects.map((subject) => subject.v2UserSelections),
 );
-const v2 = subjects.flatMap((subject) => subject.v2 ?? []);
+const v2Routes = subjects.flatMap((subject) => subject.v2Routes ?? []);
 
 const getSelections = ({ query }: ApiCall) => (query.get("selections") ?? "").split(",");
 
@@ -54,7 +54,7 @@ function handleV2User(call: ApiCall): ApiResponse {
 /** Handles a request to API version 2. The path comes without "/v2". */
 function handleV2(path: string, call: ApiCall): ApiResponse {
   if (path === "/user") return handleV2User(call);
-  for (const [pattern, answer] of v2) {
+  for (const [pattern, answer] of v2Routes) {
     const pathMatch = pattern.exec(path);
     if (pathMatch) return answer({ ...call, id: pathMatch[1] ?? "" });
   }
@@ -72,14 +72,14 @@ export class ApiServer {
 
   handleRequest(path: string, query: URLSearchParams, authorization: string | undefined, site: string): string {
     try {
-      return writeJson(this._handleRequest(path, query, authorization, site));
+      return writeJson(this._createResponse(path, query, authorization, site));
     } catch (error) {
       if (!(error instanceof GameApiError)) throw error;
       return writeJson({ error: { code: error.code, error: error.message } });
     }
   }
 
-  private _handleRequest(
+  private _createResponse(
     path: string,
     query: URLSearchParams,
     authorization: string | undefined,

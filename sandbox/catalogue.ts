@@ -38,7 +38,7 @@ export const itemEffectsByType: Record<
 };
 
 /** Item types with their typical price and names. */
-const itemKinds: [string, number, string[]][] = [
+const itemTypes: [string, number, string[]][] = [
   [
     "Alcohol",
     900,
@@ -162,7 +162,7 @@ const itemKinds: [string, number, string[]][] = [
   // An item type that the app doesn't know, as if the game had added it later.
   ["Heirloom", 700_000, ["Grandmother's Hatbox"]],
 ];
-const itemTemplates = itemKinds.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
+const itemTemplates = itemTypes.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
 
 const weaponTypes: Record<string, string[]> = {
   Melee: ["Clubbing", "Slashing"],

@@ -15,6 +15,7 @@ export interface LoggedRequest {
   at: number;
   /** Duration of the response in milliseconds. */
   ms: number;
+  /** The requested service, such as "api" or "www". */
   name: string;
   method: string;
   path: string;
@@ -24,14 +25,21 @@ export interface LoggedRequest {
   status: number;
 }
 
-/** A simulated fault. "POST /fault" below explains the fields. */
+/** A simulated fault of the local game. */
 interface Fault {
+  /** Text that the address of a faulty request contains. */
   on: string;
+  /** Number of matching requests that still succeed before the fault begins. */
   after: number;
+  /** Number of requests that still fail. */
   times: number;
+  /** Delay of the response. */
   seconds: number;
+  /** Name of the response in `faultyResponses`; "" for the correct one. */
   answer: string;
+  /** The game's error code, for the response "error". */
   code: number;
+  /** HTTP status of the response; 0 for the usual one. */
   status: number;
 }
 
@@ -123,7 +131,7 @@ export class ControlServer {
 
   private _getTime() {
     const { clock } = this._world;
-    return { now: clock.date().toISOString(), seconds: clock.seconds(), offset: clock.offset };
+    return { now: clock.date().toISOString(), seconds: clock.epochSeconds(), offset: clock.offsetMs };
   }
 
   private readonly _handlersByRoute: Record<string, (sentData: JsonFields) => { [key: string]: JsonWritable }> = {

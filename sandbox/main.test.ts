@@ -5,12 +5,12 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { clock } from "../src/utils/clock.ts";
-import { type SandboxInfo, startSandbox } from "./main.ts";
+import { type RunningSandbox, startSandbox } from "./main.ts";
 import { pages } from "./site/pages.ts";
 
 const userApiKey = "KuvoLocalPlayer1";
 let stateFolder: string;
-let game: SandboxInfo;
+let game: RunningSandbox;
 
 beforeEach(async () => {
   clock.stopAt(Date.UTC(2026, 4, 4, 12, 0, 0));
@@ -140,7 +140,7 @@ test("changes the world with the clock: bars fill, flights land, hospital stays 
     return wars.filter(({ factions }) => "41207" in factions).sort((a, b) => b.war.start - a.war.start)[0]!;
   };
   const nextWar = await fetchLatestWar();
-  expect(nextWar.war.start).toBeGreaterThan(clock.seconds());
+  expect(nextWar.war.start).toBeGreaterThan(clock.epochSeconds());
   expect(nextWar.factions["41207"]!.score).toBe(0);
   await callControl("clock", { set: nextWar.war.start + 3600 });
   expect((await fetchLatestWar()).factions["41207"]!.score).toBeGreaterThan(100);
@@ -160,7 +160,7 @@ test("changes the status of members of both factions at war, and can put a playe
 
   const [id, { name }] = Object.entries(await fetchRivals()).find(([, { status }]) => status.state === "Okay")!;
   await callControl("player", { player: name, hit: { by: "MaraQuill", seconds: 90 } });
-  expect((await fetchRivals())[id]!.status).toMatchObject({ state: "Hospital", until: clock.seconds() + 90 });
+  expect((await fetchRivals())[id]!.status).toMatchObject({ state: "Hospital", until: clock.epochSeconds() + 90 });
   const { attacks } = await (await fetch(getUrl(`api/faction/?selections=attacks&key=${userApiKey}`))).json();
   expect(Object.values(attacks).at(-1)).toMatchObject({
     defender_name: name,
@@ -174,7 +174,7 @@ test("sends a beaten boss to hospital, raises the loot level afterwards, and sch
     (await (await fetch(getUrl(`api/user/15?selections=profile&key=${userApiKey}`))).json()).status;
   const fetchLootData = async () => (await fetch(getUrl("services/loot/loot"))).json();
   await callControl("player", { player: "Nanny Thistle", hit: { by: "MaraQuill", seconds: 20_000 } });
-  const hospitalUntil = clock.seconds() + 20_000;
+  const hospitalUntil = clock.epochSeconds() + 20_000;
   expect(await fetchBossStatus()).toMatchObject({ state: "Hospital", until: hospitalUntil });
   expect((await fetchLootData()).npcs[15]).toMatchObject({ hosp_out: hospitalUntil });
   const fetchAttackSchedule = async () => (await fetchLootData()).time;
@@ -204,11 +204,11 @@ test("restores the same world and time after a restart, and creates a new world 
   await restartGame(() => clock.reset());
   // Checks that the port stays the same, so that saved addresses and open tabs remain valid.
   expect(game.port).toBe(port);
-  expect(game.clockOffset()).toBe(7_200_000);
+  expect(game.getClockOffsetMs()).toBe(7_200_000);
   expect((await fetchUserData("money")).money_onhand).toBe(77);
   expect(await fetchUserData("events")).toEqual(previousEvents);
   await callControl("reset", {});
-  expect([game.clockOffset(), (await fetchUserData("money")).money_onhand]).toEqual([0, 184_250]);
+  expect([game.getClockOffsetMs(), (await fetchUserData("money")).money_onhand]).toEqual([0, 184_250]);
 });
 
 test("adds missing data to a world that an earlier version saved", async () => {

@@ -38,7 +38,7 @@ export interface SandboxOptions {
   itemCount?: number;
 }
 
-export interface SandboxInfo {
+export interface RunningSandbox {
   port: number;
   /** API key of the first player. */
   key: string;
@@ -49,7 +49,7 @@ export interface SandboxInfo {
   /** The API token that the chat service accepts. */
   chatToken: string;
   /** Returns how many milliseconds the game's clock is ahead of the machine's. */
-  clockOffset(): number;
+  getClockOffsetMs(): number;
   /** Calls the listener after each change of the clock's offset. Returns a function that removes the listener. */
   onClockChange(listener: (offset: number) => void): () => void;
   close(): Promise<void>;
@@ -86,7 +86,7 @@ async function readBody(request: IncomingMessage): Promise<string> {
   return Buffer.concat(chunks).toString("utf8");
 }
 
-export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo> {
+export async function startSandbox(options: SandboxOptions): Promise<RunningSandbox> {
   const { stateFolder, port = 0, clock = sharedClock, itemCount } = options;
   const world = new World({ clock, file: join(stateFolder, "world.json"), items: itemCount });
   const api = new ApiServer(world);
@@ -226,12 +226,12 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   world.save();
   siteAddress = `http://www.zendra.localhost:${serverPort}`;
 
-  let lastOffset = clock.offset;
+  let lastOffset = clock.offsetMs;
   const clockListeners = new Set<(offset: number) => void>();
-  const stopWatchingClock = clock.onChanged(() => {
-    if (clock.offset === lastOffset) return;
+  const stopWatchingClock = clock.onAdjusted(() => {
+    if (clock.offsetMs === lastOffset) return;
     unawaited(alerts.sendDueAlerts(), "alert server");
-    lastOffset = clock.offset;
+    lastOffset = clock.offsetMs;
     world.save();
     for (const listener of clockListeners) listener(lastOffset);
   });
@@ -244,7 +244,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     ),
     developerIds: [odette.id, ines.id],
     chatToken,
-    clockOffset: () => clock.offset,
+    getClockOffsetMs: () => clock.offsetMs,
     onClockChange(listener) {
       clockListeners.add(listener);
       return () => clockListeners.delete(listener);

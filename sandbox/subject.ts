@@ -39,13 +39,13 @@ export interface Subject {
   initialStateValues?: InitialValues<State>;
 
   /** Selections of API version 1, by section. */
-  v1?: Partial<Record<"user" | "faction" | "company" | "zendra", Record<string, SelectionHandler>>>;
+  v1Selections?: Partial<Record<"user" | "faction" | "company" | "zendra", Record<string, SelectionHandler>>>;
   /**
    * Selections of "/user" in API version 2: the new format, and for some the old format, which requests can ask for.
    */
   v2UserSelections?: Record<string, { newFormat: SelectionHandler; oldFormat?: SelectionHandler; isPublic?: boolean }>;
   /** All other addresses of API version 2, without "/v2". The pattern's first group becomes the call's `id`. */
-  v2?: [RegExp, SelectionHandler][];
+  v2Routes?: [RegExp, SelectionHandler][];
   /** Returns the status icons beside a player's name. `isOwnPlayer` includes those that only the player sees. */
   icons?(world: World, player: Player, isOwnPlayer: boolean): StatusIcon[];
 

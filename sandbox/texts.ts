@@ -6,19 +6,19 @@ export const escapeHtml = (text: string | number) =>
 export const formatDollars = (amount: number) =>
   `${amount < 0 ? "-" : ""}$${Math.abs(Math.round(amount)).toLocaleString("en-US")}`;
 
-const formatCount = (n: number, unit: string) => `${n} ${unit}${n === 1 ? "" : "s"}`;
+const formatCountWithUnit = (n: number, unit: string) => `${n} ${unit}${n === 1 ? "" : "s"}`;
 
 export function formatAge(seconds: number) {
-  if (seconds < hourSeconds) return `${formatCount(Math.floor(seconds / minuteSeconds), "minute")} ago`;
-  if (seconds < daySeconds) return `${formatCount(Math.floor(seconds / hourSeconds), "hour")} ago`;
-  return `${formatCount(Math.floor(seconds / daySeconds), "day")} ago`;
+  if (seconds < hourSeconds) return `${formatCountWithUnit(Math.floor(seconds / minuteSeconds), "minute")} ago`;
+  if (seconds < daySeconds) return `${formatCountWithUnit(Math.floor(seconds / hourSeconds), "hour")} ago`;
+  return `${formatCountWithUnit(Math.floor(seconds / daySeconds), "day")} ago`;
 }
 
 export function formatDuration(seconds: number) {
   const minutes = Math.ceil(seconds / minuteSeconds);
   return minutes < 60
-    ? formatCount(minutes, "min")
-    : `${formatCount(Math.floor(minutes / 60), "hr")} ${formatCount(minutes % 60, "min")}`;
+    ? formatCountWithUnit(minutes, "min")
+    : `${formatCountWithUnit(Math.floor(minutes / 60), "hr")} ${formatCountWithUnit(minutes % 60, "min")}`;
 }
 
 /** Formats a duration for the game's icons, with all units even if they are zero. */

@@ -77,7 +77,7 @@ export class World {
 
   /** Saves the world. Must be called after every change. */
   save() {
-    this.state.clockOffset = this.clock.offset;
+    this.state.clockOffset = this.clock.offsetMs;
     try {
       mkdirSync(dirname(this._filePath), { recursive: true, mode: 0o700 });
       writeFileSync(`${this._filePath}.new`, JSON.stringify(this.state), { mode: 0o600 });
@@ -95,7 +95,7 @@ export class World {
     this.items = createItems(count);
   }
   /** Adds players until the world has this many. */
-  addPlayersUntil(count: number) {
+  ensurePlayerCount(count: number) {
     const { players } = this.state;
     while (players.length < count) {
       const newPlayer = createPlayer(players.length + 1) as Player;
@@ -105,7 +105,7 @@ export class World {
   }
 
   nowSeconds() {
-    return this.clock.seconds();
+    return this.clock.epochSeconds();
   }
   createId() {
     return this.state.nextId++;

@@ -4,8 +4,9 @@
 import { readdirSync } from "node:fs";
 import { cpus } from "node:os";
 import { join } from "node:path";
-import { buildClient, compileHost, installPackages, projectNode, projectRoot, runProgram } from "./set_up.mjs";
+import { buildClient, compileHost, installPackages, projectNodePath, projectRoot, runProgram } from "./set_up.mjs";
 
+/** Argument with which this script starts itself again in the project's own Node.js. */
 const ownNodeFlag = "--in-own-node";
 
 async function runBenchmarks(nameParts) {
@@ -37,5 +38,5 @@ else {
   const code = (await installPackages()) || (await buildClient());
   if (code === 0) await compileHost();
   process.exitCode =
-    code || (await runProgram(projectNode, [join(projectRoot, "scripts", "bench.mjs"), ownNodeFlag, ...args]));
+    code || (await runProgram(projectNodePath, [join(projectRoot, "scripts", "bench.mjs"), ownNodeFlag, ...args]));
 }

@@ -8,10 +8,10 @@ import { dirname } from "node:path";
 import { findChromium, getFetchedChromiumPath, getInstallationAdvice } from "../host/web_view/executable.ts";
 import { npmCommand } from "./set_up.mjs";
 
-const packageName = "@sparticuz/chromium";
-const packageVersion = "147.0.0";
+const npmPackageName = "@sparticuz/chromium";
+const npmPackageVersion = "147.0.0";
 /** Whether the packaged Chromium runs on this computer. */
-const canRunPackage = process.platform === "linux" && process.arch === "x64";
+const canRunNpmChromium = process.platform === "linux" && process.arch === "x64";
 const headlessShellPackage = "chromium-headless-shell";
 const maxAptWaitMs = 10 * 60_000;
 
@@ -45,11 +45,17 @@ function installNpmChromium() {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {
     const [command, ...args] = npmCommand;
-    const installArguments = ["install", "--prefix", folder, "--no-package-lock", `${packageName}@${packageVersion}`];
+    const installArguments = [
+      "install",
+      "--prefix",
+      folder,
+      "--no-package-lock",
+      `${npmPackageName}@${npmPackageVersion}`,
+    ];
     execFileSync(command, [...args, ...installArguments], { cwd: folder, stdio: ["ignore", "ignore", "pipe"] });
     // The package unpacks Chromium into the temporary folder. A private folder is used instead, as other accounts could
     // place a program of their own in a shared one.
-    const unpackCode = `import("${packageName}").then((all) => all.default.executablePath())`;
+    const unpackCode = `import("${npmPackageName}").then((all) => all.default.executablePath())`;
     execFileSync(process.execPath, ["-e", unpackCode], { cwd: folder, env: { ...process.env, TMPDIR: folder } });
     rmSync(`${folder}/node_modules`, { recursive: true });
     rmSync(targetFolder, { recursive: true, force: true });
@@ -60,13 +66,13 @@ function installNpmChromium() {
 }
 
 const forTests = process.argv.includes("--for-tests");
-const missingPackages = [
+const missingDebianPackages = [
   ...(findChromium("") ? [] : ["chromium"]),
   ...(forTests && !hasProgram(headlessShellPackage) ? [headlessShellPackage] : []),
 ];
-if (missingPackages.length > 0 && !(await installDebianPackages(missingPackages)) && !findChromium("")) {
+if (missingDebianPackages.length > 0 && !(await installDebianPackages(missingDebianPackages)) && !findChromium("")) {
   try {
-    if (canRunPackage) {
+    if (canRunNpmChromium) {
       process.stdout.write("Fetching a Chromium for the app's browser (70 MB). The rest of the app works meanwhile.\n");
       installNpmChromium();
     }

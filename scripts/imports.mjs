@@ -20,9 +20,9 @@ const allowedTypeCycles = {
   "sandbox/": "each subject changes the world, whose type consists of the subjects' data",
 };
 /** The user interface and its libraries, which only run in the client. */
-const clientOnly = /^(react|react-dom|mobx|mobx-react-lite|@mui\/.*|@emotion\/.*|src\/(widgets|pages)\/.*)$/;
+const clientOnlyPattern = /^(react|react-dom|mobx|mobx-react-lite|@mui\/.*|@emotion\/.*|src\/(widgets|pages)\/.*)$/;
 /** Code that background work uses and that must therefore load in Node.js. */
-const runsInHost = /^(host|sandbox|src\/(utils|platform|models|config|services|providers\/api))\//;
+const hostCodePattern = /^(host|sandbox|src\/(utils|platform|models|config|services|providers\/api))\//;
 /** Whether a file is exempt from the rules: tests, and scripts that run in the game's web pages. */
 const isExempt = (file) => /\.test\.tsx?$|(^|\/)testing\.ts$|^host\/web_view\/in_page\/|\.user\.js$/.test(file);
 
@@ -47,7 +47,7 @@ function getImports(file) {
   });
 }
 
-const imports = new Map(files.map((file) => [file, getImports(file)]));
+const importsByFile = new Map(files.map((file) => [file, getImports(file)]));
 const importErrors = [];
 
 for (const folder of new Set(files.flatMap((file) => /^src\/[^/]+\//.exec(file) ?? []))) {
@@ -55,7 +55,7 @@ for (const folder of new Set(files.flatMap((file) => /^src\/[^/]+\//.exec(file) 
     importErrors.push(`${folder} has no layer: give it one in scripts/imports.mjs and docs/architecture.md`);
 }
 
-for (const [file, fileImports] of imports) {
+for (const [file, fileImports] of importsByFile) {
   const layerIndex = layers.findIndex((folder) => file.startsWith(folder));
   const feature = /^src\/pages\/[^/]+\//.exec(file)?.[0];
   for (const { to, isType, isLazy } of fileImports) {
@@ -65,31 +65,32 @@ for (const [file, fileImports] of imports) {
       addFault("a layer must not import from a higher one");
     if (file.startsWith("src/") && /^(host|sandbox)\//.test(to))
       addFault("client code must not import from the host or the local game");
-    if (runsInHost.test(file) && clientOnly.test(to) && !isType && !isLazy) addFault("this file also runs in the host");
+    if (hostCodePattern.test(file) && clientOnlyPattern.test(to) && !isType && !isLazy)
+      addFault("this file also runs in the host");
     const importedFeature = /^src\/pages\/[^/]+\//.exec(to)?.[0];
     if (feature && importedFeature && feature !== importedFeature && !isLazy)
       addFault("features must not import each other; move shared code to a lower layer");
   }
 }
 
+const nodeByFile = new Map();
+const fileStack = [];
 /**
  * Finds circular imports, including those of types (Tarjan's algorithm). No file of a circle can be understood without
  * the others.
  */
-const nodeByFile = new Map();
-const openFiles = [];
 function findCycles(file) {
   const node = { index: nodeByFile.size, low: nodeByFile.size, isOpen: true };
   nodeByFile.set(file, node);
-  openFiles.push(file);
+  fileStack.push(file);
   const isCycleAllowed = Object.keys(allowedTypeCycles).some((folder) => file.startsWith(folder));
-  for (const { to, isType, isLazy } of imports.get(file)) {
-    if (isLazy || !imports.has(to) || (isType && isCycleAllowed)) continue;
+  for (const { to, isType, isLazy } of importsByFile.get(file)) {
+    if (isLazy || !importsByFile.has(to) || (isType && isCycleAllowed)) continue;
     const next = nodeByFile.get(to) ?? findCycles(to);
     if (next.isOpen) node.low = Math.min(node.low, next.low);
   }
   if (node.low === node.index) {
-    const circle = openFiles.splice(openFiles.indexOf(file));
+    const circle = fileStack.splice(fileStack.indexOf(file));
     for (const one of circle) nodeByFile.get(one).isOpen = false;
     if (circle.length > 1) importErrors.push(`These files import each other in a circle: ${circle.join(", ")}`);
   }

@@ -8,13 +8,13 @@ import { isTypeNode } from "typescript/ast/is";
 import { API, SymbolFlags, TypeFlags } from "typescript/sync";
 import { projectRoot } from "./set_up.mjs";
 
-const api = new API({ cwd: projectRoot });
-const pageConfig = api.parseConfigFile(join(projectRoot, "tsconfig.page.json"));
+const typeScriptApi = new API({ cwd: projectRoot });
+const pageTsConfig = typeScriptApi.parseConfigFile(join(projectRoot, "tsconfig.page.json"));
 /** Files that the engine loads by name. The text of everything that they export runs in web pages. */
 const engineScripts = globSync("host/**/in_page/*.ts", { cwd: projectRoot })
   .filter((name) => !name.endsWith(".test.ts"))
   .map((name) => join(projectRoot, name));
-const program = api.createProgram([...pageConfig.fileNames, ...engineScripts], pageConfig.options);
+const program = typeScriptApi.createProgram([...pageTsConfig.fileNames, ...engineScripts], pageTsConfig.options);
 const { checker, languageService } = program.getProject();
 
 const foundErrors = new Set();
@@ -41,12 +41,12 @@ const findUses = (name) =>
     .flatMap(({ references }) => references.map((one) => one.resolve()));
 
 const scriptFunctions = new Set();
-const followedNodes = new Set();
+const visitedNodes = new Set();
 
 /** Finds the functions to which an expression may refer. */
-function followExpression(node) {
-  if (followedNodes.has(node)) return;
-  followedNodes.add(node);
+function addScriptsFromExpression(node) {
+  if (visitedNodes.has(node)) return;
+  visitedNodes.add(node);
   switch (node.kind) {
     case Kind.ArrowFunction:
     case Kind.FunctionExpression:
@@ -57,17 +57,17 @@ function followExpression(node) {
     case Kind.AsExpression:
     case Kind.SatisfiesExpression:
     case Kind.NonNullExpression:
-      followExpression(node.expression);
+      addScriptsFromExpression(node.expression);
       break;
     case Kind.ConditionalExpression:
-      followExpression(node.whenTrue);
-      followExpression(node.whenFalse);
+      addScriptsFromExpression(node.whenTrue);
+      addScriptsFromExpression(node.whenFalse);
       break;
     case Kind.Identifier:
-      followSymbol(checker.getSymbolAtLocation(node));
+      addScriptsFromSymbol(checker.getSymbolAtLocation(node));
       break;
     case Kind.PropertyAccessExpression:
-      followSymbol(checker.getSymbolAtLocation(node.name));
+      addScriptsFromSymbol(checker.getSymbolAtLocation(node.name));
       break;
     default:
       // An object with a `toString` method of its own is checked where that method creates the text.
@@ -80,46 +80,47 @@ function followExpression(node) {
   }
 }
 
-function followSymbol(found) {
+function addScriptsFromSymbol(found) {
   const symbol = found && found.flags & SymbolFlags.Alias ? checker.getAliasedSymbol(found) : found;
   for (const declaration of symbol?.declarations ?? []) {
-    if (!isBuiltIn(declaration)) followDeclaration(declaration.resolve());
+    if (!isBuiltIn(declaration)) addScriptsFromDeclaration(declaration.resolve());
   }
 }
 
-function followDeclaration(node) {
-  if (followedNodes.has(node)) return;
+function addScriptsFromDeclaration(node) {
+  if (visitedNodes.has(node)) return;
   switch (node.kind) {
     case Kind.FunctionDeclaration:
-      followExpression(node);
+      addScriptsFromExpression(node);
       break;
     case Kind.VariableDeclaration:
-      if (node.initializer) followExpression(node.initializer);
+      if (node.initializer) addScriptsFromExpression(node.initializer);
       break;
     case Kind.BindingElement:
-      followSymbol(checker.getTypeAtLocation(node.parent).getProperty((node.propertyName ?? node.name).text));
+      addScriptsFromSymbol(checker.getTypeAtLocation(node.parent).getProperty((node.propertyName ?? node.name).text));
       break;
     case Kind.Parameter:
-      followedNodes.add(node);
-      followArguments(node);
+      visitedNodes.add(node);
+      addScriptsFromArguments(node);
       break;
     case Kind.MethodDeclaration:
       reportFault(node, "the text of a method isn't a valid function: write it as `name: function`");
       break;
     default:
-      followedNodes.add(node);
-      for (const use of findUses(node.name)) followProperty(use.parent);
+      visitedNodes.add(node);
+      for (const use of findUses(node.name)) addScriptsFromProperty(use.parent);
   }
 }
 
-function followProperty(node) {
-  if (node.kind === Kind.PropertyAssignment) followExpression(node.initializer);
-  if (node.kind === Kind.ShorthandPropertyAssignment) followSymbol(checker.getShorthandAssignmentValueSymbol(node));
-  if (node.kind === Kind.MethodDeclaration) followDeclaration(node);
+function addScriptsFromProperty(node) {
+  if (node.kind === Kind.PropertyAssignment) addScriptsFromExpression(node.initializer);
+  if (node.kind === Kind.ShorthandPropertyAssignment)
+    addScriptsFromSymbol(checker.getShorthandAssignmentValueSymbol(node));
+  if (node.kind === Kind.MethodDeclaration) addScriptsFromDeclaration(node);
 }
 
 /** Finds the functions that are passed as this parameter, wherever the parameter's own function is called. */
-function followArguments(parameter) {
+function addScriptsFromArguments(parameter) {
   const { parent: owner } = parameter;
   const index = owner.parameters.indexOf(parameter);
   const name = owner.name ?? (owner.parent.kind === Kind.VariableDeclaration ? owner.parent.name : undefined);
@@ -128,11 +129,11 @@ function followArguments(parameter) {
     if (kind !== Kind.CallExpression) continue;
     if (called === use) {
       for (const one of given.slice(index, parameter.dotDotDotToken ? undefined : index + 1)) {
-        if (isFunction(checker.getTypeAtLocation(one))) followExpression(one);
+        if (isFunction(checker.getTypeAtLocation(one))) addScriptsFromExpression(one);
       }
     } else if (called.kind === Kind.PropertyAccessExpression) {
       // A function that is passed on, as in `list.map(it)`, gets the items of the list.
-      followExpression(called.expression);
+      addScriptsFromExpression(called.expression);
     }
   }
 }
@@ -143,7 +144,7 @@ function followArguments(parameter) {
  */
 const mayHoldScripts = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
 const stringifiedExpressions = [];
-for (const name of pageConfig.fileNames.filter(mayHoldScripts)) {
+for (const name of pageTsConfig.fileNames.filter(mayHoldScripts)) {
   visitNodes(program.getSourceFile(name), (node) => {
     if (node.kind === Kind.TemplateSpan) stringifiedExpressions.push(node.expression);
     if (node.kind !== Kind.CallExpression) return;
@@ -155,15 +156,17 @@ for (const name of pageConfig.fileNames.filter(mayHoldScripts)) {
   });
 }
 for (const [index, type] of checker.getTypeAtLocation(stringifiedExpressions).entries()) {
-  if (isFunction(type)) followExpression(stringifiedExpressions[index]);
+  if (isFunction(type)) addScriptsFromExpression(stringifiedExpressions[index]);
 }
 for (const name of engineScripts) {
   const exported = checker.getExportsOfModule(checker.getSymbolAtLocation(program.getSourceFile(name)));
-  for (const symbol of exported) if (symbol.flags & SymbolFlags.Value) followSymbol(symbol);
+  for (const symbol of exported) if (symbol.flags & SymbolFlags.Value) addScriptsFromSymbol(symbol);
 }
 
-const reason = "whose text alone runs in web pages";
-const needsHelper = ({ kind, flags }) =>
+/** End of every reported error, which explains the problem. */
+const unavailableReason = "whose text alone runs in web pages";
+/** Whether the build replaces this syntax by a call of a helper function. */
+const needsBuildHelper = ({ kind, flags }) =>
   (kind === Kind.VariableDeclarationList && (flags & NodeFlags.Using) === NodeFlags.Using) ||
   [Kind.JsxElement, Kind.JsxSelfClosingElement, Kind.JsxFragment].includes(kind);
 
@@ -172,7 +175,8 @@ function getUsedNames(script) {
   const names = [];
   visitNodes(script, (node) => {
     if (isTypeNode(node)) return false;
-    if (needsHelper(node)) reportFault(node, `the build puts a helper for this outside the function, ${reason}`);
+    if (needsBuildHelper(node))
+      reportFault(node, `the build puts a helper for this outside the function, ${unavailableReason}`);
     if (node.kind !== Kind.Identifier) return;
     const { parent } = node;
     const isUse =
@@ -198,7 +202,7 @@ for (const script of scriptFunctions) {
     if (!symbol || (symbol.declarations.length > 0 && !symbol.declarations.some(isThere))) {
       reportFault(
         name,
-        `"${name.text}" stands outside the function, ${reason}: move it inside, or hand it over as an argument`,
+        `"${name.text}" stands outside the function, ${unavailableReason}: move it inside, or hand it over as an argument`,
       );
     }
   }
@@ -206,4 +210,4 @@ for (const script of scriptFunctions) {
 
 for (const text of foundErrors) process.stderr.write(`${text}\n`);
 process.exitCode = foundErrors.size > 0 ? 1 : 0;
-api.close();
+typeScriptApi.close();

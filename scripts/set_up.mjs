@@ -9,7 +9,7 @@ const getProjectPath = (...names) => join(projectRoot, ...names);
 const isWindows = process.platform === "win32";
 
 /** Path of the project's own Node.js, which npm installs. */
-export const projectNode = getProjectPath("node_modules", "node", "bin", isWindows ? "node.exe" : "node");
+export const projectNodePath = getProjectPath("node_modules", "node", "bin", isWindows ? "node.exe" : "node");
 
 /**
  * The command that runs npm, with its first arguments. If npm has started this script, it has also passed its own path.
@@ -42,7 +42,7 @@ export function runProgram(command, args, options = {}) {
   });
 }
 
-const hostCache = getProjectPath("node_modules", ".cache", "host");
+const hostCacheFolder = getProjectPath("node_modules", ".cache", "host");
 
 /**
  * Starts the host with these arguments. Compiled TypeScript comes from a cache and the heap reserves little room for
@@ -53,8 +53,8 @@ const hostCache = getProjectPath("node_modules", ".cache", "host");
  * @param {string[]} nodeArgs
  */
 export function startHost(args, stdio, nodeArgs = []) {
-  const env = { ...process.env, NODE_COMPILE_CACHE: hostCache };
-  return spawn(projectNode, ["--max-semi-space-size=2", ...nodeArgs, getProjectPath("host", "main.ts"), ...args], {
+  const env = { ...process.env, NODE_COMPILE_CACHE: hostCacheFolder };
+  return spawn(projectNodePath, ["--max-semi-space-size=2", ...nodeArgs, getProjectPath("host", "main.ts"), ...args], {
     stdio,
     env,
   });
@@ -82,7 +82,7 @@ function readLockedPackages(path) {
 function arePackagesInstalled() {
   const wantedPackages = readLockedPackages(getProjectPath("package-lock.json"));
   const installedPackages = readLockedPackages(getProjectPath("node_modules", ".package-lock.json"));
-  if (!wantedPackages || !installedPackages || !existsSync(projectNode)) return false;
+  if (!wantedPackages || !installedPackages || !existsSync(projectNodePath)) return false;
   return Object.entries(wantedPackages).every(
     ([name, { version, optional }]) => name === "" || optional || installedPackages[name]?.version === version,
   );
@@ -116,7 +116,7 @@ export async function installPackages() {
     "--loglevel=error",
   ]);
   if (code !== 0) process.stderr.write("The packages could not be installed; is there an internet connection?\n");
-  else if (!existsSync(projectNode)) {
+  else if (!existsSync(projectNodePath)) {
     process.stderr.write(
       "The app's own Node.js comes by an install script, and npm runs none here (ignore-scripts). Allow it once, by this " +
         "command in this folder, then start again: npm ci --ignore-scripts=false\n",
@@ -161,7 +161,7 @@ function hashSources(sources) {
  * until it ends, which may take weeks.
  */
 export async function compileHost() {
-  const stampFile = join(hostCache, ".translated");
+  const stampFile = join(hostCacheFolder, ".translated");
   const sourcesHash = hashSources(hostSources);
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sourcesHash) return;
   // With --help, the host loads all its code and then ends.
@@ -178,7 +178,7 @@ export async function buildClient() {
   const stampFile = getProjectPath("dist", ".built");
   const sourcesHash = hashSources(clientSources);
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sourcesHash) return 0;
-  const code = await runProgram(projectNode, [
+  const code = await runProgram(projectNodePath, [
     getProjectPath("node_modules", "vite", "bin", "vite.js"),
     "build",
     "--logLevel",

@@ -3,13 +3,13 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { buildClient, installPackages, onStop, projectNode, projectRoot, runProgram } from "./set_up.mjs";
+import { buildClient, installPackages, onStop, projectNodePath, projectRoot, runProgram } from "./set_up.mjs";
 
 const getToolPath = (...path) => join(projectRoot, "node_modules", ...path);
 const abortController = new AbortController();
 onStop(() => abortController.abort());
-const runNode = (...args) => runProgram(projectNode, args, { signal: abortController.signal });
-const secondTryReporter = join(projectRoot, "scripts", "second_try_reporter.mjs");
+const runNode = (...args) => runProgram(projectNodePath, args, { signal: abortController.signal });
+const secondTryReporterPath = join(projectRoot, "scripts", "second_try_reporter.mjs");
 /** Temporary folder of this run, which is deleted at its end: tests may write files after their own clean-up. */
 const temporaryFolder = mkdtempSync(join(tmpdir(), "kuvo-tests-"));
 process.env.TMPDIR = temporaryFolder;
@@ -22,7 +22,7 @@ async function runVitest(name, ...args) {
     "--silent=passed-only",
     "--reporter=default",
     "--reporter=json",
-    `--reporter=${secondTryReporter}`,
+    `--reporter=${secondTryReporterPath}`,
     `--outputFile.json=${reportFile}`,
   ];
   const code = await runNode(getToolPath("vitest", "vitest.mjs"), "run", ...args, ...outputArgs);

@@ -28,14 +28,16 @@ const keptNames = {
   "src/services/time_formatter.ts": "formatTimeAgo",
   "src/services/user_helper.ts": "basic isApiKeyValid removeUser setUserDetails",
   // Used by tests to reset or inspect the app's state.
+  "host/services/notifications.ts": "getChannels",
+  "src/platform/notifications.ts": "getChannels",
   "src/config/registry.ts": "getCreatedInstances",
   "src/providers/web_view/web_view_controller.ts": "resetControllersForTest",
   "src/utils/clock.ts": "stopAt",
   // Used by a name that is put together at run time, or by a key.
   "sandbox/control.ts": "nonsense",
-  "src/config/features.ts": "onAnotherCompany onAnotherFaction",
-  "src/pages/chaining/register.ts": "onAnotherFaction",
-  "src/providers/chat/register.ts": "onAnotherCompany onAnotherFaction",
+  "src/config/features.ts": "onCompanyChanged onFactionChanged",
+  "src/pages/chaining/register.ts": "onFactionChanged",
+  "src/providers/chat/register.ts": "onCompanyChanged onFactionChanged",
   "src/providers/war/war_filters.ts": "defenseRange dexterityRange speedRange strengthRange",
   // Called by React or by the game's web pages.
   "src/widgets/common/error_boundary.tsx": "getDerivedStateFromError",
@@ -52,31 +54,32 @@ const blankOut = (comment) => comment.replace(/[^\n]/g, " ");
 const readCode = (file) =>
   readFileSync(join(projectRoot, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, blankOut);
 const codeByFile = new Map(files.map((file) => [file, readCode(file)]));
-/** Files in which unused names are searched. Helpers of tests aren't, but may be the only ones that use a name. */
-const searchedFiles = files.filter((file) => !/(^|\/)testing(_\w+)?\.ts$/.test(file));
+/** Files whose unused names are reported: all except the tests' helpers. */
+const checkedFiles = files.filter((file) => !/(^|\/)testing(_\w+)?\.ts$/.test(file));
 const unusedNames = [];
 
 // Files and exports
 
-/** HTML pages and package.json refer to source files too. */
-const entryFiles = readdirSync(projectRoot).filter((name) => /\.html$|^package\.json$/.test(name));
+/** HTML pages and package.json, which refer to source files too. */
+const htmlAndPackageFiles = readdirSync(projectRoot).filter((name) => /\.html$|^package\.json$/.test(name));
 const importersByFile = new Map();
-for (const file of [...files, ...entryFiles]) {
+for (const file of [...files, ...htmlAndPackageFiles]) {
   for (const [, name] of (codeByFile.get(file) ?? readCode(file)).matchAll(/["'`]([\w./-]+\.tsx?)["'`]/g)) {
     const used = posix.join(dirname(file), name).replace(/^\//, "");
     if (used !== file) importersByFile.set(used, [...(importersByFile.get(used) ?? []), file]);
   }
 }
-const namesByFile = new Map(
+const identifiersByFile = new Map(
   files.map((file) => [file, Map.groupBy(codeByFile.get(file).match(/[\w$]+/g) ?? [], (name) => name)]),
 );
 const exportPattern = /^export (?:abstract |async )?(?:const|let|function\*?|class|interface|type) (\w+)/gm;
-for (const file of searchedFiles.filter((file) => !isEntryFile(file))) {
+for (const file of checkedFiles.filter((file) => !isEntryFile(file))) {
   const users = importersByFile.get(file) ?? [];
   if (users.length === 0) unusedNames.push({ file, name: "the whole file" });
-  if (users.length === 0 || users.some((user) => entryFiles.includes(user))) continue;
+  if (users.length === 0 || users.some((user) => htmlAndPackageFiles.includes(user))) continue;
   for (const [, name] of codeByFile.get(file).matchAll(exportPattern)) {
-    const isUsed = namesByFile.get(file).get(name).length > 1 || users.some((user) => namesByFile.get(user).has(name));
+    const isUsed =
+      identifiersByFile.get(file).get(name).length > 1 || users.some((user) => identifiersByFile.get(user).has(name));
     if (!isUsed) unusedNames.push({ file, name });
   }
 }
@@ -92,7 +95,7 @@ const memberPatterns = {
 };
 /** Any property of an object, also a reference to a function that is declared elsewhere. */
 const propertyPattern = /^ {2}(?:(?:async|get|set) )?(\w+)(?:[(<:,]|$)/gm;
-const members = searchedFiles.flatMap((file) =>
+const members = checkedFiles.flatMap((file) =>
   [...codeByFile.get(file).matchAll(declarationPattern)].flatMap(({ 0: body, 1: kind = "object", index: start }) => {
     const required = new Set(kind === "object" ? Array.from(body.matchAll(propertyPattern), ([, name]) => name) : []);
     const owner = { kind, isDerived: / extends /.test(body.split("\n", 1)[0]), required };
@@ -118,14 +121,14 @@ for (const [file, text] of codeByFile) {
   }
 }
 
-const api = new API({ cwd: projectRoot });
-const { options } = api.parseConfigFile(join(projectRoot, "tsconfig.json"));
-const program = api.createProgram(
+const typeScriptApi = new API({ cwd: projectRoot });
+const { options } = typeScriptApi.parseConfigFile(join(projectRoot, "tsconfig.json"));
+const program = typeScriptApi.createProgram(
   files.map((file) => join(projectRoot, file)),
   options,
 );
 const { checker } = program.getProject();
-/** Adds to each place the declarations to which its name refers. */
+/** Looks up which declarations the name at each of these places refers to, and stores them in `declarations`. */
 function resolveDeclarations(all) {
   for (const [file, inFile] of Map.groupBy(all, (place) => place.file)) {
     const positions = inFile.map(({ at }) => at);
@@ -171,10 +174,10 @@ for (let count = 2, next = []; ; count *= 4) {
   resolveDeclarations(next);
   for (const place of next) if (membersByName.get(place.name).some(({ isUsed }) => !isUsed)) markUsed(place);
 }
-api.close();
+typeScriptApi.close();
 unusedNames.push(...members.filter(({ isUsed }) => !isUsed));
 
 const isKept = ({ file, name }) => keptNames[file]?.split(" ").includes(name);
-const lines = new Set(unusedNames.filter((one) => !isKept(one)).map(({ file, name }) => `${file}: ${name}`));
-for (const line of lines) process.stderr.write(`${line} is unused, or only used by tests: delete it\n`);
-process.exitCode = lines.size > 0 ? 1 : 0;
+const errorLines = new Set(unusedNames.filter((one) => !isKept(one)).map(({ file, name }) => `${file}: ${name}`));
+for (const line of errorLines) process.stderr.write(`${line} is unused, or only used by tests: delete it\n`);
+process.exitCode = errorLines.size > 0 ? 1 : 0;

@@ -85,7 +85,8 @@ test("clears everything about the previous player after another one signs in, an
   // Simulates an alert that arrived while the app was closed.
   const stockAlert = { title: "Stocks", body: "SOU has reached $20" };
   await messagingBackgroundHandler({ data: { channelId: "Alerts stocks" }, notification: stockAlert });
-  const getStoredSettings = async (): Promise<Record<string, unknown>> => Object.fromEntries(await app.settings.all());
+  const getStoredSettings = async (): Promise<Record<string, unknown>> =>
+    Object.fromEntries(await app.settings.getAll());
   const settingsBefore = await getStoredSettings();
   const pietProfile = await signIn("KuvoLocalPlayer4");
   expect([getLoadedData(), findMemoryPaths(personalTexts)]).toEqual([[false, false], []]);
@@ -93,10 +94,10 @@ test("clears everything about the previous player after another one signs in, an
   const settingsAfter = await getStoredSettings();
   await drainFcmInbox();
   expect(await prefs.getDataStockMarket()).toBe("");
-  expect([await app.gameLogin.known(maraProfile.playerId!), await secureStore.get("kuvo_nativePasswordHash")]).toEqual([
-    null,
-    null,
-  ]);
+  expect([
+    await app.gameLogin.getStoredLogin(maraProfile.playerId!),
+    await secureStore.get("kuvo_nativePasswordHash"),
+  ]).toEqual([null, null]);
   const changedKeys = Object.keys(settingsBefore).filter(
     (key) => !isDeepStrictEqual(settingsBefore[key], settingsAfter[key]),
   );

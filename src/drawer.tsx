@@ -34,7 +34,7 @@ export const DrawerPage = observer(() => {
   const isDocked = useMediaQuery(dockedMediaQuery) && !isSplit;
   const anchor = isSplit && browser?.splitScreenPosition === "left" ? "right" : "left";
 
-  useEffect(() => startShell(drawerState), [drawerState]);
+  useEffect(() => startAppAndWatchVisibility(drawerState), [drawerState]);
   // Whether the docked drawer is open. Separate from the other drawer's state, so that resizing the window neither
   // opens nor closes one of them.
   const [isDockedDrawerOpen, setDockedDrawerOpen] = useState(true);
@@ -112,7 +112,7 @@ export const DrawerPage = observer(() => {
                   outline: "none",
                 }}
               >
-                <Section section={section} given={drawerState.sectionProps[section]} />
+                <Section section={section} sectionProps={drawerState.sectionProps[section]} />
               </div>
             ))}
           </div>
@@ -124,21 +124,25 @@ export const DrawerPage = observer(() => {
   );
 });
 
-/** Loads the app's shell once, and notifies it when the client is hidden or visible again. */
-function startShell(shell: DrawerPageState) {
-  unawaited(shell.startApp(), "shell");
-  const onVisibilityChange = () => unawaited(document.hidden ? shell.onAppPaused() : shell.onAppResumed(), "shell");
+/**
+ * Starts the app, and reports to its state when the client is hidden or visible again. Returns a function that removes
+ * the listeners.
+ */
+function startAppAndWatchVisibility(drawerState: DrawerPageState) {
+  unawaited(drawerState.startApp(), "shell");
+  const onVisibilityChange = () =>
+    unawaited(document.hidden ? drawerState.onAppPaused() : drawerState.onAppResumed(), "shell");
   document.addEventListener("visibilitychange", onVisibilityChange);
   // Desktop systems may switch to dark mode while the app stays visible.
   const darkModeQuery = matchMedia("(prefers-color-scheme: dark)");
-  darkModeQuery.addEventListener("change", shell.syncThemeWithDevice);
+  darkModeQuery.addEventListener("change", drawerState.syncThemeWithDevice);
   return () => {
     document.removeEventListener("visibilitychange", onVisibilityChange);
-    darkModeQuery.removeEventListener("change", shell.syncThemeWithDevice);
+    darkModeQuery.removeEventListener("change", drawerState.syncThemeWithDevice);
   };
 }
 
-function Section({ section, given: sectionProps }: { section: DrawerSection; given?: object }) {
+function Section({ section, sectionProps }: { section: DrawerSection; sectionProps?: object }) {
   const View = getPageComponent(`section:${section}`);
   return (
     View && (

@@ -7,13 +7,14 @@ import { createMainWidget } from "./widgets/home_screen/main_widget.ts";
 import { createRankedWarWidget } from "./widgets/home_screen/ranked_war_widget.ts";
 import { createElement, type ElementContent } from "./widgets/home_screen/widget_elements.ts";
 
+/** Time without a message after which the connection counts as broken. */
 const maxSilenceMs = widgetHeartbeatMs * 2.5;
 const reconnectDelayMs = 3000;
 /**
  * How often an open widget with an error requests new values, so that the error disappears once the game responds
  * again.
  */
-const errorRefreshMs = 30_000;
+const errorRefreshIntervalMs = 30_000;
 const messageDurationMs = 4000;
 const maxRedrawDelayMs = 1000;
 const maxFailedSockets = 2;
@@ -32,7 +33,7 @@ const widgetElement = document.querySelector("main")!;
 let socket: WebSocket | undefined;
 let connectionAttempt = 0;
 /** Consecutive WebSockets that failed to open although the host responded to requests. */
-let failedSockets = 0;
+let failedSocketCount = 0;
 let latestUpdate: WidgetUpdate | undefined;
 let connectionState: "connecting" | "open" | "lost" | "refused" = "connecting";
 let shownMessage = "";
@@ -46,10 +47,11 @@ let isOpenedByUser = performance
   .getEntriesByType("navigation")
   .some((entry) => (entry as PerformanceNavigationTiming).type === "navigate");
 
+/** Whether this page runs as an installed app, which users open from a home screen. */
 const isInstalled = matchMedia("(display-mode: standalone)").matches;
 
-function sendToHost(word: WidgetMessage) {
-  if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(word));
+function sendToHost(message: WidgetMessage) {
+  if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
 }
 
 function setConnectionState(newState: typeof connectionState) {
@@ -68,9 +70,9 @@ async function connect() {
   silenceTimer = setTimeout(onConnectionLost, maxSilenceMs);
   const newSocket = new WebSocket(`${location.origin.replace("http", "ws")}/widgets`, [token]);
   socket = newSocket;
-  failedSockets++;
+  failedSocketCount++;
   newSocket.onopen = () => {
-    failedSockets = 0;
+    failedSocketCount = 0;
     sendToHost({ widget: widgetName, opened: isOpenedByUser, isInstalled });
   };
   newSocket.onmessage = ({ data }) => {
@@ -124,18 +126,18 @@ const widgetActions = {
   },
 };
 
-function drawMessage(text: string, button?: string, onTap?: () => void): HTMLElement {
+function createMessageElement(text: string, button?: string, onTap?: () => void): HTMLElement {
   const key = button && createElement("button", { class: "k-tap key" }, button);
   if (key && onTap) key.onclick = onTap;
   return createElement("div", { class: "note" }, createElement("p", {}, text), key);
 }
 
-/**
- * A web app on an iPhone's home screen has no address bar and doesn't share its browser's sign-in, so the user enters
- * the address here.
- */
 let signInForm: HTMLElement | undefined;
-function drawSignInForm(): HTMLElement {
+/**
+ * Creates a form for the address with the sign-in code. A web app on an iPhone's home screen has no address bar and
+ * doesn't share its browser's sign-in.
+ */
+function createSignInForm(): HTMLElement {
   const addressField = createElement("input", {
     "aria-label": "Address",
     placeholder: "Address",
@@ -153,7 +155,7 @@ function drawSignInForm(): HTMLElement {
     setConnectionState("connecting");
     await connect();
   };
-  const signInNote = drawMessage(
+  const signInNote = createMessageElement(
     "This browser isn't let in yet. The app's settings show an address for it under “Home screen widget”.",
     "Let me in",
     () => void signInWithAddress(),
@@ -168,20 +170,20 @@ function getErrorText({ values }: WidgetUpdate): string {
   return values.error_layout_visibility === true ? String(values.error_message ?? "") : "";
 }
 
-function drawContent(): ElementContent[] {
+function createContentElements(): ElementContent[] {
   if (connectionState === "refused") {
-    signInForm ??= drawSignInForm();
+    signInForm ??= createSignInForm();
     return [signInForm];
   }
-  if (!latestUpdate && failedSockets >= maxFailedSockets)
-    return [drawMessage(untrustedHostText, "Show how", () => location.assign("/trust"))];
-  if (!latestUpdate) return [drawMessage(connectionState === "lost" ? hostUnreachableText : "")];
+  if (!latestUpdate && failedSocketCount >= maxFailedSockets)
+    return [createMessageElement(untrustedHostText, "Show how", () => location.assign("/trust"))];
+  if (!latestUpdate) return [createMessageElement(connectionState === "lost" ? hostUnreachableText : "")];
   const { values, isPlaced } = latestUpdate;
-  if (!isPlaced) return [drawMessage("You have removed this widget.", "Place it again", restoreWidget)];
+  if (!isPlaced) return [createMessageElement("You have removed this widget.", "Place it again", restoreWidget)];
   const hasValues = isWarWidget ? values.rw_widget_visibility !== undefined : values.status !== undefined;
   const error = connectionState === "lost" ? hostUnreachableText : getErrorText(latestUpdate);
   if (!hasValues || values.player === 0)
-    return [error ? drawMessage(error, "Refresh", widgetActions.reload) : drawMessage("Loading...")];
+    return [error ? createMessageElement(error, "Refresh", widgetActions.reload) : createMessageElement("Loading...")];
   const hasShortLayout = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
   const valueElements = isWarWidget
     ? createRankedWarWidget(latestUpdate)
@@ -193,12 +195,13 @@ function drawContent(): ElementContent[] {
   ];
 }
 
+/** Set while a pointer is pressed. Redrawing waits until this timer has ended. */
+let pressTimer: ReturnType<typeof setTimeout> | undefined;
+let isRedrawDue = false;
 /**
  * Delays redrawing while a pointer is pressed. A mouse click is lost if the pressed element is replaced before the
  * release.
  */
-let pressTimer: ReturnType<typeof setTimeout> | undefined;
-let isRedrawDue = false;
 function delayRedraw(event: Event) {
   const onPressReleased = () => {
     pressTimer = undefined;
@@ -226,7 +229,7 @@ function redraw() {
   const focusedKey =
     focusedElement !== null && widgetElement.contains(focusedElement) ? getControlKey(focusedElement) : null;
   widgetElement.replaceChildren(
-    ...drawContent().filter((part) => part !== false && part !== undefined),
+    ...createContentElements().filter((part) => part !== false && part !== undefined),
     ...(shownMessage ? [createElement("p", { class: "said", role: "status" }, shownMessage)] : []),
   );
   if (focusedKey === null) return;
@@ -243,6 +246,6 @@ window.addEventListener("online", () => void connect());
 window.addEventListener("resize", () => latestUpdate && redraw());
 setInterval(
   () => connectionState === "open" && latestUpdate && getErrorText(latestUpdate) && widgetActions.reload(),
-  errorRefreshMs,
+  errorRefreshIntervalMs,
 );
 void connect();

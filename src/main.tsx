@@ -17,11 +17,11 @@ import { resumeChainWatcher } from "./providers/chain/resume_chain_watcher.ts";
 import { listenForAlerts, setUpNotifications } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
 import { showStoredImportOutcome } from "./services/backup/import_outcome.ts";
-import { takeLastLocation, takeSavedToasts } from "./services/reload_client.ts";
+import { takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
 import { getTabId, isReload, requestToken, takeQuickAction } from "./sign_in.ts";
 import { startUp } from "./start_up.ts";
 import { ignoreAccidentalTaps } from "./utils/accidental_taps.ts";
-import { type BackRequest, listenToBack } from "./utils/back_gesture.ts";
+import { type BackRequest, listenForBackNavigation } from "./utils/back_gesture.ts";
 import { importAppFile, preloadFiles, reloadMissingStyles } from "./utils/load_app_files.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicker } from "./utils/start_ticker.ts";
@@ -37,14 +37,14 @@ import { FullScreenError } from "./widgets/common/error_views.tsx";
  */
 const preloadDelayMs = 3000;
 
-const app = createRoot(document.getElementById("app")!);
+const appRoot = createRoot(document.getElementById("app")!);
 
-async function mainElement() {
+async function startClient() {
   reportUncaughtErrors();
   reloadMissingStyles();
   const deviceNotices = new BrowserNotifications();
   const hostConnection = new HostConnection({
-    url: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
+    webSocketUrl: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
     requestToken,
     tabId: getTabId(),
     isOpenedByUser: !isReload(),
@@ -83,13 +83,13 @@ async function mainElement() {
 
   registerFeatures(Object.values(features));
   listenForAlerts(deviceNotices);
-  const shell = the("DrawerPageState");
-  shell.locationBeforeReload = takeLastLocation();
-  const { notificationAndLinkRouter: entries } = shell;
-  entries.startListening();
-  listenForOpenedFiles(entries.openFile);
+  const drawerPageState = the("DrawerPageState");
+  drawerPageState.locationBeforeReload = takePageToReopen();
+  const { notificationAndLinkRouter } = drawerPageState;
+  notificationAndLinkRouter.startListening();
+  listenForOpenedFiles(notificationAndLinkRouter.openFile);
   const quickAction = takeQuickAction();
-  if (quickAction !== null) unawaited(entries.openLink(quickAction), "quick action");
+  if (quickAction !== null) unawaited(notificationAndLinkRouter.openLink(quickAction), "quick action");
   await startUp({
     drainPushInbox: drainFcmInbox,
     importBackup: showStoredImportOutcome,
@@ -97,10 +97,10 @@ async function mainElement() {
     registerControllers: startControllers,
   });
   unawaited(resumeChainWatcher, "chain watcher");
-  unawaited(shell.preloadStartSection(), "first section");
-  listenToBack(onBack);
+  unawaited(drawerPageState.preloadStartSection(), "first section");
+  listenForBackNavigation(onBack);
   ignoreAccidentalTaps();
-  app.render(
+  appRoot.render(
     <ErrorBoundary name="app" fallback={({ error }) => <FullScreenError error={error} />}>
       <MyApp />
     </ErrorBoundary>,
@@ -110,8 +110,8 @@ async function mainElement() {
 
 /** Shows a toast. The code for toasts loads in parallel with the first page. */
 function drawToast(request: ToastRequest): () => void {
-  const toastShown = importAppFile(() => import("./widgets/common/toasts.tsx")).then(({ addToast: drawToast }) =>
-    drawToast(request),
+  const toastShown = importAppFile(() => import("./widgets/common/toasts.tsx")).then(({ addToast }) =>
+    addToast(request),
   );
   return () =>
     unawaited(
@@ -121,12 +121,14 @@ function drawToast(request: ToastRequest): () => void {
 }
 
 /** Handles "back" when no dialog is open. Returns false if the browser may leave the app. */
-function onBack({ lastTouched, isByKey: byKey }: BackRequest): boolean {
+function onBack({ lastTouchedElement, isFromEscapeKey }: BackRequest): boolean {
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
   // Whether "back" applies to the app. With app and browser side by side, "back" applies to the side that the user
   // touched last, so that texts typed in the game stay. Escape in the app never affects the browser.
-  const isInApp = byKey ? !lastTouched?.closest("#browser-side") : lastTouched?.closest("#app-side [data-page]");
+  const isInApp = isFromEscapeKey
+    ? !lastTouchedElement?.closest("#browser-side")
+    : lastTouchedElement?.closest("#app-side [data-page]");
   const isBesideBrowser = browser?.webViewSplitActive && isInApp;
   if (browser?.browserShowInForeground && !isBesideBrowser) {
     if (browser.currentPage?.closeFindBar?.()) return true;
@@ -143,8 +145,8 @@ function onBack({ lastTouched, isByKey: byKey }: BackRequest): boolean {
   return true;
 }
 
-mainElement().catch((error) => {
+startClient().catch((error) => {
   log(`start: ${errorText(error)}`);
   logErrorToCrashlytics("KUVO Crash at start", error);
-  app.render(<FullScreenError error={error} />);
+  appRoot.render(<FullScreenError error={error} />);
 });

@@ -61,7 +61,7 @@ test("runs every later step when one fails or hangs", async () => {
   const failStep = async () => {
     throw new Error("broken");
   };
-  vi.spyOn(testDevice.device, "info").mockImplementation(failStep);
+  vi.spyOn(testDevice.device, "getDeviceInfo").mockImplementation(failStep);
   vi.spyOn(testDevice.cloud, "init").mockImplementation(failStep);
   vi.spyOn(prefs, "syncBackgroundPrefs").mockImplementation(failStep);
   vi.spyOn(prefs, "setAppCompilation").mockImplementation(failStep);

@@ -10,6 +10,7 @@ import { withTimeout } from "./utils/with_timeout.ts";
 
 /** Steps that other parts of the app add to the start-up. Missing steps are skipped. */
 export interface StartUpSteps {
+  /** Handles the pushes that arrived while the app was closed. */
   drainPushInbox?(): Promise<void>;
   /** Returns true if the host has restored a backup for this start. */
   importBackup?(): Promise<boolean>;
@@ -37,8 +38,8 @@ async function runStep(subject: string, step: () => Promise<void> | void, isRepo
   }
 }
 
-/** Starts a request now and returns a function for its result. A failure is thrown only there. */
-function startRequest<T>(sendRequest: () => Promise<T>): () => Promise<T> {
+/** Starts a request now. Returns a function that resolves to the result or rejects if the request has failed. */
+function sendRequestEarly<T>(sendRequest: () => Promise<T>): () => Promise<T> {
   const pendingRequest = sendRequest();
   pendingRequest.catch(() => undefined);
   return () => pendingRequest;
@@ -47,10 +48,10 @@ function startRequest<T>(sendRequest: () => Promise<T>): () => Promise<T> {
 /** Starts the app's services in a fixed order. Always completes, even if some services fail. */
 export async function startUp(parts: StartUpSteps): Promise<void> {
   // Sends these requests early, because each one takes long on a slow mobile connection.
-  const drainInbox = startRequest(async () => parts.drainPushInbox?.());
-  const getDeviceInfo = startRequest(() => platform().device.info());
-  const initCloud = startRequest(() => platform().cloud.init());
-  const importBackup = startRequest(async () => parts.importBackup?.());
+  const drainInbox = sendRequestEarly(async () => parts.drainPushInbox?.());
+  const getDeviceInfo = sendRequestEarly(() => platform().device.getDeviceInfo());
+  const initCloud = sendRequestEarly(() => platform().cloud.init());
+  const importBackup = sendRequestEarly(async () => parts.importBackup?.());
   await runStep("push inbox", drainInbox);
   // Copies the settings for background work without waiting, because the first page needs neither these copies nor the
   // notification channels.
@@ -81,6 +82,7 @@ export async function startUp(parts: StartUpSteps): Promise<void> {
   });
 }
 
+/** Notes whether this is the app's first run or its first run after an update. "Compilation" means the build number. */
 async function initializeAppCompilation() {
   const runningBuild = platform().config.buildNumber;
   const storedBuild = await prefs.getAppCompilation();

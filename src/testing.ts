@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createTestPlatform, type TestOptions, type TestPlatform } from "../host/testing.ts";
-import type { SandboxInfo } from "../sandbox/main.ts";
+import type { RunningSandbox } from "../sandbox/main.ts";
 import { registerFeatures } from "./config/features.ts";
 import { provide, register, type SharedInstances } from "./config/registry.ts";
 import * as features from "./features.ts";
@@ -30,7 +30,7 @@ interface TestAppOptions extends TestOptions {
 
 export interface TestApp extends TestPlatform {
   /** The local game, if the test was started with `withLocalGame`. */
-  game: SandboxInfo;
+  game: RunningSandbox;
 }
 
 /**
@@ -55,7 +55,7 @@ export async function testApp({ withLocalGame = false, ...options }: TestAppOpti
   }
   const { end: endPlatform } = platform;
   return Object.assign(platform, {
-    game: localGame as SandboxInfo,
+    game: localGame as RunningSandbox,
     async end() {
       await endPlatform();
       await localGame?.close();

@@ -31,7 +31,7 @@ const testWebSocket = (accessToken: string) =>
     testSocket.onerror = fail;
   });
 
-async function isTrusted(accessToken: string | null | undefined): Promise<boolean> {
+async function testCertificateTrust(accessToken: string | null | undefined): Promise<boolean> {
   const connectionTests = Promise.all([testServiceWorker(), accessToken && testWebSocket(accessToken)]);
   return withTimeout(connectionTests, maxConnectionTestMs, new Error("No answer")).then(
     () => true,
@@ -60,7 +60,7 @@ const openApp = () => location.replace(`/${location.hash}`);
 async function checkCertificateTrust() {
   // Requests the token first, because the sign-in code expires soon.
   const accessToken = await requestToken().catch(() => undefined);
-  const isCertificateTrusted = await isTrusted(accessToken);
+  const isCertificateTrusted = await testCertificateTrust(accessToken);
   if (isCertificateTrusted && accessToken !== null) return openApp();
   const certificateResponse = await fetch("/trust/zendra-kuvo.crt");
   if (certificateResponse.ok)

@@ -28,7 +28,7 @@ const errorKindsByStatus: Record<string, PlatformErrorKind> = {
   NOT_FOUND: "missing",
   DEADLINE_EXCEEDED: "timeout",
   UNAVAILABLE: "network",
-  // There were too many requests at once or on this day. Later ones succeed.
+  // The cloud got too many requests at once or on this day. Later requests succeed.
   RESOURCE_EXHAUSTED: "network",
 };
 

@@ -20,9 +20,9 @@ interface StoredUser extends CloudUser {
  * Errors which mean that the user no longer exists. After any other error the user is kept: the player's document would
  * be lost together with the user.
  */
-const deletedUserErrors = /^(INVALID_REFRESH_TOKEN|USER_NOT_FOUND|USER_DISABLED)\b/;
+const deletedUserErrorPattern = /^(INVALID_REFRESH_TOKEN|USER_NOT_FOUND|USER_DISABLED)\b/;
 export const isDeletedUserError = (error: unknown) =>
-  error instanceof PlatformError && deletedUserErrors.test(error.message);
+  error instanceof PlatformError && deletedUserErrorPattern.test(error.message);
 const tokenRenewalMarginMs = 30_000;
 
 /** Returns the header that authenticates the user. */
@@ -75,28 +75,28 @@ export class CloudIdentity {
   }
 
   /**
-   * Sends a request with the user's token, or null without a user. After a refusal for an expired token, renews the
-   * token and repeats the request once.
+   * Sends the request that `createRequest` returns for the user's token, which is null if nobody is signed in. If the
+   * cloud refuses an expired token, renews the token and repeats the request once.
    */
-  async send(request: (token: string | null) => CloudRequest): Promise<CloudReply> {
+  async send(createRequest: (token: string | null) => CloudRequest): Promise<CloudReply> {
     const token = await this._getValidToken();
     try {
-      return await this._client.send(request(token));
+      return await this._client.send(createRequest(token));
     } catch (error) {
       const isTokenExpired = error instanceof PlatformError && (error.code === "UNAUTHENTICATED" || error.code === 401);
       if (!isTokenExpired || token === null) throw error;
       if (this._token?.text === token) this._token = undefined;
-      return this._client.send(request(await this._getValidToken()));
+      return this._client.send(createRequest(await this._getValidToken()));
     }
   }
 
-  private get _userKey() {
+  private get _storageKey() {
     return `cloudUser.${getCloudConfig(this._context).projectId}`;
   }
 
   private _loadUser() {
     this._user ??= getSecureStore(this._context)
-      .get(this._userKey)
+      .get(this._storageKey)
       .then((text) => {
         if (text === null) return null;
         const storedUser = readJsonObject(text);
@@ -114,8 +114,8 @@ export class CloudIdentity {
     const secureStore = getSecureStore(this._context);
     if (user) {
       keepOutOfLogs(user.refreshToken);
-      await secureStore.set(this._userKey, writeJson({ uid: user.uid, refreshToken: user.refreshToken }));
-    } else await secureStore.delete(this._userKey);
+      await secureStore.set(this._storageKey, writeJson({ uid: user.uid, refreshToken: user.refreshToken }));
+    } else await secureStore.delete(this._storageKey);
     this._token = undefined;
     this._user = Promise.resolve(user);
   }

@@ -16,7 +16,7 @@ const isFinalError = (error: unknown) =>
  * Deletes documents, which contain the player's API key. If the cloud is unavailable, the deletion is repeated until it
  * succeeds, also after a restart of the host and after the user has signed out.
  */
-export class PendingDeletions {
+export class PendingDocumentDeletions {
   private readonly _context: HostContext;
   private readonly _identity: CloudIdentity;
   private readonly _sendDelete: (name: string, token: string) => Promise<unknown>;
@@ -25,7 +25,7 @@ export class PendingDeletions {
   private readonly _queue = new KeyedQueue();
   private readonly _retries = new Retries(() => this.retryAll());
 
-  constructor(context: HostContext, identity: CloudIdentity, sendDelete: PendingDeletions["_sendDelete"]) {
+  constructor(context: HostContext, identity: CloudIdentity, sendDelete: PendingDocumentDeletions["_sendDelete"]) {
     this._context = context;
     this._identity = identity;
     this._sendDelete = sendDelete;

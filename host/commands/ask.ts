@@ -20,7 +20,7 @@ import { ApiError } from "../../src/providers/api/api_error.ts";
 import { UserController } from "../../src/providers/user_controller.ts";
 import { intOrUndefined, objectOrUndefined } from "../../src/utils/exact_json.ts";
 import { errorText, onLog } from "../../src/utils/log.ts";
-import { isRealGameConfigured, type LocalGame, makeConfig } from "../configuration.ts";
+import { createHostConfig, isRealGameConfigured, type LocalGame } from "../configuration.ts";
 import type { HostContext } from "../context.ts";
 import { readLocalGamePort } from "../local_game.ts";
 import { createSettingsStore } from "../services/settings_file.ts";
@@ -126,7 +126,7 @@ async function printGameData(itemId: number) {
 }
 
 /** Returns the API key that the app has stored. Empty: there is no player. */
-async function readStoredKey(): Promise<string> {
+async function readStoredApiKey(): Promise<string> {
   if (!existsSync(join(dataFolder, "documents"))) return "";
   const storedProfile = await createSettingsStore({ folder: dataFolder } as HostContext).get("kuvo_ownDetails");
   return typeof storedProfile === "string" && storedProfile !== ""
@@ -143,10 +143,10 @@ try {
   const isLocalGame = !isRealGameConfigured(configPath);
   const runningLocalGame = isLocalGame ? await findRunningLocalGame() : null;
   const newLocalGame = isLocalGame && !runningLocalGame ? await startNewLocalGame() : null;
-  const config = makeConfig(configPath, runningLocalGame ?? newLocalGame);
+  const config = createHostConfig(configPath, runningLocalGame ?? newLocalGame);
   const context = { config, emit: () => undefined } as Partial<HostContext> as HostContext;
   setPlatform(Object.assign(createServices(context), { config: config.client }) as unknown as Platform);
-  const apiKey = process.env.KUVO_KEY ?? ((await readStoredKey()) || newLocalGame?.key);
+  const apiKey = process.env.KUVO_KEY ?? ((await readStoredApiKey()) || newLocalGame?.key);
   if (!apiKey) throw new Error("The app has no key yet; set KUVO_KEY");
   provide("ApiCallerController", () => new ApiCallerController());
   provide("UserController", () => Object.assign(new UserController(), { apiKey }));

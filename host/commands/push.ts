@@ -45,14 +45,14 @@ function readOptions() {
   }
 }
 
-interface PushSender {
+interface PushCredentials {
   port: number;
   host: string;
   token: string;
   password: string;
 }
 
-async function readPushSender(dataFolder: string | undefined): Promise<PushSender> {
+async function readPushCredentials(dataFolder: string | undefined): Promise<PushCredentials> {
   const folder = resolve(dataFolder ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
   const path = join(folder, "sandbox", "cloud_sender.json");
   const text = await readFile(path, "utf8").catch(() => null);
@@ -61,7 +61,7 @@ async function readPushSender(dataFolder: string | undefined): Promise<PushSende
   return JSON.parse(text);
 }
 
-function sendPush({ port, host, password }: PushSender, body: string): Promise<{ status: number; text: string }> {
+function sendPush({ port, host, password }: PushCredentials, body: string): Promise<{ status: number; text: string }> {
   return new Promise((done, fail) => {
     const headers = { host, authorization: `Bearer ${password}` };
     const path = "/cloud/v1/projects/kuvo-local/messages:send";
@@ -93,7 +93,7 @@ async function main() {
     const [key = "", ...valueParts] = field.split("=");
     pushData[key] = valueParts.join("=");
   }
-  const sender = await readPushSender(values.data);
+  const sender = await readPushCredentials(values.data);
   const message = { token: sender.token, data: pushData, ...(!values["data-only"] && { notification }) };
   const reply = await sendPush(sender, JSON.stringify({ message })).catch(() =>
     exitWithError("Zendra Kuvo isn't running."),

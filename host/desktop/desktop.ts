@@ -37,7 +37,7 @@ function encodeNotification(title: string, body: string, isQuiet: boolean, repla
 
 export interface DesktopNotification {
   /** Resolves with true after a tap, and with false if the notification ended in another way. */
-  whenTapped: Promise<boolean>;
+  whenTappedOrEnded: Promise<boolean>;
   /** Changes the text in place, without a new popup. */
   updateText(title: string, body: string): Promise<unknown>;
   close(): Promise<unknown>;
@@ -97,7 +97,7 @@ export class Desktop {
     const id = shownId;
     checkEnd();
     return {
-      whenTapped: tapResult.promise.finally(() => doneController.abort()),
+      whenTappedOrEnded: tapResult.promise.finally(() => doneController.abort()),
       updateText: (newTitle, newBody) =>
         this._callService(notifyCall, encodeNotification(newTitle, newBody, isLive, id)),
       close: () => this._callService(closeNotificationCall, new BusWriter().writeUint32(id).bytes),

@@ -30,7 +30,7 @@ export async function waitUntilFilesWritten() {
 }
 
 /** Storage problems that can pass, by error code: a full disk, missing permissions, or an unavailable drive. */
-const storageTroublesByErrorCode: Record<string, StorageState["trouble"]> = {
+const storageTroublesByErrorCode: Record<string, StorageState["writeError"]> = {
   ENOSPC: "full",
   EDQUOT: "full",
   EROFS: "refused",

@@ -49,7 +49,7 @@ test("keeps the two key/value stores separate, and distinguishes missing from em
   const inbox = createKeyValueStore(openStore(), "inbox");
   void values.set("trip", "old");
   void values.set("trip", "");
-  await Promise.all([inbox.append("alerts", "one"), inbox.append("alerts", "two"), values.set("on", true)]);
+  await Promise.all([inbox.appendToList("alerts", "one"), inbox.appendToList("alerts", "two"), values.set("on", true)]);
 
   const restartedStore = createKeyValueStore(openStore(), "key_value");
   expect([
@@ -101,7 +101,7 @@ test.skipIf(!existsSync("/dev/full"))(
     ]);
     failNextWrite(settingsPath);
     await settings.put("clock", "24");
-    expect(storageState.value.trouble).toBe("full");
+    expect(storageState.value.writeError).toBe("full");
     expect(readFileSync(secrets, "utf8") + readFileSync(settingsPath, "utf8")).not.toMatch(/new|dark|24/);
     expect([
       await getSecureStore(openStore()).get("password"),
@@ -109,7 +109,7 @@ test.skipIf(!existsSync("/dev/full"))(
     ]).toEqual(["new", "dark"]);
 
     await waitUntilFilesWritten();
-    expect(storageState.value.trouble).toBeNull();
+    expect(storageState.value.writeError).toBeNull();
     expect(readFileSync(secrets, "utf8") + readFileSync(settingsPath, "utf8")).toMatch(/new.+dark.+24/s);
   },
 );
@@ -127,7 +127,7 @@ test.each([
   const writeSpy = vi.spyOn(Object.getPrototypeOf(file), "writeFile").mockRejectedValueOnce(writeError);
   onTestFinished(() => writeSpy.mockRestore());
   await replaceFile(path, "new");
-  expect(storageState.value.trouble).toBe(trouble);
+  expect(storageState.value.writeError).toBe(trouble);
   await waitUntilFilesWritten();
-  expect([storageState.value.trouble, readFileSync(path, "utf8")]).toEqual([null, "new"]);
+  expect([storageState.value.writeError, readFileSync(path, "utf8")]).toEqual([null, "new"]);
 });

@@ -3,17 +3,17 @@ import { log } from "../../src/utils/log.ts";
 import { ValueStream } from "../../src/utils/value_stream.ts";
 
 /** Whether data can be stored, for all files of this process. */
-export const storageState = new ValueStream<StorageState>({ trouble: null, unreadable: [] });
+export const storageState = new ValueStream<StorageState>({ writeError: null, damagedFiles: [] });
 
-export function setStorageTrouble(trouble: StorageState["trouble"]) {
-  if (trouble === storageState.value.trouble) return;
+export function setStorageTrouble(trouble: StorageState["writeError"]) {
+  if (trouble === storageState.value.writeError) return;
   log(trouble ? `What changes can't be stored for now: ${trouble}` : "Everything is stored again", "host");
-  storageState.set({ ...storageState.value, trouble });
+  storageState.set({ ...storageState.value, writeError: trouble });
 }
 
 /** Reports a damaged file to the user, with the path of its copy. */
 export function reportDamagedFile(path: string) {
   log(`A damaged file was put aside: ${path}`, "host");
-  const { unreadable } = storageState.value;
-  if (!unreadable.includes(path)) storageState.set({ ...storageState.value, unreadable: [...unreadable, path] });
+  const { damagedFiles } = storageState.value;
+  if (!damagedFiles.includes(path)) storageState.set({ ...storageState.value, damagedFiles: [...damagedFiles, path] });
 }

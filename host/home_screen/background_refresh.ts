@@ -11,15 +11,15 @@ const refreshIntervalSeconds = 900;
  */
 const additionalRefreshMinutes = [3, 6, 9, 12];
 
-const isAnyWidgetPlaced = async () => (await platform().widgets.placed()).length > 0;
+const isAnyWidgetPlaced = async () => (await platform().widgets.getPlacedWidgets()).length > 0;
 
 async function cancelAllWidgetBackgroundTasks() {
   const { tasks } = platform();
-  await tasks.cancel(refreshTaskUniqueName);
-  for (const minutes of additionalRefreshMinutes) await tasks.cancel(`${refreshTaskUniqueName}_${minutes}`);
+  await tasks.cancelTask(refreshTaskUniqueName);
+  for (const minutes of additionalRefreshMinutes) await tasks.cancelTask(`${refreshTaskUniqueName}_${minutes}`);
 }
 
-/** Runs a widget task of the schedule. Returns false if the task failed. */
+/** Runs a scheduled task that refreshes the widgets, and ignores all other tasks. */
 export async function widgetBackgroundTaskDispatcher(task: string): Promise<boolean> {
   if (!task.startsWith(refreshTaskName)) return true;
   // Refreshes the widgets. After the computer has slept, all tasks are due at once and share the first one's result.
@@ -32,7 +32,11 @@ export async function widgetBackgroundTaskDispatcher(task: string): Promise<bool
   if (task !== refreshTaskName) return true;
   const { tasks } = platform();
   for (const minutes of additionalRefreshMinutes) {
-    await tasks.registerOnce(`${refreshTaskUniqueName}_${minutes}`, `${refreshTaskName}_${minutes}`, minutes * 60);
+    await tasks.registerOneTimeTask(
+      `${refreshTaskUniqueName}_${minutes}`,
+      `${refreshTaskName}_${minutes}`,
+      minutes * 60,
+    );
   }
   return true;
 }
@@ -44,21 +48,21 @@ export async function widgetBackgroundTaskDispatcher(task: string): Promise<bool
 export async function syncBackgroundRefreshWithWidgetInstallation() {
   const { widgets, tasks } = platform();
   if (await isAnyWidgetPlaced()) {
-    await widgets.save({ background_active: true, reloading: true });
+    await widgets.saveValues({ background_active: true, reloading: true });
     // Starts the periodic task, which runs at once unless it is already scheduled.
-    await tasks.registerPeriodic(refreshTaskUniqueName, refreshTaskName, refreshIntervalSeconds);
+    await tasks.registerPeriodicTask(refreshTaskUniqueName, refreshTaskName, refreshIntervalSeconds);
     await fetchAndPersistWidgetData(true);
-    await widgets.save({ reloading: false });
-  } else if ((await widgets.read("background_active")) === true) {
+    await widgets.saveValues({ reloading: false });
+  } else if ((await widgets.readValue("background_active")) === true) {
     log("No widgets present but service was active: disabling all background tasks");
     await cancelAllWidgetBackgroundTasks();
-    await widgets.save({ background_active: false });
+    await widgets.saveValues({ background_active: false });
   }
 }
 
 /** Handles a tap on the widget's reload link. All other links open the app. */
 export async function onWidgetInteractivityCallback(link: string) {
   if (!link.includes("reload_clicked")) return;
-  await platform().widgets.save({ reloading: true });
+  await platform().widgets.saveValues({ reloading: true });
   await fetchAndPersistWidgetData();
 }

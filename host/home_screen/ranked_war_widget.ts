@@ -46,7 +46,7 @@ function parseUserWar({ factions, war }: RankedWar, userFactionId: string): User
 
 const getFactionName = ({ name }: WarFaction) => HtmlParser.fix(name ?? "");
 
-function getWinner({ userFaction, enemyFaction }: UserWar): string {
+function getWinnerName({ userFaction, enemyFaction }: UserWar): string {
   if (userFaction.score === null || enemyFaction.score === null) return "";
   return getFactionName(userFaction.score > enemyFaction.score ? userFaction : enemyFaction);
 }
@@ -96,7 +96,7 @@ export function getRankedWarValues(
     ...factionValues,
     ...scoreValues,
     rw_state: "finished",
-    rw_winner: getWinner(war),
+    rw_winner: getWinnerName(war),
     rw_end_date_string: formatDate(endSeconds, timeZone),
   };
 }

@@ -25,11 +25,11 @@ interface RefreshRun {
   isFinished: boolean;
   whenFinished: Promise<void>;
 }
-/** The latest refresh, by platform. */
+/** The latest refresh. Keyed by the platform's widget service, as tests create several. */
 const latestRefreshByPlatform = new WeakMap<HomeWidgets, RefreshRun>();
 
 export async function getInstalledWidgetsInfo() {
-  const placedWidgets = await platform().widgets.placed();
+  const placedWidgets = await platform().widgets.getPlacedWidgets();
   return {
     mainWidgetInstalled: placedWidgets.includes("HomeWidgetZendraKuvo"),
     rankedWarWidgetInstalled: placedWidgets.includes("HomeWidgetRankedWar"),
@@ -98,7 +98,7 @@ async function refreshWidgets(
 ) {
   const { widgets } = platform();
   /** Saves the values, unless a newer refresh has begun meanwhile, e.g. for another player. */
-  const saveIfLatest = async (values: WidgetValues) => void (isLatest() && (await widgets.save(values)));
+  const saveIfLatest = async (values: WidgetValues) => void (isLatest() && (await widgets.saveValues(values)));
   const saveOrLogError = async (work: Promise<WidgetValues>) => {
     try {
       await saveIfLatest(await work);
@@ -107,8 +107,8 @@ async function refreshWidgets(
     }
   };
   const playerId = player.userApiKey === "" ? 0 : (player.playerId ?? 0);
-  const knownPlayerId = await widgets.read("player");
-  if (knownPlayerId !== playerId && isLatest()) await widgets.forget();
+  const knownPlayerId = await widgets.readValue("player");
+  if (knownPlayerId !== playerId && isLatest()) await widgets.deletePlayerValues();
   if (player.userApiKey === "") {
     const error = "No API key found!";
     await saveIfLatest({

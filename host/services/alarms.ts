@@ -3,6 +3,7 @@ import type { HostContext } from "../context.ts";
 import { getNotificationTray } from "./notifications.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
 
+/** Milliseconds of alternating pauses and vibrations. */
 const alarmVibration = [0, 600, 300, 600];
 
 /**
@@ -40,14 +41,14 @@ export function createAlarmService(context: HostContext): Alarms {
     await notificationTray.postNotification({ ...notification, channel: getAlarmChannel(alarm), rings: alarm }, lateMs);
   });
   return {
-    async set(alarm) {
+    async setAlarm(alarm) {
       requireFutureTime(alarm.at);
       await schedule.setEntry("alarm", alarm.id, alarm.at, alarm);
     },
-    async cancel(id) {
+    async cancelAlarm(id) {
       await schedule.removeEntry("alarm", id);
       await notificationTray.cancel(getNotificationPurpose(id));
     },
-    pending: async () => (await schedule.getEntries<Alarm>("alarm")).map(({ what }) => what),
+    getScheduledAlarms: async () => (await schedule.getEntries<Alarm>("alarm")).map(({ what }) => what),
   };
 }

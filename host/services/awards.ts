@@ -17,7 +17,7 @@ const cookiePattern = /^\s*([^=;]+=[^;]*)/;
  * Returns the website's JSON. Undefined: the website refused the request or sent an HTML page, as the session has
  * ended.
  */
-function getJsonText(reply: HttpReply): string | undefined {
+function getValidJsonText(reply: HttpReply): string | undefined {
   if (reply.status >= 400) return undefined;
   const text = decodeReplyText(reply);
   try {
@@ -30,7 +30,7 @@ function getJsonText(reply: HttpReply): string | undefined {
 
 export function createAwardsService(context: HostContext): Awards {
   const http = createHttpService(context);
-  const siteUrl = context.config.client.services.ovik;
+  const siteUrl = context.config.client.serviceUrls.ovik;
   const { awards: credentials } = context.config;
   let session: Promise<WebsiteSession> | undefined;
   /** API key of the player to whom the session belongs. */
@@ -43,13 +43,13 @@ export function createAwardsService(context: HostContext): Awards {
     const basicCredentials = Buffer.from(`${credentials.user}:${credentials.password}`).toString("base64");
     for (const secret of [basicCredentials, credentials.password, key]) keepOutOfLogs(secret);
     const headers = { authorization: `Basic ${basicCredentials}`, referer: siteUrl, "api-key": key };
-    const { status, cookies } = await http.request({
+    const { status, setCookieHeaders } = await http.request({
       url: `${siteUrl}/api/v1/auth/`,
       headers,
       headersTimeoutMs: 15_000,
     });
     if (status === 400) throw new PlatformError("refused", "The site doesn't know this player");
-    const cookiePairs = cookies.flatMap((cookie) => cookiePattern.exec(cookie)?.[1] ?? []);
+    const cookiePairs = setCookieHeaders.flatMap((cookie) => cookiePattern.exec(cookie)?.[1] ?? []);
     for (const pair of cookiePairs) keepOutOfLogs(pair.slice(pair.indexOf("=") + 1));
     const csrfCookie = cookiePairs.find((pair) => /^csrf/i.test(pair)) ?? cookiePairs[0] ?? "";
     return { cookie: cookiePairs.join("; "), csrfToken: csrfCookie.slice(csrfCookie.indexOf("=") + 1) };
@@ -69,7 +69,7 @@ export function createAwardsService(context: HostContext): Awards {
   }
 
   async function sendWithSession(key: string, request: (session: WebsiteSession) => HttpRequest): Promise<string> {
-    const sendRequest = async () => getJsonText(await http.request(request(await getSession(key))));
+    const sendRequest = async () => getValidJsonText(await http.request(request(await getSession(key))));
     const firstReply = await sendRequest();
     if (firstReply !== undefined) return firstReply;
     // Opens a new session and repeats the request, as a session ends after some weeks.
@@ -80,7 +80,7 @@ export function createAwardsService(context: HostContext): Awards {
   }
 
   return {
-    async list(key) {
+    async fetchAwards(key) {
       await pendingPinChanges;
       return sendWithSession(key, ({ cookie }) => ({
         url: `${siteUrl}/awards/`,

@@ -5,8 +5,8 @@ import { showNotificationBoth } from "../../src/services/push_notifications.ts";
 import { startBackgroundWork } from "../background.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import { TestSubscriber } from "../testing_push.ts";
-import { getBrowserPushes } from "./browser_pushes.ts";
-import { getWebPushes } from "./web_push.ts";
+import { getBrowserPushReceiver } from "./browser_pushes.ts";
+import { getWebPushSender } from "./web_push.ts";
 
 let host: TestPlatform;
 /** Pushes that the host itself has sent to browsers. */
@@ -18,7 +18,7 @@ beforeEach(async () => {
   });
   startBackgroundWork(host.context, host, () => undefined);
   sentPushes = [];
-  getWebPushes(host.context).sendNotification = async ({ title }, shouldReceive) => {
+  getWebPushSender(host.context).sendNotification = async ({ title }, shouldReceive) => {
     for (const id of ["phone", "tablet"])
       if (shouldReceive({ id, isOnHostComputer: false })) sentPushes.push(`${id}: ${title}`);
   };
@@ -29,26 +29,26 @@ afterEach(() => host.end());
 async function openAppAndRegister(id: string, onPush: (push: PushMessage) => Promise<boolean> = async () => false) {
   host.signedInBrowserIds.add(id);
   Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
-  const closeApp = host.setRequestHandler("push", onPush);
-  await host.push.register(`${id}'s token`, `${id}'s key`);
+  const closeApp = host.setRequestHandler("handlePush", onPush);
+  await host.push.registerToken(`${id}'s token`, `${id}'s key`);
   return closeApp;
 }
 const deliverPush = (key: string, body: string, fcmMessageId = body) => {
   const data = { channelId: "Alerts energy medium", title: "Energy", body };
   const push = JSON.stringify({ fcmMessageId, notification: { title: "Energy", body }, data });
-  return getBrowserPushes(host.context).handleWorkerPush(key, push);
+  return getBrowserPushReceiver(host.context).handleWorkerPush(key, push);
 };
 
 test("prefers a phone's push token to the computer's and ignores signed-out browsers", async () => {
-  expect(await host.push.token()).toBeNull();
+  expect(await host.push.getToken()).toBeNull();
   for (const id of ["phone", "computer"]) await openAppAndRegister(id);
-  expect(await host.push.token()).toBe("phone's token");
+  expect(await host.push.getToken()).toBe("phone's token");
   host.signedInBrowserIds.delete("phone");
-  expect(await host.push.token()).toBe("computer's token");
+  expect(await host.push.getToken()).toBe("computer's token");
   expect(await deliverPush("phone's key", "late")).toBeNull();
   await host.push.deleteToken();
-  expect([await host.push.token(), await deliverPush("computer's key", "late")]).toEqual([null, null]);
-  expect(await host.notifications.shown()).toEqual([]);
+  expect([await host.push.getToken(), await deliverPush("computer's key", "late")]).toEqual([null, null]);
+  expect(await host.notifications.getShownNotifications()).toEqual([]);
 });
 
 test("shows a push from a phone's service worker once on each device while no client is open", async () => {
@@ -56,11 +56,13 @@ test("shows a push from a phone's service worker once on each device while no cl
   closeApp();
   const notification = await deliverPush("phone's key", "Full");
   expect(notification).toMatchObject({ title: "Energy", body: "Full", silent: false, data: { purpose: "push" } });
-  expect(await host.notifications.shown()).toMatchObject([{ body: "Full", icon: "notification_energy" }]);
+  expect(await host.notifications.getShownNotifications()).toMatchObject([
+    { body: "Full", icon: "notification_energy" },
+  ]);
   expect(sentPushes).toEqual(["tablet: Energy"]);
   // The connection broke before the response arrived, so the worker repeats the request.
   expect(await deliverPush("phone's key", "Full")).toEqual(notification);
-  expect(await host.notifications.shown()).toHaveLength(1);
+  expect(await host.notifications.getShownNotifications()).toHaveLength(1);
 });
 
 test("uses the open client's text and sound for a push, and stays silent if the client drops the push", async () => {
@@ -71,7 +73,7 @@ test("uses the open client's text and sound for a push, and stays silent if the 
   const notification = await deliverPush("phone's key", "Full");
   expect(notification).toMatchObject({ body: "Full", tag: "alert 901", silent: true });
   expect(await deliverPush("phone's key", "dropped")).toMatchObject({ tag: "alert 901", silent: true });
-  await vi.waitFor(async () => expect(await host.notifications.shown()).toHaveLength(1));
+  await vi.waitFor(async () => expect(await host.notifications.getShownNotifications()).toHaveLength(1));
 });
 
 test("updates the push token in the cloud when the browser's own service worker reports a new address", async () => {
@@ -85,19 +87,19 @@ test("updates the push token in the cloud when the browser's own service worker 
   await host.end();
   host = await createTestPlatform({ localGame: cloud.localGame });
   startBackgroundWork(host.context, host, () => undefined);
-  Object.defineProperty(host, "push", { value: getBrowserPushes(host.context) });
+  Object.defineProperty(host, "push", { value: getBrowserPushReceiver(host.context) });
   (await openAppAndRegister("phone"))();
   const { uid } = await host.cloud.signInAnonymously();
   await host.cloud.writeDocument("players", uid, { token: "phone's token", tokenErrors: 2, level: 3 }, "set");
 
   const renewSubscription = (key: string) => {
     const next = JSON.stringify(new TestSubscriber("https://push.example/2").subscription);
-    return getBrowserPushes(host.context).renewSubscription(key, next);
+    return getBrowserPushReceiver(host.context).renewSubscription(key, next);
   };
   expect(await renewSubscription("a guess")).toBeNull();
-  expect(await host.push.token()).toBe("phone's token");
+  expect(await host.push.getToken()).toBe("phone's token");
   expect(await renewSubscription("phone's key")).not.toBeNull();
-  expect(await host.push.token()).toBe("next");
+  expect(await host.push.getToken()).toBe("next");
   expect(await host.cloud.readDocument("players", uid)).toEqual({ token: "next", tokenErrors: 0, level: 3 });
   expect(await deliverPush("phone's key", "Full")).toMatchObject({ body: "Full" });
 });

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
-import type { Push, PushMessage } from "../../src/platform/background.ts";
+import type { CloudPush, PushMessage } from "../../src/platform/background.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { WebNotification } from "../../src/platform/web_notification.ts";
@@ -28,6 +28,7 @@ interface PushRegistration {
 
 /** Maximum time for the client to show a push that it has accepted. */
 const showTimeoutMs = 1000;
+/** Number of pushes that are recognised if a service worker sends them again. */
 const maxRememberedPushes = 50;
 
 const hashText = (text: string) => createHash("sha256").update(text).digest("base64url");
@@ -36,7 +37,7 @@ const hashText = (text: string) => createHash("sha256").update(text).digest("bas
  * Receives pushes of a real cloud project. The project's push service delivers them to a browser of the user, whose
  * service worker sends them to the host. The host then handles them like all other pushes.
  */
-export class BrowserPushes implements Push {
+export class BrowserPushReceiver implements CloudPush {
   private readonly _context: HostContext;
   /** Registrations by browser id. */
   private readonly _registrations: JsonFileStore<PushRegistration>;
@@ -49,7 +50,7 @@ export class BrowserPushes implements Push {
     this._registrations = new JsonFileStore(join(context.folder, "host", "push_tokens.json"));
   }
 
-  async token() {
+  async getToken() {
     const signedInRegistrations = [...(await this._registrations.readValues())]
       .filter(([id]) => this._context.isSignedIn(id))
       .map(([, one]) => one);
@@ -61,7 +62,7 @@ export class BrowserPushes implements Push {
     return token;
   }
 
-  async register(token: string, key: string) {
+  async registerToken(token: string, key: string) {
     const browser = this._context.getClientBrowser();
     if (!browser) throw new PlatformError("refused", "No page is open");
     keepOutOfLogs(token);
@@ -89,13 +90,13 @@ export class BrowserPushes implements Push {
     const registration = await this._findRegistration(key);
     if (!registration) return null;
     const [id, oldRegistration] = registration;
-    const previousToken = await this.token();
+    const previousToken = await this.getToken();
     const token = await this._requestToken(readJsonObject(text));
     await this._registrations.updateValues((all) => {
       // Skips the change if a client has registered a new token meanwhile or the registration was deleted.
       if (all.get(id)?.token === oldRegistration.token) all.set(id, { ...oldRegistration, token });
     });
-    const newToken = await this.token();
+    const newToken = await this.getToken();
     if (newToken !== null && newToken !== previousToken) await sendNewPushToken(newToken);
     return {};
   }
@@ -192,4 +193,4 @@ export class BrowserPushes implements Push {
 }
 
 /** Returns the host's only instance. */
-export const getBrowserPushes = createOncePerHost((context) => new BrowserPushes(context));
+export const getBrowserPushReceiver = createOncePerHost((context) => new BrowserPushReceiver(context));

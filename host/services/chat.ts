@@ -142,11 +142,11 @@ export function createChatService(context: HostContext): Chat {
       });
     },
 
-    async send(channelUrl, message) {
+    async sendMessage(channelUrl, message) {
       const body = { message_type: "MESG", user_id: String(requirePlayerId()), message };
       await callChatApi("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, body);
     },
-    async channels() {
+    async getChannelUrls() {
       const channelListPath = `${getPlayerPath()}/my_group_channels?limit=100&member_state_filter=joined_only&order=latest_last_message&show_empty=true`;
       const channelUrls: string[] = [];
       let nextPageToken = "";
@@ -162,16 +162,16 @@ export function createChatService(context: HostContext): Chat {
       } while (nextPageToken);
       return channelUrls;
     },
-    async getChannelPush(channelUrl) {
+    async getChannelPushMode(channelUrl) {
       return (await callChatApi("GET", getPushPreferencePath(channelUrl))).text("push_trigger_option");
     },
-    async setChannelPush(channelUrl, how) {
+    async setChannelPushMode(channelUrl, how) {
       await callChatApi("PUT", getPushPreferencePath(channelUrl), { push_trigger_option: how });
     },
     async getDoNotDisturb() {
       const preference = await callChatApi("GET", `${getPlayerPath()}/push_preference`);
       return {
-        on: preference.get("do_not_disturb") === true,
+        isOn: preference.get("do_not_disturb") === true,
         startHour: preference.number("start_hour", 0),
         startMin: preference.number("start_min", 0),
         endHour: preference.number("end_hour", 0),
@@ -179,9 +179,9 @@ export function createChatService(context: HostContext): Chat {
         timezone: preference.text("timezone", ""),
       };
     },
-    async setDoNotDisturb({ on, startHour, startMin, endHour, endMin, timezone }) {
+    async setDoNotDisturb({ isOn, startHour, startMin, endHour, endMin, timezone }) {
       await callChatApi("PUT", `${getPlayerPath()}/push_preference`, {
-        do_not_disturb: on,
+        do_not_disturb: isOn,
         start_hour: startHour,
         start_min: startMin,
         end_hour: endHour,
@@ -190,7 +190,7 @@ export function createChatService(context: HostContext): Chat {
       });
     },
 
-    async registerPush(token) {
+    async registerPushToken(token) {
       const id = requirePlayerId();
       await runInOrder(async () => {
         const storedPlayer = await readConnectedPlayer();
@@ -199,12 +199,12 @@ export function createChatService(context: HostContext): Chat {
         await callChatApi("PUT", `${getUserPath(id)}/push_preference`, { push_trigger_option: "all" });
       });
     },
-    movePush: (token) =>
+    replacePushToken: (token) =>
       runInOrder(async () => {
         const storedPlayer = await readConnectedPlayer();
         if (storedPlayer?.push) await registerToken(token, storedPlayer);
       }),
-    unregisterPush: () =>
+    unregisterPushToken: () =>
       runInOrder(async () => {
         const storedPlayer = await readConnectedPlayer();
         if (!storedPlayer?.push) return;

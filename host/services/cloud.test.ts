@@ -32,7 +32,7 @@ test("creates one user for simultaneous sign-ins and keeps that user after a res
   await device.cloud.writeDocument("players", first.uid, { level: 3 }, "set");
 
   const restartedHost = await startHost({ folder: device.folder });
-  expect(await restartedHost.cloud.currentUser()).toEqual(first);
+  expect(await restartedHost.cloud.getCurrentUser()).toEqual(first);
   expect(await restartedHost.cloud.readDocument("players", first.uid)).toEqual({ level: 3 });
   await restartedHost.end();
 });
@@ -54,12 +54,12 @@ test("keeps the user unless the server says that the user no longer exists", asy
     [400, createErrorBody("TOKEN_EXPIRED")],
   ] as const) {
     await expect(readAfterFailedRenewal(code, text)).rejects.toThrow();
-    expect(await restartedHost.cloud.currentUser()).toEqual(user);
+    expect(await restartedHost.cloud.getCurrentUser()).toEqual(user);
   }
   await expect(readAfterFailedRenewal(400, createErrorBody("INVALID_REFRESH_TOKEN"))).rejects.toThrow(
     "INVALID_REFRESH_TOKEN",
   );
-  expect(await restartedHost.cloud.currentUser()).toBeNull();
+  expect(await restartedHost.cloud.getCurrentUser()).toBeNull();
   expect(users).toEqual([null]);
   await restartedHost.end();
 });
@@ -154,7 +154,7 @@ test("repeats a failed deletion, even after the user has signed out", async () =
     const restartedHost = await startHost({ folder: device.folder });
     startBackgroundWork(restartedHost.context, restartedHost, () => undefined);
     return async () => {
-      expect(await restartedHost.cloud.currentUser()).toBeNull();
+      expect(await restartedHost.cloud.getCurrentUser()).toBeNull();
       await restartedHost.end();
     };
   };
@@ -222,22 +222,27 @@ test("refuses other players' documents and ids with slashes", async () => {
 test("calls functions by name and keeps the text of their errors", async () => {
   const { uid } = await device.cloud.signInAnonymously();
   const lookUpPlayer = (currentUid: string) =>
-    device.cloud.call("lookupPlayerByApiKey", { apiKey: "abc", currentUid, platform: "android" });
+    device.cloud.callFunction("lookupPlayerByApiKey", { apiKey: "abc", currentUid, platform: "android" });
   await device.cloud.writeDocument("players", uid, { apiKey: "abc", energyNotification: true, level: 5 }, "set");
   expect(await lookUpPlayer(uid)).toBeNull();
   expect(await lookUpPlayer("new")).toEqual({ uid, data: { apiKey: "abc", energyNotification: true, level: 5 } });
-  await expect(device.cloud.call("nothing", null)).rejects.toMatchObject({ kind: "missing", code: "NOT_FOUND" });
-  await expect(device.cloud.call("lookupPlayerByApiKey", {})).rejects.toThrow("INVALID_ARGUMENT");
+  await expect(device.cloud.callFunction("nothing", null)).rejects.toMatchObject({
+    kind: "missing",
+    code: "NOT_FOUND",
+  });
+  await expect(device.cloud.callFunction("lookupPlayerByApiKey", {})).rejects.toThrow("INVALID_ARGUMENT");
 });
 
 test("reads the realtime database by path, with a timeout of 4 s", async () => {
   await device.cloud.signInAnonymously();
   await cloud.state.writeEditableFile("realtime", { stocks: { restocks: { "jap-Tea": { at: 5 } } } });
-  expect(await device.cloud.readRealtime("stocks/restocks")).toEqual({ "jap-Tea": { at: 5 } });
-  expect(await device.cloud.readRealtime("loot/npcs")).toBeNull();
+  expect(await device.cloud.readRealtimeValue("stocks/restocks")).toEqual({ "jap-Tea": { at: 5 } });
+  expect(await device.cloud.readRealtimeValue("loot/npcs")).toBeNull();
   cloud.interceptRequest = () => true;
   vi.useFakeTimers({ toFake: ["setTimeout"] });
-  const timeoutExpectation = expect(device.cloud.readRealtime("loot/npcs")).rejects.toMatchObject({ kind: "timeout" });
+  const timeoutExpectation = expect(device.cloud.readRealtimeValue("loot/npcs")).rejects.toMatchObject({
+    kind: "timeout",
+  });
   vi.advanceTimersByTime(4000);
   vi.useRealTimers();
   await timeoutExpectation;
@@ -255,18 +260,18 @@ test("rejects every call at once if the cloud is off", async () => {
   const { cloud: disabledCloud, remoteConfig, telemetry, push } = platformWithoutCloud;
   for (const call of [
     disabledCloud.init,
-    disabledCloud.currentUser,
+    disabledCloud.getCurrentUser,
     disabledCloud.signInAnonymously,
-    () => disabledCloud.call("x", null),
+    () => disabledCloud.callFunction("x", null),
     () => disabledCloud.readDocument("players", "a"),
-    () => disabledCloud.readRealtime("a"),
-    () => remoteConfig.fetch(0),
-    remoteConfig.values,
+    () => disabledCloud.readRealtimeValue("a"),
+    () => remoteConfig.refreshIfOlderThan(0),
+    remoteConfig.getValues,
   ]) {
     await expect(call()).rejects.toMatchObject({ kind: "notConfigured" });
   }
-  await telemetry.crashReport("boom", "stack");
-  expect(await push.token()).toBeNull();
+  await telemetry.sendCrashReport("boom", "stack");
+  expect(await push.getToken()).toBeNull();
   expect(cloud.requestedPaths).toEqual([]);
   await platformWithoutCloud.end();
 });

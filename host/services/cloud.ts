@@ -12,7 +12,7 @@ import {
   getTopLevelPaths,
   omitNullEntries,
 } from "../cloud/document_values.ts";
-import { PendingDeletions } from "../cloud/pending_deletions.ts";
+import { PendingDocumentDeletions } from "../cloud/pending_deletions.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
 
@@ -45,7 +45,7 @@ export function createCloudService(context: HostContext): Cloud {
   /** Sends a request as the current user, with the token in a header. */
   const sendAsUser = (url: string, body: JsonWritable, timeoutMs?: number) =>
     identity.send((token) => ({ url, body, timeoutMs, headers: createAuthorizationHeader(token) }));
-  const pendingDeletions = new PendingDeletions(context, identity, (name, token) => {
+  const pendingDeletions = new PendingDocumentDeletions(context, identity, (name, token) => {
     const url = `${getDocumentsUrl(getCloudConfig(context))}:commit`;
     return client.send({ url, headers: createAuthorizationHeader(token), body: { writes: [{ delete: name }] } });
   });
@@ -68,7 +68,7 @@ export function createCloudService(context: HostContext): Cloud {
       await identity.getCurrentUser();
       retryDeletions();
     },
-    async currentUser() {
+    async getCurrentUser() {
       getCloudConfig(context);
       await pendingSignOut;
       return identity.getCurrentUser();
@@ -87,7 +87,7 @@ export function createCloudService(context: HostContext): Cloud {
       await signOut;
     },
 
-    async call(name, data) {
+    async callFunction(name, data) {
       const { local, base, region, projectId } = getCloudConfig(context);
       const functionsUrl = local
         ? `${base}/${projectId}/${region}`
@@ -121,7 +121,7 @@ export function createCloudService(context: HostContext): Cloud {
       await documentQueue.runTask(name, () => pendingDeletions.delete(name));
     },
 
-    async readRealtime(path) {
+    async readRealtimeValue(path) {
       const { databaseUrl } = getCloudConfig(context);
       if (!databaseUrl) throw new PlatformError("notConfigured", "The configuration names no realtime database");
       const encodedPath = path.split("/").map(encodeURIComponent).join("/");

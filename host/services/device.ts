@@ -15,7 +15,7 @@ const onlineCheckIntervalMs = 10_000;
  * Returns the ms until the game's API host accepts a connection, or null if it doesn't. A real ping would need special
  * rights.
  */
-async function measureConnection({ config }: HostContext): Promise<number | null> {
+async function measureConnectTimeMs({ config }: HostContext): Promise<number | null> {
   const url = new URL(config.game.api);
   const port = Number(url.port) || (url.protocol === "https:" ? 443 : 80);
   return new Promise((done) => {
@@ -41,8 +41,8 @@ async function measureConnection({ config }: HostContext): Promise<number | null
 export function createDeviceService(context: HostContext): Device {
   const { brand, model, buildId, apiLevel } = context.config.device;
   return {
-    info: async () => ({ apiLevel, brand, model, buildId }),
-    async appMemory() {
+    getDeviceInfo: async () => ({ apiLevel, brand, model, buildId }),
+    async getAppMemory() {
       const memory = process.memoryUsage();
       return {
         dalvikPss: memory.heapUsed,
@@ -51,7 +51,7 @@ export function createDeviceService(context: HostContext): Device {
         totalPss: memory.rss,
       };
     },
-    async deviceMemory() {
+    async getDeviceMemory() {
       const availableKb = /MemAvailable:\s+(\d+)/.exec(await readFile("/proc/meminfo", "utf8").catch(() => ""))?.[1];
       return { totalMem: totalmem(), availMem: availableKb ? Number(availableKb) * 1024 : freemem() };
     },
@@ -60,11 +60,11 @@ export function createDeviceService(context: HostContext): Device {
       await replaceFile(getTimeZonePath(context), zone);
     },
     createSignInUrl: async () => context.createSignInUrl(),
-    async ping() {
+    async measureApiPings() {
       const roundTripsMs: (number | null)[] = [];
       for (let i = 0; i < pingCount; i++) {
         if (i > 0) await new Promise((next) => setTimeout(next, 1000));
-        roundTripsMs.push(await measureConnection(context));
+        roundTripsMs.push(await measureConnectTimeMs(context));
       }
       return roundTripsMs;
     },
@@ -100,7 +100,7 @@ export function createReachabilityService(context: HostContext): Reachability {
   let wasOnline: boolean | undefined;
   let timer: NodeJS.Timeout | undefined;
   const checkOnline = async () => {
-    const isReachable = (await measureConnection(context)) !== null;
+    const isReachable = (await measureConnectTimeMs(context)) !== null;
     if (wasOnline !== undefined && isReachable !== wasOnline) context.emit("reachability", isReachable);
     wasOnline = isReachable;
     return isReachable;

@@ -39,20 +39,19 @@ test("creates working login URLs for any e-mail address, but only for the player
   const { gameLogin } = app;
   expect(await gameLogin.logIn(maraId, email, "kuvo")).toEqual({ email, method: "password" });
   const page = `${app.config.gameSite}/item.php?sort=a&b=c+d#top`;
-  expect(await openWithLogin(await gameLogin.renew(maraId), page)).toEqual([303, "item.php?sort=a&b=c+d#top"]);
-  expect(await openWithLogin(await gameLogin.renew(maraId), "https://elsewhere.example//else.example/")).toEqual([
-    303,
-    "else.example/",
-  ]);
-  expect([await gameLogin.known(pietId), await gameLogin.renew(pietId)]).toEqual([null, null]);
+  expect(await openWithLogin(await gameLogin.createLoginUrl(maraId), page)).toEqual([303, "item.php?sort=a&b=c+d#top"]);
+  expect(
+    await openWithLogin(await gameLogin.createLoginUrl(maraId), "https://elsewhere.example//else.example/"),
+  ).toEqual([303, "else.example/"]);
+  expect([await gameLogin.getStoredLogin(pietId), await gameLogin.createLoginUrl(pietId)]).toEqual([null, null]);
   await changePlayer({ newLogin: true });
-  expect(await gameLogin.renew(maraId)).toBeNull();
-  // After an interrupted sign-in, `forget` is called again. The new player may have logged in by then, and keeps that
+  expect(await gameLogin.createLoginUrl(maraId)).toBeNull();
+  // After an interrupted sign-in, `deleteStoredLogin` is called again. The new player may have logged in by then, and keeps that
   // login.
-  await gameLogin.forget(maraId);
-  expect(await gameLogin.known(maraId)).toEqual({ email, method: "password", isRefused: true });
-  await gameLogin.forget(pietId);
-  expect(await gameLogin.known(maraId)).toBeNull();
+  await gameLogin.deleteStoredLogin(maraId);
+  expect(await gameLogin.getStoredLogin(maraId)).toEqual({ email, method: "password", isRefused: true });
+  await gameLogin.deleteStoredLogin(pietId);
+  expect(await gameLogin.getStoredLogin(maraId)).toBeNull();
 });
 
 test("keeps the stored login after a refusal or an invalid response of the game", async () => {
@@ -92,26 +91,26 @@ test("keeps the stored login after a refusal or an invalid response of the game"
     await setGameFault(answer!);
     await expect(gameLogin.logIn(maraId, email, "kuvo")).rejects.toMatchObject(failure!);
     await setGameFault(answer!);
-    await expect(gameLogin.renew(maraId)).rejects.toMatchObject(failure!);
+    await expect(gameLogin.createLoginUrl(maraId)).rejects.toMatchObject(failure!);
   }
-  expect(await gameLogin.known(maraId)).toEqual({ email, method: "password" });
+  expect(await gameLogin.getStoredLogin(maraId)).toEqual({ email, method: "password" });
 });
 
 test("reports a login in progress to a reloaded client, but discards it when the player changes", async () => {
   const { gameLogin } = app;
   await setGameFault({ seconds: 0.3 });
   const login = gameLogin.logIn(maraId, email, "kuvo");
-  await gameLogin.forget(pietId);
+  await gameLogin.deleteStoredLogin(pietId);
   await expect(login).rejects.toMatchObject({ kind: "cancelled" });
-  expect(await gameLogin.known(maraId)).toBeNull();
+  expect(await gameLogin.getStoredLogin(maraId)).toBeNull();
   await setGameFault({ seconds: 0.3 });
   void gameLogin.logIn(maraId, email, "kuvo");
-  expect(await gameLogin.known(maraId)).toEqual({ email, method: "password" });
+  expect(await gameLogin.getStoredLogin(maraId)).toEqual({ email, method: "password" });
 });
 
 test("logs in with an account of another website", async () => {
   expect(await app.gameLogin.logInWithGoogle(maraId)).toEqual({ email, method: "google" });
-  expect(await app.gameLogin.renew(maraId)).toContain("username=mara%2Bquill%26co%40quill.example&");
+  expect(await app.gameLogin.createLoginUrl(maraId)).toContain("username=mara%2Bquill%26co%40quill.example&");
 });
 
 test("stores the login's secrets only in the host's secret store", async () => {
@@ -121,7 +120,7 @@ test("stores the login's secrets only in the host's secret store", async () => {
   await app.gameLogin.logIn(maraId, email, "kuvo");
   const [hash, token] = [await secure.get("kuvo_nativePasswordHash"), await secure.get("kuvo_nativeSToken")];
   expect(Buffer.from(token!, "base64").toString()).toMatch(/^\$2b\$10\$.{53}$/);
-  const link = await app.gameLogin.renew(maraId);
+  const link = await app.gameLogin.createLoginUrl(maraId);
   log(`${hash} ${token} ${link} ${Buffer.from("kuvo").toString("base64")}`);
   removeLogListener();
   const secrets = [hash!, token!, new URL(link!).searchParams.get("hashutp")!, "a3V2bw=="];

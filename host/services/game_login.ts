@@ -130,7 +130,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
   }
 
   return {
-    async known(playerId) {
+    async getStoredLogin(playerId) {
       await pendingLogin;
       const login = await readStoredLogin(playerId);
       return login && { email: login.email, method: login.method, ...(login.isRefused && { isRefused: true }) };
@@ -152,7 +152,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
 
     logInWithGoogle: (playerId) =>
       runLogin(async () => {
-        if (!config.client.localGame) throw new PlatformError("notConfigured", "There is no such sign-in here");
+        if (!config.client.usesLocalGame) throw new PlatformError("notConfigured", "There is no such sign-in here");
         const previousDeletionCount = deletionCount;
         const googleAccount = await postJson("googleSignIn.php", { player: playerId });
         const idtoken = googleAccount.text("idtoken");
@@ -161,7 +161,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
         return storeLogin(reply, playerId, "google", undefined, previousDeletionCount);
       }),
 
-    renew: (playerId) =>
+    createLoginUrl: (playerId) =>
       convertReplyErrors(async () => {
         const login = await readStoredLogin(playerId);
         if (!login) return null;
@@ -177,7 +177,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
         return `${config.client.gameSite}/citywatch-auth.php?username=${username}&hashutp=${digest}&redirectUrl=`;
       }),
 
-    async forget(except) {
+    async deleteStoredLogin(except) {
       deletionCount++;
       pendingLogin = Promise.resolve();
       if (except !== undefined && (await readStoredLogin(except))) return;

@@ -54,7 +54,7 @@ test("sends headers unchanged, keeps cookies in their jar and returns the comple
   });
   expect(decodeReplyText(reply)).toBe("café");
   expect(reply).toMatchObject({ status: 400, reason: "Bad Request" });
-  expect(reply.cookies).toHaveLength(2);
+  expect(reply.setCookieHeaders).toHaveLength(2);
   await platform.http.request({ url, cookieJarName: "awards", method: "POST", body: "x=1" });
   await platform.http.request({ url, cookieJarName: "awards", headers: { cookie: "own=1" } });
   await platform.http.request({ url });
@@ -108,7 +108,7 @@ test("distinguishes timeouts, broken connections and bad certificates, with no U
   });
   const secure = await startServer(
     (_, response) => response.end(),
-    await new HostCertificate(platform.folder).getCertificate(["127.0.0.1"]),
+    await new HostCertificate(platform.folder).getOrCreateCertificate(["127.0.0.1"]),
   );
   const closingPort = await startServer((request) => request.socket.destroy());
   for (const [request, kind] of [
@@ -151,7 +151,7 @@ test("refuses local addresses for untrusted requests, except configured ones", a
     changeConfig: (config) => ({
       ...config,
       addressesByHostName: { "game.localhost": `127.0.0.1:${port}`, "gate.localhost": `127.0.0.1:${redirectPort}` },
-      client: { ...config.client, services: { ovik: `http://127.0.0.1:${redirectPort}/ovik` } },
+      client: { ...config.client, serviceUrls: { ovik: `http://127.0.0.1:${redirectPort}/ovik` } },
     }),
   });
   const sendUntrusted = (host: string) => platform.http.request({ url: `http://${host}/`, isFromWebPage: true });
@@ -174,7 +174,7 @@ test("refuses local addresses for untrusted requests, except configured ones", a
 
 test("refuses userscripts and their updates if an https address redirects to http", async () => {
   const hostCertificate = new HostCertificate(platform.folder);
-  const serverCertificate = await hostCertificate.getCertificate(["localhost"]);
+  const serverCertificate = await hostCertificate.getOrCreateCertificate(["localhost"]);
   const trustedCertificates = getCACertificates();
   onTestFinished(() => setDefaultCACertificates(trustedCertificates));
   setDefaultCACertificates([...trustedCertificates, hostCertificate.rootCertificate!]);
@@ -188,7 +188,7 @@ test("refuses userscripts and their updates if an https address redirects to htt
     response.end(scriptSource);
   }, serverCertificate);
   await platform.end();
-  const page = (services: Record<string, string>) => ({ ...platform.config, services });
+  const page = (serviceUrls: Record<string, string>) => ({ ...platform.config, serviceUrls });
   const services = { ovik: `https://localhost:${secure}`, loot: `http://localhost:${scriptPort}` };
   platform = await createTestPlatform({ changeConfig: (config) => ({ ...config, client: page(services) }) });
 

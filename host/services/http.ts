@@ -82,7 +82,7 @@ export function createHttpService(context: HostContext): Http {
   const cancelFunctions = new Map<string, () => void>();
   // Allows local addresses for servers from the configuration, which scripts in web pages may reach too.
   const configuredOrigins = new Set(
-    [config.game.api, config.game.site, ...Object.values(config.client.services)].map(getOrigin),
+    [config.game.api, config.game.site, ...Object.values(config.client.serviceUrls)].map(getOrigin),
   );
   const createAgents = () => ({ plain: new Agent({ keepAlive: true }), secure: new SecureAgent({ keepAlive: true }) });
   const createAgentPools = () => ({ trusted: createAgents(), untrusted: createAgents() });
@@ -185,7 +185,7 @@ export function createHttpService(context: HostContext): Http {
           if (redirectCount === maxRedirects) throw new PlatformError("network", "Too many redirects");
           const redirectUrl = new URL(reply.headers.location, url);
           reply.resume();
-          if (request.staysSecure && url.protocol === "https:" && redirectUrl.protocol !== "https:")
+          if (request.refusesInsecureRedirects && url.protocol === "https:" && redirectUrl.protocol !== "https:")
             throw new PlatformError("refused", "The address leads on to one without https");
           currentRequest = createRedirectRequest(currentRequest, status, url, redirectUrl);
           url = redirectUrl;
@@ -200,7 +200,7 @@ export function createHttpService(context: HostContext): Http {
           status,
           reason: reply.statusMessage || STATUS_CODES[status] || "",
           headers: readHeaders(reply),
-          cookies: reply.headers["set-cookie"] ?? [],
+          setCookieHeaders: reply.headers["set-cookie"] ?? [],
           body,
         };
       };

@@ -10,7 +10,7 @@ export function createKeyValueStore(context: HostContext, name: "key_value" | "i
     get: async (key) => (await store.readValues()).get(key),
     set: (key, value) => store.updateValues((values) => void values.set(key, value)),
     remove: (key) => store.updateValues((values) => void values.delete(key)),
-    append: (key, text) =>
+    appendToList: (key, text) =>
       store.updateValues((values) => {
         const existingTexts = values.get(key);
         values.set(key, Array.isArray(existingTexts) ? [...existingTexts, text] : [text]);

@@ -18,7 +18,7 @@ const createTrip = (to: number): LiveUpdate => ({
 });
 
 let device: TestPlatform;
-const getShownTitles = async () => (await device.notifications.shown()).map(({ title }) => title);
+const getShownTitles = async () => (await device.notifications.getShownNotifications()).map(({ title }) => title);
 
 beforeEach(async () => {
   device = await createTestPlatform();
@@ -42,12 +42,12 @@ test("keeps a dismissed update away when the game corrects the landing by second
   const { liveUpdates, notifications } = device;
   await liveUpdates.show("travel", createTrip(now + 30 * minute));
   // A tap opens the app but doesn't remove the live update.
-  const { purpose, id } = (await notifications.shown())[0]!;
-  await notifications.respond({ purpose, id });
-  await notifications.cancelShown();
+  const { purpose, id } = (await notifications.getShownNotifications())[0]!;
+  await notifications.handleResponse({ purpose, id });
+  await notifications.cancelShownExceptOngoing();
   expect(await getShownTitles()).toEqual(["Traveling to Japan"]);
   await notifications.dismiss(purpose, id);
-  await vi.waitFor(async () => expect(await liveUpdates.shown("travel")).toBeNull());
+  await vi.waitFor(async () => expect(await liveUpdates.getShownUpdate("travel")).toBeNull());
   expect(await liveUpdates.show("travel", createTrip(now + 30 * minute + 4000))).toBe("over");
   expect(await getShownTitles()).toEqual([]);
 });
@@ -61,9 +61,9 @@ test("shows a dismissed wait for a race again only after another race, not after
     until: now + 60 * minute,
   };
   await liveUpdates.show("racing", waitingUpdate);
-  const { purpose, id } = (await notifications.shown())[0]!;
+  const { purpose, id } = (await notifications.getShownNotifications())[0]!;
   await notifications.dismiss(purpose, id);
-  await vi.waitFor(async () => expect(await liveUpdates.shown("racing")).toBeNull());
+  await vi.waitFor(async () => expect(await liveUpdates.getShownUpdate("racing")).toBeNull());
   expect(await liveUpdates.show("racing", { ...waitingUpdate, isTest: true })).toBe("started");
   await liveUpdates.end("racing");
   expect(await liveUpdates.show("racing", waitingUpdate)).toBe("over");
@@ -77,10 +77,10 @@ test("sends a new notification only if the text has changed", async () => {
   await liveUpdates.show("travel", update);
   clock.step(5000);
   expect(await liveUpdates.show("travel", { ...update, to: update.to! + 4000 })).toBe("updated");
-  const [unchangedNotification] = await notifications.shown();
+  const [unchangedNotification] = await notifications.getShownNotifications();
   expect(unchangedNotification).toMatchObject({ shownAt: now, live: { to: update.to! + 4000 } });
   await liveUpdates.show("travel", createTrip(now + 50 * minute));
-  expect((await notifications.shown())[0]!.shownAt).toBe(now + 5000);
+  expect((await notifications.getShownNotifications())[0]!.shownAt).toBe(now + 5000);
 });
 
 test("counts down on the desktop each minute until the user closes the notification there", async () => {
@@ -92,7 +92,7 @@ test("counts down on the desktop each minute until the user closes the notificat
     const oneMinute = async () => {
       clock.step(minute);
       ticker.tick();
-      await device.liveUpdates.shown("travel");
+      await device.liveUpdates.getShownUpdate("travel");
     };
     await oneMinute();
     await vi.waitFor(() => expect(desktop.notifications[0]!.body).toBe("Landing soon (00h 29m)"));

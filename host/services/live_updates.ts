@@ -75,7 +75,7 @@ class LiveUpdateStore implements LiveUpdates {
     this._context.emit("liveUpdate", { kind, update: null });
   }
 
-  async shown(kind: LiveUpdateKind) {
+  async getShownUpdate(kind: LiveUpdateKind) {
     return (await this._readStoredUpdates(kind)).shown ?? null;
   }
 

@@ -25,15 +25,15 @@ test("keeps a channel's sound until the channel is deleted, and creates missing 
   const { notifications } = device;
   await notifications.show(createNotification(1));
   await notifications.createChannels([{ ...alertChannel, description: "new", sound: false }]);
-  expect(await notifications.channels()).toEqual([{ ...alertChannel, description: "new" }]);
+  expect(await notifications.getChannels()).toEqual([{ ...alertChannel, description: "new" }]);
   await notifications.show(createNotification(2, { channel: { ...alertChannel, sound: true } }));
-  expect((await notifications.shown())[1]!.channel.sound).toBe("alerts/keyboard.wav");
+  expect((await notifications.getShownNotifications())[1]!.channel.sound).toBe("alerts/keyboard.wav");
 
   // The deletion isn't awaited. A channel that is created afterwards stays.
-  const deletion = notifications.deleteChannels();
+  const deletion = notifications.deleteAllChannels();
   await notifications.createChannels([{ ...alertChannel, sound: false }]);
   await deletion;
-  expect(await notifications.channels()).toEqual([{ ...alertChannel, sound: false }]);
+  expect(await notifications.getChannels()).toEqual([{ ...alertChannel, sound: false }]);
 });
 
 test("passes on a reply once, with the payload that the host has stored", async () => {
@@ -42,22 +42,22 @@ test("passes on a reply once, with the payload that the host has stored", async 
   device.on("notification.response", (response) => responses.push(response));
   await device.notifications.show(createNotification(66642));
   const reply = { purpose: "chat", id: 66642, actionId: "sb_reply_action", input: "hi" };
-  await device.notifications.respond({ ...reply, payload: "forged" });
-  await device.notifications.respond(reply);
+  await device.notifications.handleResponse({ ...reply, payload: "forged" });
+  await device.notifications.handleResponse(reply);
   expect(responses).toEqual([{ ...reply, payload: "sendbird" }]);
   expect(await device.notifications.takeLaunchResponse()).toBeNull();
 });
 
 test("removes normal notifications, but ongoing ones only when they are cancelled", async () => {
   const { notifications } = device;
-  const getShownIds = async () => (await notifications.shown()).map(({ id }) => id);
+  const getShownIds = async () => (await notifications.getShownNotifications()).map(({ id }) => id);
   await notifications.show(createNotification(1, { purpose: "flight", ongoing: true }));
   for (let id = 2; id < 110; id++) await notifications.show(createNotification(id));
   expect(await getShownIds()).toHaveLength(101);
   await notifications.dismiss("chat", 109);
   await notifications.dismiss("flight", 1);
-  await notifications.respond({ purpose: "flight", id: 1 });
-  await notifications.cancelShown();
+  await notifications.handleResponse({ purpose: "flight", id: 1 });
+  await notifications.cancelShownExceptOngoing();
   expect(await getShownIds()).toEqual([1]);
   await notifications.cancel("flight", 1);
   expect(await getShownIds()).toEqual([]);
@@ -97,8 +97,8 @@ test("shows plain text on the desktop while no client is open, and opens the app
     await vi.waitFor(() => expect(desktop.notifications.at(-1)).toMatchObject({ title: "Ann" }));
     desktop.tapNotification("Ann");
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledTimes(2));
-    expect(await device.notifications.takeLaunchResponse()).toEqual({ purpose: "chat", id: 8, toAnswer: true });
-    expect(await device.notifications.shown()).toMatchObject([{ id: 6 }, { id: 8 }]);
+    expect(await device.notifications.takeLaunchResponse()).toEqual({ purpose: "chat", id: 8, wantsToReply: true });
+    expect(await device.notifications.getShownNotifications()).toMatchObject([{ id: 6 }, { id: 8 }]);
   } finally {
     await desktop.end();
   }

@@ -19,7 +19,7 @@ import type { DesktopNotification } from "../desktop/desktop.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 import { getBackgroundWork, isPushNotification } from "./background_work.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
-import { getWebPushes } from "./web_push.ts";
+import { getWebPushSender } from "./web_push.ts";
 
 /** Maximum time between a tap and the start of the app. A later start has another cause. */
 const maxLaunchDelayMs = 120_000;
@@ -79,6 +79,9 @@ export class NotificationTray implements Notifications {
     await this._desktopNotifications.get(getNotificationKey(purpose, id))?.updateText(title, body);
   }
 
+  /**
+   * Shows a notification on all devices. `lateMs`: how late a scheduled notification is, which its text then mentions.
+   */
   async postNotification(notification: Notification, lateMs: number) {
     const { purpose, id, push } = notification;
     if (push !== undefined) {
@@ -86,7 +89,7 @@ export class NotificationTray implements Notifications {
       this._shownPushIds.add(push);
       for (const old of [...this._shownPushIds].slice(0, -maxShownNotifications)) this._shownPushIds.delete(old);
     }
-    const channel = await this._getChannel(notification.channel);
+    const channel = await this._getOrCreateChannel(notification.channel);
     const shownNotification: ShownNotification = { ...notification, channel, shownAt: clock.now(), lateMs };
     let removedKeys: string[] = [];
     const addNotification = (all: Map<string, ShownNotification>) => {
@@ -114,25 +117,25 @@ export class NotificationTray implements Notifications {
     await getSchedule(this._context).setEntry("notification", getNotificationKey(purpose, id), at, notification);
   }
 
-  async pending() {
+  async getScheduledNotifications() {
     return (await getSchedule(this._context).getEntries<ScheduledNotification>("notification")).map(({ what }) => what);
   }
-  async shown() {
+  async getShownNotifications() {
     return [...(await this._shownNotifications.readValues()).values()];
   }
 
   async cancel(purpose: string, id?: number) {
     const isSelected = (one: Notification) => one.purpose === purpose && (id === undefined || one.id === id);
-    for (const one of (await this.pending()).filter(isSelected)) {
+    for (const one of (await this.getScheduledNotifications()).filter(isSelected)) {
       await getSchedule(this._context).removeEntry("notification", getNotificationKey(purpose, one.id));
     }
     await this._removeNotifications(isSelected);
   }
-  async cancelShown(until = Number.POSITIVE_INFINITY) {
+  async cancelShownExceptOngoing(until = Number.POSITIVE_INFINITY) {
     await this._removeNotifications(({ ongoing, shownAt }) => !ongoing && shownAt <= until);
   }
 
-  async respond(receivedResponse: NotificationResponse) {
+  async handleResponse(receivedResponse: NotificationResponse) {
     const response = await this._completeResponse(receivedResponse);
     if (response) this._context.emit("notification.response", response);
   }
@@ -147,7 +150,7 @@ export class NotificationTray implements Notifications {
     return launchTap && clock.now() - launchTap.at < maxLaunchDelayMs ? launchTap.response : null;
   }
 
-  async channels() {
+  async getChannels() {
     return [...(await this._storedChannels.readValues()).values()];
   }
   /** Creates missing channels. Existing ones keep their sound, vibration and importance. */
@@ -165,7 +168,7 @@ export class NotificationTray implements Notifications {
   async deleteChannel(id: string) {
     await this._storedChannels.updateValues((all) => void all.delete(id));
   }
-  async deleteChannels() {
+  async deleteAllChannels() {
     await this._storedChannels.updateValues((all) => all.clear());
   }
 
@@ -176,7 +179,7 @@ export class NotificationTray implements Notifications {
     return true;
   }
 
-  private async _getChannel(channel: NotificationChannel): Promise<NotificationChannel> {
+  private async _getOrCreateChannel(channel: NotificationChannel): Promise<NotificationChannel> {
     const existingChannel = (await this._storedChannels.readValues()).get(channel.id);
     if (existingChannel) return existingChannel;
     unawaited(this.createChannels([channel]), "notification channel");
@@ -222,14 +225,17 @@ export class NotificationTray implements Notifications {
     const isOnClientDevice = isOnSameDevice(clientBrowser);
     const isShowingPush = isOnSameDevice(browserShowingPush);
     this._sendToDevices(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
-    if (!clientBrowser || (await this._context.requestFromClient("alertsShownIn", [], clientResponseTimeoutMs, null)))
+    if (
+      !clientBrowser ||
+      (await this._context.requestFromClient("getNotificationTarget", [], clientResponseTimeoutMs, null))
+    )
       return;
     if (await this._isStillShown(one))
       this._sendToDevices(one, (browser) => isOnClientDevice(browser) && !isShowingPush(browser));
   }
 
   private _sendToDevices(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
-    const webPushes = getWebPushes(this._context);
+    const webPushes = getWebPushSender(this._context);
     unawaited(
       webPushes.sendNotification(one, (browser) => !browser.isOnHostComputer && shouldReceive(browser)),
       "push",
@@ -246,22 +252,22 @@ export class NotificationTray implements Notifications {
       one.live !== undefined,
     );
     if (!desktopNotification)
-      return getWebPushes(this._context).sendNotification(one, ({ isOnHostComputer }) => isOnHostComputer);
+      return getWebPushSender(this._context).sendNotification(one, ({ isOnHostComputer }) => isOnHostComputer);
     if (!(await this._isStillShown(one))) return desktopNotification.close();
     const key = getNotificationKey(one.purpose, one.id);
     this._closeOnDesktop(key);
     this._desktopNotifications.set(key, desktopNotification);
-    const isTapped = await desktopNotification.whenTapped;
+    const isTapped = await desktopNotification.whenTappedOrEnded;
     // Forgets a live update that the user has closed on the desktop, so that its next countdown doesn't show it again.
     if (one.live && this._desktopNotifications.get(key) === desktopNotification) this._desktopNotifications.delete(key);
     if (!isTapped) return;
     const { purpose, id } = one;
     const expectsReply = findReplyAction(one) !== undefined && (await this._isStillShown(one));
-    const response = expectsReply ? { purpose, id, toAnswer: true } : await this._completeResponse(one);
+    const response = expectsReply ? { purpose, id, wantsToReply: true } : await this._completeResponse(one);
     if (!response) return;
     const isClientVisible =
       this._context.getClientBrowser()?.isOnHostComputer &&
-      (await this._context.requestFromClient("alertsShownIn", [], clientResponseTimeoutMs, null)) === "page";
+      (await this._context.requestFromClient("getNotificationTarget", [], clientResponseTimeoutMs, null)) === "page";
     if (isClientVisible) {
       this._context.emit("notification.response", response);
       return;

@@ -37,17 +37,17 @@ const createStockPush = (body: string): PushMessage => ({
 });
 
 test("shows a stock alert without a client, stores its data for the next start and passes on a tap once", async () => {
-  const token = (await device.push.token())!;
+  const token = (await device.push.getToken())!;
   await cloud.state.sendPush(token, createStockPush("TCS rose"));
-  await vi.waitFor(async () => expect(await device.notifications.shown()).toHaveLength(1));
-  const [shownNotification] = await device.notifications.shown();
+  await vi.waitFor(async () => expect(await device.notifications.getShownNotifications()).toHaveLength(1));
+  const [shownNotification] = await device.notifications.getShownNotifications();
   expect(shownNotification).toMatchObject({ title: "Stocks", body: "TCS rose", icon: "notification_stock_market" });
 
   const { purpose, id } = shownNotification!;
   const tapTargets: unknown[] = [];
   device.on("notification.response", ({ payload }) => tapTargets.push(payload));
-  await device.notifications.respond({ purpose, id });
-  await device.notifications.respond({ purpose, id });
+  await device.notifications.handleResponse({ purpose, id });
+  await device.notifications.handleResponse({ purpose, id });
   expect(tapTargets).toEqual(["stockMarket"]);
 
   await drainFcmInbox();
@@ -55,34 +55,36 @@ test("shows a stock alert without a client, stores its data for the next start a
 });
 
 test("offers a push to the open client, and shows the push itself if the client doesn't take it", async () => {
-  const token = (await device.push.token())!;
+  const token = (await device.push.getToken())!;
   const pushes: PushMessage[] = [];
-  device.setRequestHandler("push", async (push) => pushes.push(push) === 1);
+  device.setRequestHandler("handlePush", async (push) => pushes.push(push) === 1);
   await cloud.state.sendPush(token, createStockPush("now"));
   await cloud.state.sendPush(token, createStockPush("asleep"));
-  await vi.waitFor(async () => expect(await device.notifications.shown()).toMatchObject([{ body: "asleep" }]));
+  await vi.waitFor(async () =>
+    expect(await device.notifications.getShownNotifications()).toMatchObject([{ body: "asleep" }]),
+  );
   expect(pushes).toMatchObject([createStockPush("now"), createStockPush("asleep")]);
 });
 
 test("receives pushes that were sent while the host was stopped, and replaces a token that the sender forgot", async () => {
-  const token = (await device.push.token())!;
+  const token = (await device.push.getToken())!;
   await device.end();
   await cloud.state.sendPush(token, createStockPush("one"));
   await cloud.state.sendPush(token, createStockPush("two"));
   device = await startHost();
   await vi.waitFor(async () => {
-    expect((await device.notifications.shown()).map(({ body }) => body)).toEqual(["one", "two"]);
+    expect((await device.notifications.getShownNotifications()).map(({ body }) => body)).toEqual(["one", "two"]);
   });
-  expect(await device.push.token()).toBe(token);
+  expect(await device.push.getToken()).toBe(token);
 
   await device.end();
   await cloud.state.unregisterPushToken(token);
   device = await startHost();
-  await vi.waitFor(async () => expect(await device.push.token()).not.toBe(token));
+  await vi.waitFor(async () => expect(await device.push.getToken()).not.toBe(token));
 });
 
 test("accepts pushes only from authenticated senders, such as the push command", async () => {
-  const token = (await device.push.token())!;
+  const token = (await device.push.getToken())!;
   const url = `http://127.0.0.1:${cloud.localGame.port}/v1/projects/kuvo-local/messages:send`;
   const body = JSON.stringify({ message: { token, ...createStockPush("forged") } });
   const forgedResponse = await fetch(url, { method: "POST", body, headers: { authorization: "Bearer guess" } });
@@ -92,7 +94,7 @@ test("accepts pushes only from authenticated senders, such as the push command",
   const args = ["host/commands/push.ts", "Alerts energy", "Your energy is full", "--data", cloud.folder];
   const { stdout } = await promisify(execFile)(process.execPath, args);
   expect(stdout).toContain("Sent");
-  await vi.waitFor(async () => expect(await device.notifications.shown()).toHaveLength(1));
-  const [shownNotification] = await device.notifications.shown();
+  await vi.waitFor(async () => expect(await device.notifications.getShownNotifications()).toHaveLength(1));
+  const [shownNotification] = await device.notifications.getShownNotifications();
   expect(shownNotification).toMatchObject({ body: "Your energy is full", channel: { id: "Alerts energy medium" } });
 });

@@ -1,22 +1,22 @@
-import type { Push } from "../../src/platform/background.ts";
+import type { CloudPush } from "../../src/platform/background.ts";
 import { hasErrorKind } from "../../src/platform/platform_error.ts";
 import { type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { CloudClient, getCloudConfig } from "../cloud/cloud_client.ts";
 import type { HostContext } from "../context.ts";
-import { getBrowserPushes } from "./browser_pushes.ts";
+import { getBrowserPushReceiver } from "./browser_pushes.ts";
 import { parsePush, receivePush } from "./receive_push.ts";
 import { getSecureStore } from "./secure_store.ts";
 
 const logFailure = (error: unknown) => log(`push: ${errorText(error)}`, "host");
 
 /** Creates the push service. Pushes of a real cloud project arrive through the user's browsers. */
-export const createPushService = (context: HostContext): Push =>
-  context.config.cloud?.local === false ? getBrowserPushes(context) : createLocalPushService(context);
+export const createPushService = (context: HostContext): CloudPush =>
+  context.config.cloud?.local === false ? getBrowserPushReceiver(context) : createLocalPushService(context);
 
 /** Receives pushes of the local cloud on one permanent connection, even while no client is open. */
-function createLocalPushService(context: HostContext): Push {
+function createLocalPushService(context: HostContext): CloudPush {
   const client = new CloudClient(context);
   const secureStore = getSecureStore(context);
   const getTokenKey = () => `pushToken.${getCloudConfig(context).projectId}`;
@@ -50,7 +50,7 @@ function createLocalPushService(context: HostContext): Push {
         await client.keepStreamOpen(createStreamRequest, abortController.signal, handleData);
       } catch (error) {
         if (!hasErrorKind(error, "missing")) throw error;
-        // Forgets the token, which the sender no longer knows. The next caller of `token` gets a new one.
+        // Forgets the token, which the sender no longer knows. The next call of `getToken` requests a new token.
         if (pushStream?.token === token) pushStream = undefined;
         if ((await secureStore.get(getTokenKey())) === token) await secureStore.delete(getTokenKey());
       }
@@ -77,7 +77,7 @@ function createLocalPushService(context: HostContext): Push {
   }
 
   return {
-    async token() {
+    async getToken() {
       if (!isCloudOn) return null;
       const token = await readStoredToken();
       if (token) return token;
@@ -86,7 +86,7 @@ function createLocalPushService(context: HostContext): Push {
       });
       return pendingRegistration;
     },
-    async register() {},
+    async registerToken() {},
     async deleteToken() {
       const token = await readStoredToken();
       if (!token) return;

@@ -1,7 +1,7 @@
 import { randomInt, randomUUID } from "node:crypto";
 import type { PushMessage } from "../../src/platform/background.ts";
 import { getNotificationChannelsModifiers } from "../../src/services/notification_channels.ts";
-import { getAlertAppearance } from "../../src/services/push_notifications.ts";
+import { getAlertNotificationOptions } from "../../src/services/push_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { type JsonObject, textOrUndefined } from "../../src/utils/exact_json.ts";
 import type { HostContext } from "../context.ts";
@@ -35,13 +35,14 @@ const pushTimeoutMs = 5000;
 export async function receivePush(context: HostContext, receivedPush: PushMessage): Promise<boolean> {
   // Adds an id, which prevents a second notification if a reloading client has shown the push without confirming it.
   const push = { ...receivedPush, id: randomUUID() };
-  if (await context.requestFromClient("push", [push, clock.now() + pushTimeoutMs], pushTimeoutMs, false)) return true;
+  if (await context.requestFromClient("handlePush", [push, clock.now() + pushTimeoutMs], pushTimeoutMs, false))
+    return true;
   const { data, notification } = push;
   // Skips chat messages, for which the background handler shows its own notification.
   if (notification && data.sendbird === undefined) {
     const { title = "", body = "" } = notification;
     // Uses the same look and tap target as a notification of the open app.
-    const appearance = getAlertAppearance(data, await getNotificationChannelsModifiers());
+    const appearance = getAlertNotificationOptions(data, await getNotificationChannelsModifiers());
     const content = { purpose: "push", id: randomInt(2 ** 31), push: push.id, title, body };
     await getNotificationTray(context).show({ ...content, ...appearance });
   }

@@ -120,7 +120,9 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
     await client.keepStreamOpen(createStreamRequest, shutdownController.signal, handleData);
   }
 
-  /** Loads the values until they have this version. Some servers get a new version seconds after its announcement. */
+  /**
+   * Loads the values again until they have this version, which some servers get only seconds after its announcement.
+   */
   async function fetchVersion(version: number) {
     for (let attempt = 0; attempt < 4 && !shutdownController.signal.aborted; attempt++) {
       if (attempt > 0) await setTimeout(attempt * 2000, undefined, { ref: false });
@@ -138,13 +140,13 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
   };
 
   return {
-    async fetch(minimumAgeSeconds) {
+    async refreshIfOlderThan(minimumAgeSeconds) {
       getCloudConfig(context);
       listenOnce();
       const { fetchedAt, values } = await readStoredConfig();
       return clock.getMsSince(fetchedAt) < minimumAgeSeconds * 1000 ? values : (await fetchOnce()).values;
     },
-    async values() {
+    async getValues() {
       return (await readStoredConfig()).values;
     },
   };

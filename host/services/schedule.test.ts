@@ -47,8 +47,8 @@ const createAlarm = (id: string, at: number): Alarm => ({
   vibrate: true,
   silent: false,
 });
-const getShownTitles = async () => (await device.notifications.shown()).map(({ title }) => title);
-const getPendingIds = async () => (await device.notifications.pending()).map(({ id }) => id);
+const getShownTitles = async () => (await device.notifications.getShownNotifications()).map(({ title }) => title);
+const getPendingIds = async () => (await device.notifications.getScheduledNotifications()).map(({ id }) => id);
 
 test("shows notifications in order of time, without cancelled or rescheduled ones", async () => {
   const { notifications } = device;
@@ -70,7 +70,7 @@ test("shows a notification on time without a jump of the clock", async () => {
   clock.reset();
   await device.notifications.schedule(createNotification(1, clock.now() + 60));
   await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["n1"]));
-  expect((await device.notifications.shown())[0]!.lateMs).toBe(0);
+  expect((await device.notifications.getShownNotifications())[0]!.lateMs).toBe(0);
 });
 
 test("doesn't miss a notification that becomes due during a check", async () => {
@@ -87,7 +87,7 @@ test("doesn't miss a notification that becomes due during a check", async () => 
 
 test("delivers what was missed while the host was stopped once, and marks it as late", async () => {
   await device.notifications.schedule(createNotification(1, noon + minute));
-  await device.alarms.set(createAlarm("travel", noon + minute));
+  await device.alarms.setAlarm(createAlarm("travel", noon + minute));
   await device.end();
 
   await startHostAt(noon + 2 * minute);
@@ -95,7 +95,7 @@ test("delivers what was missed while the host was stopped once, and marks it as 
   device.on("notification.shown", ({ title, lateMs }) => shownTitles.push(`${title} ${lateMs / minute}`));
   void device.alarms;
   await vi.waitFor(() => expect(shownTitles).toEqual(["n1 1", "Alarm 1"]));
-  await vi.waitFor(async () => expect(await device.alarms.pending()).toEqual([]));
+  await vi.waitFor(async () => expect(await device.alarms.getScheduledAlarms()).toEqual([]));
   await device.end();
 
   await startHostAt(noon + 3 * minute);
@@ -120,7 +120,7 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
   const config = (defaultConfig: HostConfig) => ({
     ...defaultConfig,
     game: { ...defaultConfig.game, api },
-    client: { ...defaultConfig.client, localGame: false },
+    client: { ...defaultConfig.client, usesLocalGame: false },
   });
   device = await createTestPlatform({ folder, changeConfig: config });
   clock.stopAt(noon);
@@ -158,28 +158,32 @@ test("shows nothing too early if the computer's clock is hours ahead at the star
   await new Promise((done) => setTimeout(done, 20));
   expect([await getShownTitles(), await getPendingIds()]).toEqual([[], [1]]);
   clock.step(179 * minute);
-  await vi.waitFor(async () => expect(await device.notifications.shown()).toMatchObject([{ id: 1, lateMs: 0 }]));
+  await vi.waitFor(async () =>
+    expect(await device.notifications.getShownNotifications()).toMatchObject([{ id: 1, lateMs: 0 }]),
+  );
   expect(requestGameTime).toHaveBeenCalledOnce();
 });
 
 test("refuses a time in the past, but accepts one that has only just passed", async () => {
   for (const at of [noon - minute, Number.NaN]) {
     await expect(device.notifications.schedule(createNotification(1, at))).rejects.toMatchObject({ kind: "refused" });
-    await expect(device.alarms.set(createAlarm("a", at))).rejects.toMatchObject({ kind: "refused" });
+    await expect(device.alarms.setAlarm(createAlarm("a", at))).rejects.toMatchObject({ kind: "refused" });
   }
   await device.notifications.schedule(createNotification(2, noon - 20));
   await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["n2"]));
 });
 
 test("shows an alarm as a ringing notification and removes it when the alarm is cancelled", async () => {
-  await device.alarms.set(createAlarm("travel", noon + minute));
-  await device.alarms.set(createAlarm("loot_alarm_4_3", noon + minute));
-  await device.alarms.cancel("travel");
+  await device.alarms.setAlarm(createAlarm("travel", noon + minute));
+  await device.alarms.setAlarm(createAlarm("loot_alarm_4_3", noon + minute));
+  await device.alarms.cancelAlarm("travel");
   clock.step(minute);
   await vi.waitFor(async () => {
-    expect(await device.notifications.shown()).toMatchObject([{ title: "Alarm", rings: { id: "loot_alarm_4_3" } }]);
+    expect(await device.notifications.getShownNotifications()).toMatchObject([
+      { title: "Alarm", rings: { id: "loot_alarm_4_3" } },
+    ]);
   });
-  await device.alarms.cancel("loot_alarm_4_3");
+  await device.alarms.cancelAlarm("loot_alarm_4_3");
   expect(await getShownTitles()).toEqual([]);
 });
 
@@ -187,13 +191,13 @@ test("runs tasks by name, and a periodic one only once after several missed time
   const runTask = vi.fn(async () => true);
   getBackgroundWork(device.context).runTask = runTask;
   const { tasks } = device;
-  await tasks.registerPeriodic("widgets", "refresh", 900);
+  await tasks.registerPeriodicTask("widgets", "refresh", 900);
   await vi.waitFor(() => expect(runTask).toHaveBeenCalledTimes(1));
-  await tasks.registerPeriodic("widgets", "refresh", 900);
-  await tasks.registerOnce("arrival", "arrive", 60, { trip: "1" });
-  await tasks.registerOnce("arrival", "arrive", 120, { trip: "2" });
-  await tasks.registerOnce("never", "never", 30);
-  await tasks.cancel("never");
+  await tasks.registerPeriodicTask("widgets", "refresh", 900);
+  await tasks.registerOneTimeTask("arrival", "arrive", 60, { trip: "1" });
+  await tasks.registerOneTimeTask("arrival", "arrive", 120, { trip: "2" });
+  await tasks.registerOneTimeTask("never", "never", 30);
+  await tasks.cancelTask("never");
   clock.step(60 * minute);
   await vi.waitFor(() => expect(runTask).toHaveBeenCalledTimes(3));
   expect(runTask.mock.calls).toEqual([

@@ -28,11 +28,13 @@ interface EntryHandler<T> {
 
 /** Maximum length of a timer. Timers stand still while the computer sleeps. */
 const maxTimerMs = 5000;
+/** An entry that is delivered with a longer delay counts as late. */
 const maxOnTimeDelayMs = 10_000;
 /** Times that have passed by less than this are accepted, as they were still ahead when the request was sent. */
 const pastTimeToleranceMs = 1000;
 /**
- * The computer's clock must have been set back by more than this to be checked. Smaller changes are normal corrections.
+ * If the computer's clock was set back by more than this, it is compared with the game's. Smaller changes are normal
+ * corrections.
  */
 const minClockSetBackMs = 60_000;
 const gameTimeTimeoutMs = 10_000;
@@ -61,7 +63,7 @@ export class Schedule {
   constructor(context: HostContext) {
     this._context = context;
     this._store = new JsonFileStore(join(context.folder, "host", "schedule.json"));
-    const removeClockListener = clock.onChanged(() => this._checkDueEntries());
+    const removeClockListener = clock.onAdjusted(() => this._checkDueEntries());
     context.onShutdown(() => {
       this._isStopped = true;
       removeClockListener();
@@ -70,8 +72,8 @@ export class Schedule {
   }
 
   /**
-   * Sets the handler for due entries of this kind. `maxAheadMs` is how far ahead an entry can be planned. One that is
-   * further ahead was planned before the clock was set back, and is due at once.
+   * Sets the handler for due entries of this kind. `maxAheadMs` is how far ahead an entry can be planned. An entry that
+   * is further ahead was planned before the clock was set back, and is due at once.
    */
   setHandler<T>(
     kind: string,

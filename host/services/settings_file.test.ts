@@ -52,7 +52,7 @@ test("restores every type of value after a restart, from a file that only its ow
   for (const [key, value] of values) await first.put(key, value);
   await first.put("gone", "secret");
   await first.remove("gone");
-  expect(await openSettings().all()).toEqual(values);
+  expect(await openSettings().getAll()).toEqual(values);
   expect([statSync(settingsPath).mode & 0o777, statSync(dirname(settingsPath)).mode & 0o777]).toEqual([0o600, 0o700]);
 });
 
@@ -66,8 +66,8 @@ test("applies calls in their order, even if nothing awaits them", async () => {
   ]);
   void settings.remove("b");
   void settings.put("a", 3);
-  expect([await earlierRead, await settings.all()]).toEqual([1, [["a", 3]]]);
-  expect(await openSettings().all()).toEqual([["a", 3]]);
+  expect([await earlierRead, await settings.getAll()]).toEqual([1, [["a", 3]]]);
+  expect(await openSettings().getAll()).toEqual([["a", 3]]);
 });
 
 test("keeps all completed writes when the process is killed", async () => {
@@ -94,7 +94,7 @@ test("keeps all completed writes when the process is killed", async () => {
   expect(completedRounds).toBeGreaterThanOrEqual(5);
 
   const settings = openSettings();
-  const rounds = (await settings.all()).map(([, value]) => Number.parseInt(String(value), 10));
+  const rounds = (await settings.getAll()).map(([, value]) => Number.parseInt(String(value), 10));
   expect(rounds).toHaveLength(1000);
   expect(Math.min(...rounds)).toBeGreaterThanOrEqual(completedRounds);
   await settings.put("after", true);
@@ -131,13 +131,13 @@ test.each([
   mkdirSync(dirname(settingsPath), { recursive: true });
   writeFileSync(settingsPath, text);
   const settings = openSettings();
-  expect(await settings.all()).toEqual(kept);
+  expect(await settings.getAll()).toEqual(kept);
   expect(
     loggedTexts.filter((line) => line === `Dropped ${dropped} unreadable line(s) of the settings file`),
   ).toHaveLength(dropped);
-  expect(storageState.value.unreadable.includes(`${settingsPath}.damaged`)).toBe(isDamaged);
+  expect(storageState.value.damagedFiles.includes(`${settingsPath}.damaged`)).toBe(isDamaged);
   await settings.put("new", "value");
-  expect(await openSettings().all()).toEqual([...kept, ["new", "value"]]);
+  expect(await openSettings().getAll()).toEqual([...kept, ["new", "value"]]);
 });
 
 test("reads the settings of a running host without touching its file", async () => {
@@ -157,7 +157,7 @@ test("stores several values together or not at all", async () => {
     ["b", { not: "storable" }],
   ] as unknown as [string, SettingValue][];
   await expect(settings.putAll(unstorableEntries)).rejects.toThrow();
-  expect(await settings.all()).toEqual([["a", 1]]);
+  expect(await settings.getAll()).toEqual([["a", 1]]);
 });
 
 test("appends several values without rewriting the file, and ignores an incomplete batch", async () => {
@@ -169,16 +169,16 @@ test("appends several values without rewriting the file, and ignores an incomple
     ["b", 2],
   ]);
   expect(statSync(settingsPath).ino).toBe(ino);
-  expect(await openSettings().all()).toEqual([
+  expect(await openSettings().getAll()).toEqual([
     ["a", 2],
     ["b", 2],
   ]);
   const lines = readFileSync(settingsPath, "utf8").split("\n");
   writeFileSync(settingsPath, `${lines.slice(0, -2).join("\n")}\n`);
   const reopenedSettings = openSettings();
-  expect(await reopenedSettings.all()).toEqual([["a", 1]]);
+  expect(await reopenedSettings.getAll()).toEqual([["a", 1]]);
   await reopenedSettings.put("c", 3);
-  expect(await openSettings().all()).toEqual([
+  expect(await openSettings().getAll()).toEqual([
     ["a", 1],
     ["c", 3],
   ]);
@@ -208,10 +208,10 @@ test("removes a replaced or deleted secret from the disk at once", async () => {
   for (const [index, secret] of ["SecretOne", "SecretCookie", "SecretTwo"].entries()) {
     expect(readFileSync(settingsPath, "utf8")).toContain(secret);
     await changes[index]!();
-    await settings.all();
+    await settings.getAll();
     expect(readFileSync(settingsPath, "utf8")).not.toContain(secret);
   }
-  expect(await openSettings().all()).toEqual([...otherLines, ["kuvo_webViewSessionCookie", ""]]);
+  expect(await openSettings().getAll()).toEqual([...otherLines, ["kuvo_webViewSessionCookie", ""]]);
 });
 
 test.skipIf(!existsSync("/dev/full"))("removes a secret from a full disk with the next successful write", async () => {
@@ -219,14 +219,14 @@ test.skipIf(!existsSync("/dev/full"))("removes a secret from a full disk with th
   await settings.putAll([...otherLines, [...storedProfile("SecretOne")]]);
   symlinkSync("/dev/full", `${settingsPath}.being-written`);
   await settings.remove("kuvo_ownDetails");
-  await settings.all();
+  await settings.getAll();
   expect(readFileSync(settingsPath, "utf8")).toContain("SecretOne");
   const reopenedSettings = openSettings();
-  expect(await reopenedSettings.all()).toEqual(otherLines);
+  expect(await reopenedSettings.getAll()).toEqual(otherLines);
   await reopenedSettings.put("a", 1);
-  await reopenedSettings.all();
+  await reopenedSettings.getAll();
   expect(readFileSync(settingsPath, "utf8")).not.toContain("SecretOne");
-  expect(await openSettings().all()).toEqual([...otherLines, ["a", 1]]);
+  expect(await openSettings().getAll()).toEqual([...otherLines, ["a", 1]]);
 });
 
 test("limits the size of the file when a long list is stored often", async () => {
@@ -258,7 +258,7 @@ test("keeps the former value after a failed write", async () => {
   rmSync(settingsPath, { recursive: true });
   writeFileSync(settingsPath, fileContent);
   await settings.put("b", 2);
-  expect(await openSettings().all()).toEqual([
+  expect(await openSettings().getAll()).toEqual([
     ["a", 1],
     ["b", 2],
   ]);

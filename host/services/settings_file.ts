@@ -12,6 +12,7 @@ import {
 } from "../files/atomic_files.ts";
 import { reportDamagedFile } from "../files/storage_state.ts";
 
+/** Store name in each line of the file. Lines of other stores are ignored. */
 const storeName = "app_preferences";
 /**
  * Maximum number of characters that are added before the file is rewritten. Long lists are stored as a whole each time,
@@ -74,7 +75,7 @@ function parseLine(line: string): { change: [string, unknown]; more: boolean } |
 }
 
 interface QueuedCall {
-  /** Empty: the request only reads. */
+  /** Empty: the call only reads. */
   changes: SettingChange[];
   resolve(values: SettingValues): void;
   reject(error: unknown): void;
@@ -106,7 +107,7 @@ class SettingsFile implements SettingsStore {
   get(key: string) {
     return this._enqueueCall([], (values) => values.get(key));
   }
-  all(): Promise<[string, unknown][]> {
+  getAll(): Promise<[string, unknown][]> {
     return this._enqueueCall([], (values) => [...values]);
   }
   put(key: string, value: SettingValue) {
@@ -141,7 +142,7 @@ class SettingsFile implements SettingsStore {
         this._values ??= await this._loadValues();
         if (!isReadCall) await this._writeChanges(this._values, calls);
         for (const call of calls) call.resolve(this._values);
-        if (!isReadCall) await this._compactFile(this._values);
+        if (!isReadCall) await this._compactFileIfNeeded(this._values);
       } catch (error) {
         for (const call of calls) call.reject(error);
       }
@@ -184,7 +185,7 @@ class SettingsFile implements SettingsStore {
         unreadableLines.length > 0 || incompleteBatch.length > 0 || lines.at(-1) !== "" || lines.length === 1;
       // Doesn't rewrite an existing file on opening, as a command may read the file beside a running host, whose next
       // line would go to the replaced file.
-      if (!bytes) await this._compactFile(values);
+      if (!bytes) await this._compactFileIfNeeded(values);
       logMessage(`Preferences database initialized at ${this._path}`);
       return values;
     } catch (error) {
@@ -225,7 +226,7 @@ class SettingsFile implements SettingsStore {
    * Rewrites the file if it contains too many outdated lines or an old secret. On a full disk, the file stays as it is
    * until the next write.
    */
-  private async _compactFile(values: SettingValues) {
+  private async _compactFileIfNeeded(values: SettingValues) {
     const outdatedLineCount = this._lineCount - 1 - values.size;
     const hasGrownTooMuch = outdatedLineCount > 0 && this._appendedLength > maxAppendedLength;
     const isRewriteNeeded = this._isFileDamaged || this._hasOldSecret || hasGrownTooMuch;

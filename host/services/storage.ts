@@ -10,15 +10,15 @@ export function createStorageReporter(context: HostContext): StorageReporter {
   context.onShutdown(storageState.listen(emitState));
   return {
     emitState: async () => emitState(storageState.value),
-    async keepUnreadable(name, text) {
+    async backUpUnreadableData(name, text) {
       const path = resolvePathInside(join(context.folder, "documents", "backup"), `${name}.txt`);
       const existingText = Buffer.from((await readFileIfExists(path)) ?? []).toString("utf8");
       if (existingText.includes(text)) return;
       await replaceFile(path, existingText ? `${existingText}\n${text}` : text);
       reportDamagedFile(path);
     },
-    async forgetUnreadable() {
-      storageState.set({ ...storageState.value, unreadable: [] });
+    async clearDamagedFiles() {
+      storageState.set({ ...storageState.value, damagedFiles: [] });
     },
   };
 }

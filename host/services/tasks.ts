@@ -32,13 +32,13 @@ export function createTaskService(context: HostContext): BackgroundTasks {
   schedule.setHandler("task", runDueTask, ({ everySeconds = Number.POSITIVE_INFINITY }) => everySeconds * 1000);
 
   return {
-    async registerPeriodic(uniqueName, taskName, everySeconds) {
+    async registerPeriodicTask(uniqueName, taskName, everySeconds) {
       const existingTask = (await schedule.getEntries<StoredTask>("task")).find(({ name }) => name === uniqueName);
       if (existingTask?.what.everySeconds === everySeconds) return;
       await scheduleTask({ uniqueName, taskName, everySeconds, input: {} }, 0);
     },
-    registerOnce: (uniqueName, taskName, delaySeconds, input = {}) =>
+    registerOneTimeTask: (uniqueName, taskName, delaySeconds, input = {}) =>
       scheduleTask({ uniqueName, taskName, input }, delaySeconds),
-    cancel: (uniqueName) => schedule.removeEntry("task", uniqueName),
+    cancelTask: (uniqueName) => schedule.removeEntry("task", uniqueName),
   };
 }

@@ -14,15 +14,15 @@ test("writes statistics and crash reports to a file of limited size, without sec
   const { telemetry, folder } = device;
   const readTelemetryLog = () => readFileSync(join(folder, "host", "telemetry.log"), "utf8");
   keepOutOfLogs("AbCdEfGh12345678");
-  await telemetry.screen("profile");
-  await telemetry.crashLine("asked with AbCdEfGh12345678");
-  await telemetry.crashReport("boom", "Error: boom\n    at x", "a reason");
+  await telemetry.logScreenView("profile");
+  await telemetry.addCrashLogLine("asked with AbCdEfGh12345678");
+  await telemetry.sendCrashReport("boom", "Error: boom\n    at x", "a reason");
   expect(readTelemetryLog()).toMatch(
     /event screen_view \{"screen_name":"profile"\}\n.+ crash Error: boom\n {4}at x\na reason\nasked/,
   );
   expect(readTelemetryLog()).not.toContain("AbCdEfGh");
 
-  for (let i = 0; i < 12; i++) await telemetry.crashReport("x".repeat(100_000), "");
+  for (let i = 0; i < 12; i++) await telemetry.sendCrashReport("x".repeat(100_000), "");
   expect(readTelemetryLog().length).toBeLessThan(500_000);
 });
 
@@ -38,7 +38,7 @@ test("ignores an unreachable cloud project", async () => {
       },
     }),
   });
-  await realCloudHost.telemetry.event("x", { a: 1 });
-  await realCloudHost.telemetry.crashReport("boom", "stack");
+  await realCloudHost.telemetry.logEvent("x", { a: 1 });
+  await realCloudHost.telemetry.sendCrashReport("boom", "stack");
   await realCloudHost.end();
 });

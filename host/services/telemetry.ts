@@ -60,16 +60,16 @@ export function createTelemetryService(context: HostContext): Telemetry {
   }
 
   return {
-    event: sendEvent,
-    screen: (name) => sendEvent("screen_view", { screen_name: name }),
-    async userProperty(name, value) {
+    logEvent: sendEvent,
+    logScreenView: (name) => sendEvent("screen_view", { screen_name: name }),
+    async setUserProperty(name, value) {
       userProperties[name] = { value };
       if (cloud?.local) await appendInOrder("property", `${name} ${value}`);
     },
-    async crashLine(text) {
+    async addCrashLogLine(text) {
       logLines = [...logLines, redactSecrets(text)].slice(-maxLogLines);
     },
-    async crashReport(error, stack, reason) {
+    async sendCrashReport(error, stack, reason) {
       if (!cloud) return;
       const message = redactSecrets(
         [stack.includes(error) ? stack : `${error}\n${stack}`, reason, ...logLines].join("\n"),

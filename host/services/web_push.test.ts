@@ -17,7 +17,7 @@ import {
   startPushServer,
   TestSubscriber,
 } from "../testing_push.ts";
-import { getWebPushes } from "./web_push.ts";
+import { getWebPushSender } from "./web_push.ts";
 
 const originalCertificates = getCACertificates();
 /** Folder of the push service's certificate. All tests share it, as creating a certificate is slow. */
@@ -56,10 +56,10 @@ afterEach(async () => {
 });
 
 /** Simulates a user who opens the app in this browser. Returns a function that closes the app. */
-function openApp(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["alertsShownIn"]>> = "page") {
+function openApp(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["getNotificationTarget"]>> = "page") {
   host.signedInBrowserIds.add(id);
   Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
-  return host.setRequestHandler("alertsShownIn", async () => seesAlerts);
+  return host.setRequestHandler("getNotificationTarget", async () => seesAlerts);
 }
 
 async function subscribe(...ids: string[]) {
@@ -117,17 +117,17 @@ test.each([
 test("needs no subscription of the computer's browser if the desktop shows notifications", async () => {
   const getPushWays = (id: string) => {
     openApp(id);
-    return host.webPush.getDelivery();
+    return host.webPush.getPushDelivery();
   };
-  expect(await getPushWays("phone")).toMatchObject({ atComputer: false });
+  expect(await getPushWays("phone")).toMatchObject({ appearsOnHostComputer: false });
   await subscribe("computer");
-  const { key } = await getPushWays("computer");
-  expect(await getPushWays("phone")).toEqual({ key, atComputer: true });
+  const { applicationServerKey } = await getPushWays("computer");
+  expect(await getPushWays("phone")).toEqual({ applicationServerKey, appearsOnHostComputer: true });
   desktop = await startTestDesktop(host.folder);
   startBackgroundWork(host.context, host, () => undefined);
   expect([await getPushWays("phone"), await getPushWays("computer")]).toEqual([
-    { key, atComputer: true },
-    { key: null, atComputer: true },
+    { applicationServerKey, appearsOnHostComputer: true },
+    { applicationServerKey: null, appearsOnHostComputer: true },
   ]);
 });
 
@@ -183,7 +183,7 @@ test("accepts a new push address only from the browser's own service worker", as
   const renewSubscription = (key: string, to: string, url = server.url) => {
     const renewedSubscriber = new TestSubscriber(`${url}/${to}`);
     browsers.set(to, renewedSubscriber);
-    return getWebPushes(host.context).renewSubscription(key, JSON.stringify(renewedSubscriber.subscription));
+    return getWebPushSender(host.context).renewSubscription(key, JSON.stringify(renewedSubscriber.subscription));
   };
   host.signedInBrowserIds.delete("tablet");
   expect(await renewSubscription("tablet's key", "signed out")).toBeNull();
@@ -213,7 +213,7 @@ test("sends nothing to a signed-out browser, even after it signs in again", asyn
   host.signedInBrowserIds.delete("phone");
   await showAlert("Energy");
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["tablet: Energy"]));
-  await getWebPushes(host.context).removeSignedOutSubscribers();
+  await getWebPushSender(host.context).removeSignedOutSubscribers();
   host.signedInBrowserIds.add("phone");
   await showAlert("Nerve");
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["tablet: Energy", "tablet: Nerve"]));

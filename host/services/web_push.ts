@@ -51,9 +51,9 @@ function createVapidKeys(): VapidKeys {
 }
 
 /** Sends notifications to signed-in browsers through their push services. */
-export class WebPushes implements WebPush {
+export class WebPushSender implements WebPush {
   private readonly _context: HostContext;
-  /** Subscriptions by browser id. */
+  /** Subscribed browsers by browser id. */
   private readonly _subscribers: JsonFileStore<Subscriber>;
   private readonly _queues = new Map<string, PushQueue>();
   /** Tags of removed notifications. A browser may still show them until its next push, which contains these tags. */
@@ -69,21 +69,22 @@ export class WebPushes implements WebPush {
     unawaited(this.removeSignedOutSubscribers(), "push subscriptions");
   }
 
-  async getDelivery(): Promise<PushDelivery> {
+  async getPushDelivery(): Promise<PushDelivery> {
     const browser = this._context.getClientBrowser();
     const hasDesktopNotifications = (await getBackgroundWork(this._context).desktop?.canShowNotifications()) ?? false;
-    if (hasDesktopNotifications && browser?.isOnHostComputer) return { key: null, atComputer: true };
+    if (hasDesktopNotifications && browser?.isOnHostComputer)
+      return { applicationServerKey: null, appearsOnHostComputer: true };
     const subscribers = [...(await this._subscribers.readValues()).values()];
     const { publicKey } = await this._getVapidKeys();
     return {
-      key: publicKey,
-      atComputer: hasDesktopNotifications || subscribers.some(({ isHere, isGone }) => isHere && !isGone),
+      applicationServerKey: publicKey,
+      appearsOnHostComputer: hasDesktopNotifications || subscribers.some(({ isHere, isGone }) => isHere && !isGone),
     };
   }
 
   async subscribe({ endpoint, keys }: BrowserSubscription, workerKey?: string) {
     const browser = this._context.getClientBrowser();
-    if (!browser || !isPushService(endpoint)) throw new PlatformError("refused", "This is no push service");
+    if (!browser || !isHttpsUrl(endpoint)) throw new PlatformError("refused", "This is no push service");
     const { id, isOnHostComputer } = browser;
     const { p256dh, auth } = keys;
     const key = workerKey && hashText(workerKey);
@@ -109,7 +110,7 @@ export class WebPushes implements WebPush {
     if (!id || !this._context.isSignedIn(id)) return null;
     const subscriptionJson = readJsonObject(text);
     const endpoint = subscriptionJson.text("endpoint");
-    if (!isPushService(endpoint)) return null;
+    if (!isHttpsUrl(endpoint)) return null;
     const keys = {
       p256dh: subscriptionJson.object("keys").text("p256dh"),
       auth: subscriptionJson.object("keys").text("auth"),
@@ -256,7 +257,7 @@ export function toPushedNotification(one: ShownNotification): WebNotification {
   return toWebNotification({ ...one, title, body }, isQuietNotification(one) || one.channel.sound === false);
 }
 
-const isPushService = (endpoint: string) => /^https:/.test(endpoint);
+const isHttpsUrl = (endpoint: string) => /^https:/.test(endpoint);
 const hashText = (text: string) => createHash("sha256").update(text).digest("base64url");
 const getFirstEntry = (queue: PushQueue) => queue.entries().next().value;
 const logFailure = (error: unknown) => void log(`push: ${errorText(error)}`, "host");
@@ -267,4 +268,4 @@ const logFailure = (error: unknown) => void log(`push: ${errorText(error)}`, "ho
 const getPushTopic = (tag: string) => hashText(tag).slice(0, 32);
 
 /** Returns the host's only instance. */
-export const getWebPushes = createOncePerHost((context) => new WebPushes(context));
+export const getWebPushSender = createOncePerHost((context) => new WebPushSender(context));

@@ -15,7 +15,7 @@ import { widgetBackgroundTaskDispatcher } from "../home_screen/background_refres
 import { fetchAndPersistWidgetData } from "../home_screen/refresh_widgets.ts";
 import { getBackgroundWork } from "./background_work.ts";
 import { getSchedule } from "./schedule.ts";
-import { getHomeScreen } from "./widgets.ts";
+import { getHomeWidgetStore } from "./widgets.ts";
 
 const minute = 60_000;
 let app: TestApp;
@@ -25,7 +25,7 @@ beforeEach(async () => {
   app = await testApp({ withLocalGame: true });
   getBackgroundWork(app.context).runTask = widgetBackgroundTaskDispatcher;
   server = new WebSocketServer({ port: 0 });
-  server.on("connection", (socket) => getHomeScreen(app.context).acceptSocket(socket));
+  server.on("connection", (socket) => getHomeWidgetStore(app.context).acceptSocket(socket));
   await signIn(app.game.key);
 });
 afterEach(async () => {
@@ -71,12 +71,12 @@ test("updates a widget until it is removed, even while none is open", async () =
   for (let passedMinutes = 3; passedMinutes <= 15; passedMinutes += 3) {
     // Waits for a refresh in progress without starting another one.
     await fetchAndPersistWidgetData(true);
-    const callsAndUpdateTime = [getWidgetInfo.mock.calls.length, await app.widgets.read("last_updated")];
+    const callsAndUpdateTime = [getWidgetInfo.mock.calls.length, await app.widgets.readValue("last_updated")];
     clock.step(3 * minute + 1000);
-    await vi.waitFor(async () => expect(await app.widgets.read("last_updated")).not.toBe(callsAndUpdateTime[1]));
+    await vi.waitFor(async () => expect(await app.widgets.readValue("last_updated")).not.toBe(callsAndUpdateTime[1]));
     expect(getWidgetInfo.mock.calls.length).toBe(Number(callsAndUpdateTime[0]) + 1);
   }
-  await app.widgets.remove("HomeWidgetZendraKuvo");
+  await app.widgets.removeWidget("HomeWidgetZendraKuvo");
   await vi.waitFor(async () => expect(await readScheduledTasks()).toEqual([]));
 });
 
@@ -94,14 +94,14 @@ test("stops updating a widget that was closed for a day, and continues when it o
   const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   clock.step(1500 * minute);
-  expect(await app.widgets.placed()).toEqual(["HomeWidgetZendraKuvo"]);
+  expect(await app.widgets.getPlacedWidgets()).toEqual(["HomeWidgetZendraKuvo"]);
   page.close();
   await vi.waitFor(() => expect(server.clients.size).toBe(0));
   clock.step(1500 * minute);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toEqual([]));
   const reopenedWidget = await openWidget({ ...mainWidgetMessage, opened: false });
   await vi.waitFor(() => expect(reopenedWidget.lastUpdate?.isPlaced).toBe(true));
-  expect(await app.widgets.placed()).toEqual(["HomeWidgetZendraKuvo"]);
+  expect(await app.widgets.getPlacedWidgets()).toEqual(["HomeWidgetZendraKuvo"]);
 });
 
 test("refreshes once after repeated taps on the reload link, and ignores other links", async () => {
@@ -120,7 +120,7 @@ test("refreshes once after repeated taps on the reload link, and ignores other l
 test("doesn't bring back a removed widget when its page reloads", async () => {
   const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(() => expect(page.lastUpdate?.isPlaced).toBe(true));
-  await app.widgets.remove("HomeWidgetZendraKuvo");
+  await app.widgets.removeWidget("HomeWidgetZendraKuvo");
   await vi.waitFor(() => expect(page.lastUpdate?.isPlaced).toBe(false));
   page.close();
   const reloadedWidget = await openWidget({ ...mainWidgetMessage, opened: false });
@@ -154,7 +154,7 @@ test("shows the current player's values, and drops late ones of the former playe
   await vi.waitFor(() => expect(getShownValues()).toMatchObject(signedOutValues));
   replyAllowed.resolve();
   await getWidgetInfo.mock.results[0]!.value;
-  await app.widgets.save({ darkMode: true });
+  await app.widgets.saveValues({ darkMode: true });
   await vi.waitFor(() => expect(getShownValues()).toMatchObject({ ...signedOutValues, darkMode: true }));
   expect(getShownValues().money).toBeUndefined();
 });
@@ -178,7 +178,7 @@ test("explains the first installed widget once, at the next start", async () => 
   expect(showDialog).not.toHaveBeenCalled();
   // The user has only looked at the widget.
   const widget = await openWidget(mainWidgetMessage);
-  await vi.waitFor(async () => expect(await app.widgets.placed()).toHaveLength(1));
+  await vi.waitFor(async () => expect(await app.widgets.getPlacedWidgets()).toHaveLength(1));
   widget.close();
   await vi.waitFor(() => expect(server.clients.size).toBe(0));
   await start();

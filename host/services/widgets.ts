@@ -20,7 +20,7 @@ import {
 } from "../home_screen/background_refresh.ts";
 
 const dayMs = 86_400_000;
-/** Values that don't concern the player: settings of the widgets and the state of their schedule. */
+/** Keys of the values that stay when the player changes: settings of the widgets and the state of their schedule. */
 const widgetSettingKeys = [
   "darkMode",
   "money_enabled",
@@ -32,14 +32,14 @@ const widgetSettingKeys = [
 ];
 
 /** Stores which home-screen widgets are placed, and the values that they show. */
-export class HomeScreen implements HomeWidgets {
+export class HomeWidgetStore implements HomeWidgets {
   private readonly _clientConfig: HostContext["config"]["client"];
   private readonly _widgetValues: JsonFileStore<WidgetValue>;
   /** When each widget was last open. */
   private readonly _lastOpenTimes: JsonFileStore<number>;
   private readonly _openWidgets = new Map<WebSocket, WidgetName>();
   /** Whether a widget has reported since the host's start that it is on a home screen. */
-  private _isOnHomeScreen = false;
+  private _hasInstalledWidget = false;
 
   constructor({ folder, config }: HostContext) {
     this._clientConfig = config.client;
@@ -47,25 +47,25 @@ export class HomeScreen implements HomeWidgets {
     this._lastOpenTimes = new JsonFileStore(join(folder, "host", "placed_widgets.json"));
   }
 
-  async save(values: WidgetValues) {
+  async saveValues(values: WidgetValues) {
     await this._widgetValues.updateValues((all) => {
       for (const [key, value] of Object.entries(values)) all.set(key, value);
     });
     await this._sendUpdates();
   }
 
-  async read(key: string) {
+  async readValue(key: string) {
     return (await this._widgetValues.readValues()).get(key);
   }
 
-  async forget() {
+  async deletePlayerValues() {
     await this._widgetValues.updateValues((all) => {
       for (const key of [...all.keys()]) if (!widgetSettingKeys.includes(key)) all.delete(key);
     });
     await this._sendUpdates();
   }
 
-  async placed() {
+  async getPlacedWidgets() {
     const lastOpenTimes = await this._lastOpenTimes.readValues();
     const openWidgetNames = [...this._openWidgets.values()];
     return widgetNames.filter((name) => {
@@ -75,22 +75,23 @@ export class HomeScreen implements HomeWidgets {
   }
 
   async isInstalled() {
-    return (this._isOnHomeScreen || this._openWidgets.size > 0) && (await this.placed()).length > 0;
+    return (this._hasInstalledWidget || this._openWidgets.size > 0) && (await this.getPlacedWidgets()).length > 0;
   }
 
-  async remove(name: WidgetName) {
+  async removeWidget(name: WidgetName) {
     await this._lastOpenTimes.updateValues((all) => void all.delete(name));
     await this._sendUpdates();
     await syncBackgroundRefreshWithWidgetInstallation();
   }
 
-  async sync() {
+  async startOrStopUpdates() {
     // Doesn't await the refresh, as the caller doesn't need the game's response.
     unawaited(syncBackgroundRefreshWithWidgetInstallation(), "widgets");
   }
 
   /**
-   * Handles the socket of an open widget, which gets every change of the values. Widgets can only send a `WidgetMessage`.
+   * Handles the socket of an open widget, which gets every change of the values. Widgets can only send a
+   * `WidgetMessage`.
    */
   acceptSocket(socket: WebSocket) {
     const heartbeatTimer = setInterval(() => socket.send("null"), widgetHeartbeatMs).unref();
@@ -112,8 +113,8 @@ export class HomeScreen implements HomeWidgets {
     }
     const name = widgetNames.find((one) => one === message.widget);
     if (!name) return;
-    if (message.isInstalled) this._isOnHomeScreen = true;
-    const wasPlaced = (await this.placed()).includes(name);
+    if (message.isInstalled) this._hasInstalledWidget = true;
+    const wasPlaced = (await this.getPlacedWidgets()).includes(name);
     if (socket.readyState === socket.OPEN) this._openWidgets.set(socket, name);
     await this._recordWidgetOpen(name, message.opened);
     await this._sendUpdates();
@@ -142,4 +143,4 @@ export class HomeScreen implements HomeWidgets {
 }
 
 /** Returns the host's only instance. */
-export const getHomeScreen = createOncePerHost((context) => new HomeScreen(context));
+export const getHomeWidgetStore = createOncePerHost((context) => new HomeWidgetStore(context));

@@ -8,7 +8,8 @@ import { Page } from "./page.ts";
 import type { ProtocolEvent, ProtocolSession } from "./protocol.ts";
 import { buildMobileUserAgent } from "./user_agent.ts";
 
-const maxExitMs = 2000;
+/** Maximum time for Chromium to save its data and exit before it is killed. */
+const exitTimeoutMs = 2000;
 /** Delay before a spare page is created, as the page that has just come to the front needs the processor. */
 const sparePageDelayMs = 1000;
 /** Time to keep the spare page after the user has left the browser, as they may return soon and open a tab. */
@@ -30,13 +31,17 @@ export interface ChromiumOptions {
 export class Chromium {
   readonly browserSession: ProtocolSession;
   readonly version: string;
+  /** All pages by the engine's id, which is also the id of their main frame. */
   readonly pages = new Map<string, Page>();
   /** Resolves when the connection to Chromium has ended, for whatever reason. */
   readonly whenEnded: Promise<void>;
   private readonly _options: ChromiumOptions;
   private readonly _launchedChromium: LaunchedChromium;
-  private readonly _pageWaiters = new Map<string, (page: Page) => void>();
+  /** Functions that resolve the creation of a page, by the page's id, until the engine has reported that page. */
+  private readonly _resolversByNewPageId = new Map<string, (page: Page) => void>();
+  /** Blank page that no tab ever shows. It is in front while the user doesn't look at any tab. */
   private _helperPage: Page | undefined;
+  /** The page that the engine draws, or will draw in a moment. Undefined: none but the helper page. */
   private _frontPage: Page | undefined;
   /** Blank page for the next new tab. It is created in advance, as the start of its process takes most of the time. */
   private _sparePage: Page | undefined;
@@ -79,7 +84,7 @@ export class Chromium {
       if (!page) return;
       this.pages.delete(page.targetId);
       page.isClosed = true;
-      page.documents.removeSession();
+      page.documents.removeDocumentsOfSession();
       if (this._frontPage === page) {
         // Clears the front page, as the engine would otherwise show the neighbouring tab.
         this._frontPage = undefined;
@@ -110,6 +115,7 @@ export class Chromium {
     return this._helperPage!.session;
   }
 
+  /** Returns a blank page for a new tab: the spare page if it is ready, otherwise a new one. */
   async openBlankPage(): Promise<Page> {
     const sparePage = this._sparePage;
     this._sparePage = undefined;
@@ -153,7 +159,8 @@ export class Chromium {
       url: "about:blank",
       background: true,
     });
-    const page = this.pages.get(targetId) ?? (await new Promise<Page>((done) => this._pageWaiters.set(targetId, done)));
+    const page =
+      this.pages.get(targetId) ?? (await new Promise<Page>((done) => this._resolversByNewPageId.set(targetId, done)));
     // A navigation that starts before the page is set up would run without our scripts and events.
     await page.waitForCommands();
     return page;
@@ -164,8 +171,8 @@ export class Chromium {
   }
 
   /** Finds the page to which a frame belongs, by the frame's id. */
-  findPageOfFrame(frame: string): Page | undefined {
-    return this.pages.get(frame) ?? [...this.pages.values()].find(({ frameUrls }) => frameUrls.has(frame));
+  findPageOfFrame(frameId: string): Page | undefined {
+    return this.pages.get(frameId) ?? [...this.pages.values()].find(({ frameUrls }) => frameUrls.has(frameId));
   }
 
   /**
@@ -199,14 +206,14 @@ export class Chromium {
   /** Ends Chromium and lets it save its data first, as a killed Chromium loses its newest cookies. */
   async end() {
     this.browserSession.post("Browser.close");
-    const timer = setTimeout(() => this._launchedChromium.process.kill("SIGKILL"), maxExitMs);
+    const timer = setTimeout(() => this._launchedChromium.process.kill("SIGKILL"), exitTimeoutMs);
     await this._launchedChromium.whenExited;
     clearTimeout(timer);
   }
 
   private _onPageAttached({ sessionId, targetInfo }: ProtocolEvent<"Target.attachedToTarget">) {
     const { targetId, openerId, canAccessOpener } = targetInfo;
-    const session = this._launchedChromium.connection.getSession(sessionId);
+    const session = this._launchedChromium.connection.getOrCreateSession(sessionId);
     const page = new Page(this._options.context, targetId, session, this.pages.get(openerId ?? ""), canAccessOpener);
     this.pages.set(targetId, page);
     this._options.layOutPage(page);
@@ -215,8 +222,8 @@ export class Chromium {
     // scripts wouldn't run in the popup's first document.
     if (canAccessOpener) session.post("Runtime.evaluate", { expression: "document.open();document.close()" });
     session.post("Runtime.runIfWaitingForDebugger");
-    this._pageWaiters.get(targetId)?.(page);
-    this._pageWaiters.delete(targetId);
+    this._resolversByNewPageId.get(targetId)?.(page);
+    this._resolversByNewPageId.delete(targetId);
     // Brings the shown page to the front again, as the engine puts a popup in front of it.
     if (openerId && this._frontPage) unawaited(this._applyFrontPage(), "browser");
   }

@@ -25,8 +25,10 @@ export class ClientScripts {
   /** Scripts that the engine will run in the next document, with their ids in the engine. */
   private readonly _installedScriptIds = new Map<PageScript, string>();
   private _isInstalling = false;
+  /** Whether the scripts have changed since the running installation began. */
   private _isInstallationOutdated = false;
-  private _hasDocument = false;
+  /** Whether the page has ever had an http or https document. */
+  private _hasLoadedWebDocument = false;
   /** Scripts that the current document gets once it has loaded. */
   private _scriptsAfterLoad: readonly PageScript[] = [];
 
@@ -36,7 +38,7 @@ export class ClientScripts {
       if (frame.parentId) return;
       const isWebDocument = webUrlPattern.test(frame.url);
       this._scriptsAfterLoad = isWebDocument ? this._scripts : [];
-      this._hasDocument ||= isWebDocument;
+      this._hasLoadedWebDocument ||= isWebDocument;
       void this._updateInstalledScripts();
     });
     page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
@@ -68,8 +70,8 @@ export class ClientScripts {
   private async _installScripts() {
     const { session, isFormResponse } = this._page;
     // The first document of a popup that a form opened ignores scripts that are installed after the popup.
-    if (isFormResponse && !this._hasDocument) return;
-    const startScripts = this._scripts.filter(({ at }) => at === "start");
+    if (isFormResponse && !this._hasLoadedWebDocument) return;
+    const startScripts = this._scripts.filter(({ runAt }) => runAt === "start");
     // The engine runs scripts in the order of their installation, so all scripts after a new one are installed again.
     const firstNewIndex = startScripts.findIndex((script) => !this._installedScriptIds.has(script));
     const unchangedScripts = firstNewIndex === -1 ? startScripts : startScripts.slice(0, firstNewIndex);
@@ -94,7 +96,7 @@ export class ClientScripts {
   private _runScriptsAfterLoad() {
     const { url, mainWorld } = this._page;
     const scriptsToRun = this._scriptsAfterLoad.filter(
-      (script) => script.at === "end" && this._scripts.includes(script) && shouldRunOnUrl(script, url),
+      (script) => script.runAt === "end" && this._scripts.includes(script) && shouldRunOnUrl(script, url),
     );
     this._scriptsAfterLoad = [];
     if (!mainWorld) return;
@@ -116,11 +118,11 @@ const cachedRunnableSources = new WeakMap<PageScript, string>();
 
 /** Returns the script's source, or the unchanged source if only that is valid JavaScript. */
 export function getRunnableSource(script: PageScript): string {
-  const { source, asWritten } = script;
-  if (asWritten === undefined) return source;
+  const { source, originalSource } = script;
+  if (originalSource === undefined) return source;
   const text =
     cachedRunnableSources.get(script) ??
-    (canCompileSource(source) || !canCompileSource(asWritten) ? source : asWritten);
+    (canCompileSource(source) || !canCompileSource(originalSource) ? source : originalSource);
   cachedRunnableSources.set(script, text);
   return text;
 }

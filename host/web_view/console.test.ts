@@ -10,7 +10,7 @@ test.each([
   "releases logged objects, so that a page that stays open for days doesn't fill its memory: %s",
   async (event, params) => {
     const output = new PassThrough({ encoding: "utf8" });
-    const page = new ProtocolConnection(output, new PassThrough()).getSession("page");
+    const page = new ProtocolConnection(output, new PassThrough()).getOrCreateSession("page");
     forwardConsole(page, () => undefined);
     for (let count = 0; count < 250; count++) page.emit(event, params);
     await new Promise((next) => setImmediate(next));

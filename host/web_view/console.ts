@@ -7,7 +7,7 @@ type ConsoleLevel = Extract<PageEvent, { is: "console" }>["level"];
 const maxLineLength = 10_000;
 /** Maximum number of lines and of characters that wait to be sent. The oldest lines are dropped first. */
 const maxWaitingLines = 5000;
-const maxWaitingLength = 2_000_000;
+const maxWaitingCharacters = 2_000_000;
 const batchDelayMs = 30;
 /** Pause after each sent line, so that a page which logs without end doesn't keep the client busy. */
 const pausePerLineMs = 0.25;
@@ -37,12 +37,12 @@ function formatValue({ type, value, description, preview }: ConsoleValue): strin
 export function forwardConsole(session: ProtocolSession, emitPageEvent: (event: PageEvent) => void) {
   let unreleasedObjectCount = 0;
   let waitingLines: { level: ConsoleLevel; text: string }[] = [];
-  let waitingLength = 0;
+  let waitingCharacterCount = 0;
   let isSendScheduled = false;
   const sendLines = () => {
     const lines = waitingLines;
     waitingLines = [];
-    waitingLength = 0;
+    waitingCharacterCount = 0;
     for (const line of lines) emitPageEvent({ is: "console", ...line });
     isSendScheduled = lines.length > 0;
     if (isSendScheduled) setTimeout(sendLines, Math.max(batchDelayMs, lines.length * pausePerLineMs));
@@ -50,9 +50,9 @@ export function forwardConsole(session: ProtocolSession, emitPageEvent: (event: 
   const queueLine = (level: ConsoleLevel, fullText: string) => {
     const text = fullText.slice(0, maxLineLength);
     waitingLines.push({ level, text });
-    waitingLength += text.length;
-    while (waitingLines.length > maxWaitingLines || waitingLength > maxWaitingLength)
-      waitingLength -= waitingLines.shift()!.text.length;
+    waitingCharacterCount += text.length;
+    while (waitingLines.length > maxWaitingLines || waitingCharacterCount > maxWaitingCharacters)
+      waitingCharacterCount -= waitingLines.shift()!.text.length;
     if (isSendScheduled) return;
     isSendScheduled = true;
     setTimeout(sendLines, batchDelayMs);

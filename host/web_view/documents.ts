@@ -7,6 +7,7 @@ import type { ProtocolSession } from "./protocol.ts";
 /** One script world of one document in the engine: that of the web page's own scripts, or our isolated world. */
 export interface ScriptWorld {
   session: ProtocolSession;
+  /** Id that is unique only within the session, and another one that is unique in the whole engine. */
   id: number;
   uniqueId: string;
   frameId: string;
@@ -48,7 +49,7 @@ export class Documents {
   private readonly _worlds = new Set<ScriptWorld>();
   private _openedShadowRootCount = 0;
   /** For each session of a frame: the frame's id, and the session of the surrounding document. */
-  private readonly _frameSessions = new Map<ProtocolSession, { frame: string; outer: ProtocolSession }>();
+  private readonly _frameSessions = new Map<ProtocolSession, { frameId: string; outer: ProtocolSession }>();
 
   constructor(page: ProtocolSession, onCall: Documents["_onBindingCall"], onGone: Documents["_onWorldGone"]) {
     this._pageSession = page;
@@ -79,10 +80,11 @@ export class Documents {
   }
 
   /** Finds a script world of this frame: our isolated world, or that of the web page's own scripts. */
-  findWorld(frame: string, isIsolated: boolean): ScriptWorld | undefined {
-    return [...this._worlds].findLast((world) => world.frameId === frame && world.isIsolated === isIsolated);
+  findWorld(frameId: string, isIsolated: boolean): ScriptWorld | undefined {
+    return [...this._worlds].findLast((world) => world.frameId === frameId && world.isIsolated === isIsolated);
   }
 
+  /** The isolated worlds of all documents, one for each. */
   get isolatedWorlds(): ScriptWorld[] {
     return [...this._worlds].filter(({ isIsolated }) => isIsolated);
   }
@@ -91,10 +93,10 @@ export class Documents {
    * Returns the position of a frame in the page's main document. Asks the engine, as the frame itself could give a
    * false one.
    */
-  async measureFrame(frame: string, session: ProtocolSession): Promise<FrameBox> {
+  async measureFrame(frameId: string, session: ProtocolSession): Promise<FrameBox> {
     const frameSession = this._frameSessions.get(session);
-    const ownerSession = frameSession?.frame === frame ? frameSession.outer : session;
-    const { backendNodeId } = await ownerSession.send("DOM.getFrameOwner", { frameId: frame });
+    const ownerSession = frameSession?.frameId === frameId ? frameSession.outer : session;
+    const { backendNodeId } = await ownerSession.send("DOM.getFrameOwner", { frameId });
     const { model } = await ownerSession.send("DOM.getBoxModel", { backendNodeId });
     const [x = 0, y = 0, right = 0, , , bottom = 0] = model.content;
     const [leftEdge = 0, , rightEdge = 0] = model.border;
@@ -103,7 +105,7 @@ export class Documents {
     // Adds the position of the session's outermost document, to which the values so far are relative.
     const surroundingFrame = this._frameSessions.get(ownerSession);
     if (!surroundingFrame) return { x, y, scale, visibleRect: rectInOwner };
-    const surroundingBox = await this.measureFrame(surroundingFrame.frame, ownerSession);
+    const surroundingBox = await this.measureFrame(surroundingFrame.frameId, ownerSession);
     const rectInPage = toOuterRect(surroundingBox, rectInOwner);
     return {
       x: rectInPage.x,
@@ -134,13 +136,13 @@ export class Documents {
   }
 
   /** Removes all documents of a session whose process has ended. */
-  removeSession(session = this._pageSession) {
+  removeDocumentsOfSession(session = this._pageSession) {
     for (const world of this._worlds) if (world.session === session) this._removeWorld(world);
     for (const [inner, { outer }] of this._frameSessions) if (outer === session) this._endFrameSession(inner);
   }
 
   private _endFrameSession(session: ProtocolSession) {
-    this.removeSession(session);
+    this.removeDocumentsOfSession(session);
     this._frameSessions.delete(session);
     session.end();
   }
@@ -175,7 +177,7 @@ export class Documents {
     });
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const frameSession = session.getFrameSession(sessionId);
-      this._frameSessions.set(frameSession, { frame: targetInfo.targetId, outer: session });
+      this._frameSessions.set(frameSession, { frameId: targetInfo.targetId, outer: session });
       this._listenToSession(frameSession);
       this.installPageScripts(frameSession);
     });
@@ -186,7 +188,7 @@ export class Documents {
       // Rejects open calls, as a crashed frame never answers them.
       session.on("Inspector.targetCrashed", () => {
         session.rejectPendingCalls(new PlatformError("disposed", "The frame broke down"));
-        this.removeSession(session);
+        this.removeDocumentsOfSession(session);
       });
     }
   }

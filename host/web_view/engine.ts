@@ -106,7 +106,7 @@ export class Engine {
   async createView(id: string, options: NewViewOptions) {
     if (this.views.has(id)) throw new PlatformError("refused", "A view with this id already exists");
     const view = new View(id, options.settings, () => this.start(), this._toHttps);
-    view.isOutsideTabs = options.isApart === true;
+    view.isOutsideTabs = options.isOutsideTabs === true;
     view.onNewPage = this._notifyPageChangeListeners;
     this.views.set(id, view);
     try {

@@ -90,8 +90,8 @@ export class FileTransfers {
         length: 0,
       };
       const name = makeSafeFileName(suggestedFilename);
-      const { viewId: view } = page;
-      const emitEvent = (event: PageEvent) => this._context.emit("webView", { view, ...event } as WebViewEvent);
+      const { viewId } = page;
+      const emitEvent = (event: PageEvent) => this._context.emit("webView", { viewId, ...event } as WebViewEvent);
       this._runningDownloads.set(guid, {
         emitEvent,
         fileName: name,

@@ -8,7 +8,7 @@ import type { Engine, EngineRun } from "./engine.ts";
 const sessionCookieName = "PHPSESSID";
 const sessionStorageKey = "kuvo_webViewSessionCookie";
 
-const getGameSite = ({ context }: Engine) => context.config.client.gameSite;
+const getGameSiteUrl = ({ context }: Engine) => context.config.client.gameSite;
 
 const findSessionCookies = async ({ chromium }: EngineRun, site: string) =>
   (await getCookies(chromium, site)).filter((cookie) => cookie.name === sessionCookieName);
@@ -24,7 +24,7 @@ async function deleteSessionCookies(engineRun: EngineRun, site: string) {
 }
 
 export async function storeGameSession(engine: Engine) {
-  const [session] = await findSessionCookies(await engine.start(), getGameSite(engine));
+  const [session] = await findSessionCookies(await engine.start(), getGameSiteUrl(engine));
   if (session) await getSecureStore(engine.context).set(sessionStorageKey, session.value);
 }
 
@@ -34,7 +34,7 @@ export async function restoreGameSession(engine: Engine, newSessionValue = "") {
   if (newSessionValue !== "") await secureStore.set(sessionStorageKey, newSessionValue);
   const sessionValue = await secureStore.get(sessionStorageKey);
   if (!sessionValue) return;
-  const siteUrl = getGameSite(engine);
+  const siteUrl = getGameSiteUrl(engine);
   const engineRun = await engine.start();
   const formerCookie = await deleteSessionCookies(engineRun, siteUrl);
   // Hides the cookie from scripts of web pages, unless the game's own cookie was visible to them.
@@ -64,8 +64,9 @@ export const deleteStoredGameSession = ({ context }: Engine) => getSecureStore(c
 export async function endGameSession(engine: Engine) {
   await deleteStoredGameSession(engine);
   const engineRun = await engine.currentRun?.catch(() => undefined);
-  if (!engineRun) return deleteCookieFromBackup(engine.context.folder, sessionCookieName, new URL(getGameSite(engine)));
-  await deleteSessionCookies(engineRun, getGameSite(engine));
+  if (!engineRun)
+    return deleteCookieFromBackup(engine.context.folder, sessionCookieName, new URL(getGameSiteUrl(engine)));
+  await deleteSessionCookies(engineRun, getGameSiteUrl(engine));
   // Saves the backup of the cookies at once, as a crash would otherwise restore the session.
   await engineRun.cookieBackup.save();
 }

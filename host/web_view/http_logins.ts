@@ -15,11 +15,12 @@ export class HttpLogins {
   private readonly _deletedLogins = new Map<string, LoginRealm>();
   /** Keys of stored logins that Chromium has lost together with a deleted login for the same host. */
   private readonly _keysLostByChromium = new Set<string>();
+  /** Ids of running requests that carry a wrong login. */
   private readonly _wrongLoginRequestIds = new Set<string>();
   /** URLs that are requested a second time, without a wrong login. */
   private readonly _repeatedUrls = new Set<string>();
 
-  get all(): SiteLogin[] {
+  get siteLogins(): SiteLogin[] {
     return [...this._loginsByKey.values()];
   }
 
@@ -71,8 +72,11 @@ export class HttpLogins {
       this._keysLostByChromium.add(loginKey);
     return true;
   }
-  /** Returns whether a page failed to load only because of the wrong login, and has to be requested again. */
-  mustReloadPage(requestId: string, url: string, status: number | undefined): boolean {
+  /**
+   * Returns whether a page failed to load only because of the wrong login, and has to be requested again. The repeated
+   * request then carries no wrong login.
+   */
+  checkReloadAfterWrongLogin(requestId: string, url: string, status: number | undefined): boolean {
     const isRefused = this._wrongLoginRequestIds.delete(requestId) && status === 401;
     if (isRefused) this._repeatedUrls.add(url);
     return isRefused;

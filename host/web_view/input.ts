@@ -46,8 +46,8 @@ export class PageInput {
   /** The only finger on the screen, as long as its touch may still be a tap. */
   private _tappingFinger: TouchPoint | undefined;
   private _clockDifferenceMs = Number.POSITIVE_INFINITY;
-  /** Number of the last typed input that the page has handled, and number of the last one sent. */
-  lastHandledInputNumber: number | undefined;
+  /** `turn` of the last typed input that the page has handled, and `turn` of the last one received from the client. */
+  lastHandledTypedInputNumber: number | undefined;
   private _lastTypedInputNumber = 0;
   /** Called when the page has handled all typed input. */
   onTypingHandled: (() => void) | undefined;
@@ -66,7 +66,7 @@ export class PageInput {
     const page = this._page;
     const { session } = page;
     // Only taps, clicks and keys count as user actions, not moving fingers or wheels.
-    const isTap = request.is === "touch" && this._completesTap(request);
+    const isTap = request.is === "touch" && this._trackTap(request);
     if (isTap || ((request.is === "mouse" || request.is === "key") && request.type === "down")) page.recordUserInput();
     switch (request.is) {
       case "touch": {
@@ -114,13 +114,13 @@ export class PageInput {
         return;
       case "listDone":
         if (request.chosen)
-          this._ignoreErrors(() =>
+          this._runIgnoringErrors(() =>
             page.callPageScript("chooseOptions", [request.list, request.chosen!], this.openPickerWorld),
           );
         return;
       case "pickerDone":
         if (request.value !== null)
-          this._ignoreErrors(() =>
+          this._runIgnoringErrors(() =>
             page.callPageScript("setPickerValue", [request.picker, request.value!], this.openPickerWorld),
           );
         return;
@@ -147,7 +147,8 @@ export class PageInput {
     );
   }
 
-  private _completesTap({ type, points }: Extract<InputRequest, { is: "touch" }>): boolean {
+  /** Follows a finger that may be tapping. Returns whether this request completes a tap. */
+  private _trackTap({ type, points }: Extract<InputRequest, { is: "touch" }>): boolean {
     const [first, second] = points;
     const tappingFinger = this._tappingFinger;
     if (type === "start") this._tappingFinger = second ? undefined : first;
@@ -172,7 +173,7 @@ export class PageInput {
   }
 
   private _onTypedInputHandled(turn: number) {
-    this.lastHandledInputNumber = turn;
+    this.lastHandledTypedInputNumber = turn;
     if (turn === this._lastTypedInputNumber) this.onTypingHandled?.();
   }
 
@@ -192,7 +193,7 @@ export class PageInput {
     if (this._typingQueueLength === 0) send();
     else this._enqueueTyping(send);
   }
-  private _ignoreErrors(work: () => Promise<unknown>) {
+  private _runIgnoringErrors(work: () => Promise<unknown>) {
     work().catch(() => undefined);
   }
 

@@ -12,6 +12,7 @@ import { ProtocolConnection } from "./protocol.ts";
 
 /** Chromium's exit code if another process uses the same profile. */
 const profileInUseExitCode = 21;
+/** Maximum time to wait until another process no longer uses the profile. */
 const maxProfileWaitMs = 10_000;
 
 export interface LaunchOptions {
@@ -98,6 +99,7 @@ function removeLockOfOtherMachine(folder: string): boolean {
   return true;
 }
 
+/** Starts Chromium. Returns its exit code if it ends at once. */
 async function tryLaunch(options: LaunchOptions): Promise<LaunchedChromium | number> {
   const chromiumProcess = spawn(options.executablePath, buildArguments(options), {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],

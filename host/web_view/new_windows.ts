@@ -11,7 +11,9 @@ const viewCreationTimeoutMs = 5000;
 export class NewWindows {
   private readonly _context: HostContext;
   private readonly _chromium: Chromium;
+  /** For each window without a view, by the id of its page: a function that ends the wait for that view. */
   private readonly _pendingWindows = new Map<string, (isTaken: boolean) => void>();
+  /** Offers by page, so that each window is offered only once. They resolve to whether a view has taken the window. */
   private readonly _offersByPage = new WeakMap<Page, Promise<boolean>>();
 
   constructor(context: HostContext, chromium: Chromium) {
@@ -19,7 +21,10 @@ export class NewWindows {
     this._chromium = chromium;
   }
 
-  /** Asks the client whether it wants a new window. False: the window was closed before it sent any request. */
+  /**
+   * Offers a new window to the client. Resolves to true once a view has taken the window. False: the window was closed
+   * before it sent any request.
+   */
   offerToClient(page: Page, url: string | null): Promise<boolean> {
     const offer = this._offersByPage.get(page) ?? this._askClient(page, url);
     this._offersByPage.set(page, offer);
@@ -57,7 +62,7 @@ export class NewWindows {
     return page;
   }
 
-  /** Lets a window load, as its view is set up. */
+  /** Lets a window load its first document. Call this once the window's view is ready. */
   continueLoading(page: Page) {
     this._pendingWindows.get(page.targetId)?.(true);
     this._pendingWindows.delete(page.targetId);

@@ -11,7 +11,8 @@ import { type BridgeNames, buildBridgeSource, maxUrlLength, messageBindingName }
 import type { CommandParams, CommandResult, ProtocolEvent, ProtocolSession } from "./protocol.ts";
 
 type DistributiveOmit<T, K extends string> = T extends unknown ? Omit<T, K> : never;
-export type PageEvent = DistributiveOmit<WebViewEvent, "view">;
+/** An event of a view, without the view's id. */
+export type PageEvent = DistributiveOmit<WebViewEvent, "viewId">;
 
 export const createViewGoneError = () => new PlatformError("disposed", "The web view is gone");
 const createCrashError = () => new PlatformError("disposed", "The page in the web view broke down");
@@ -44,7 +45,7 @@ const functionsWithUserActivation: readonly (keyof PageScriptFunctions)[] = [
   "setPickerValue",
 ];
 /** Maximum time that a hidden page may load before it is frozen. */
-const maxHiddenLoadMs = 60_000;
+const maxLoadBeforeFreezingMs = 60_000;
 const minOtherProgramReportIntervalMs = 10_000;
 /** Time after loading at which a document counts as drawn, even if it hasn't reported that. */
 const firstPaintTimeoutMs = 500;
@@ -61,6 +62,7 @@ export class Page {
   /** Id of the page in the engine, which is also the id of its main frame. */
   readonly targetId: string;
   readonly session: ProtocolSession;
+  /** The page that has opened this one as a window. */
   readonly opener: Page | undefined;
   /** Whether scripts of the page and of its opener can access each other. */
   readonly canAccessOpener: boolean;
@@ -100,6 +102,7 @@ export class Page {
   shouldDelayFreezing = false;
   /** When the user last tapped, typed or navigated in this page, in epoch milliseconds. 0: never. */
   lastUserActionAt = 0;
+  /** Limits how often the page may ask the user for a login, open windows and start downloads without a tap. */
   readonly loginRateLimiter = new RateLimiter(5, 60_000);
   readonly newWindowRateLimiter = new RateLimiter(10, 5000);
   readonly downloadRateLimiter = new RateLimiter(10, 5000);
@@ -111,6 +114,7 @@ export class Page {
   readonly isOpenedByTap: boolean;
   /** The link or image that the last tap or click hit. */
   lastHitResult: HitResult = emptyHitResult;
+  /** URLs of all frames by frame id. */
   readonly frameUrls = new Map<string, string>();
   readonly documents: Documents;
   readonly scripts: ClientScripts;
@@ -120,6 +124,7 @@ export class Page {
   onFirstPaint: (() => void) | undefined;
   /** Called when `isNavigatedByApp` changes. */
   onNavigatedByAppChange: (() => void) | undefined;
+  /** Called when a web page calls the app through the bridge. `text`: the call as JSON. */
   onHandlerCall: ((text: string, world: ScriptWorld) => void) | undefined;
   /**
    * Called when the page tries to open a URL of another program, such as a mail address. The engine itself opens none.
@@ -184,7 +189,7 @@ export class Page {
 
   emit(pageEvent: PageEvent) {
     if (!this.viewId) return;
-    const event = { view: this.viewId, ...pageEvent } as WebViewEvent;
+    const event = { viewId: this.viewId, ...pageEvent } as WebViewEvent;
     if ("url" in event) event.url = event.url.slice(0, maxUrlLength);
     this._context.emit("webView", event);
   }
@@ -398,7 +403,7 @@ export class Page {
     this.isUnresponsive = true;
     clearTimeout(this._navigationTimer);
     this.session.rejectPendingCalls(createCrashError());
-    this.documents.removeSession();
+    this.documents.removeDocumentsOfSession();
     this.emit({ is: "rendererGone", didCrash });
   }
 
@@ -480,7 +485,8 @@ export class Page {
   private _setShouldDelayFreezing(shouldDelay: boolean) {
     clearTimeout(this._loadTimer);
     this.shouldDelayFreezing = shouldDelay;
-    if (shouldDelay) this._loadTimer = setTimeout(() => this._setShouldDelayFreezing(false), maxHiddenLoadMs).unref();
+    if (shouldDelay)
+      this._loadTimer = setTimeout(() => this._setShouldDelayFreezing(false), maxLoadBeforeFreezingMs).unref();
     else this.onLoadEnd?.();
   }
 

@@ -27,7 +27,7 @@ const focusLossDelayMs = 100;
 /** Timeout for the position of a frame, as a navigating page doesn't answer. */
 const measureTimeoutMs = 300;
 /** Maximum number of reported fields, for all documents of a page together. */
-const maxFields = 200;
+const maxReportedFields = 200;
 
 /**
  * Combines what the documents of a page report about fields, focus and selection. Takes the positions of frames from
@@ -136,7 +136,10 @@ export class PageFields {
     );
     const { is, scrollX, scrollY } = mainFields;
     const fields = [...mainFields.fields, ...frameFields.filter(({ width, height }) => width > 0 && height > 0)];
-    this._page.onLiveViewMessage?.({ is, scrollX, scrollY, fields: fields.slice(0, maxFields) }, mainFields.world);
+    this._page.onLiveViewMessage?.(
+      { is, scrollX, scrollY, fields: fields.slice(0, maxReportedFields) },
+      mainFields.world,
+    );
   }
 
   private _onFocusChange(world: ScriptWorld, field: FocusedTextField | null) {

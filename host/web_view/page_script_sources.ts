@@ -21,10 +21,15 @@ const [earlyPressesSource, tapTargetsSource, layoutHistorySource, tapGuardSource
   tapScriptFiles.map(loadFunctionText),
 );
 
+/** Names in the web page's own world that connect it to the app. */
 export interface BridgeNames {
+  /** The engine's function that sends a text to the host. The bridge removes it before other scripts run. */
   binding: string;
+  /** Function by which the host answers a call. */
   settleFunction: string;
+  /** Object through which web pages call the app. */
   object: string;
+  /** Event that announces the object. */
   readyEvent: string;
 }
 
@@ -44,6 +49,7 @@ export const maxUrlLength = 8000;
 
 /** Name of the isolated world for our page scripts, and of the object in it that holds their functions. */
 export const isolatedWorldName = "kuvo";
+/** Name of the engine's function by which our page scripts send messages to the host. */
 export const messageBindingName = "kuvoTell";
 export const pageScriptsSource = `if (globalThis.${messageBindingName} && !Object.hasOwn(globalThis, "kuvo")) {
   const tools = (${toolsSource})("${messageBindingName}");

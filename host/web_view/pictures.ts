@@ -37,12 +37,13 @@ const retryDelayMs = 200;
  */
 const firstPictureTimeoutMs = 300;
 const maxScreencastStarts = 6;
-/** Maximum time that user input waits for a page that comes to the front or changes its size. */
-const maxInputDelayMs = 5000;
+/** Older input is dropped if its page takes longer to come to the front or to change its size. */
+const maxEarlyInputAgeMs = 5000;
 /** Maximum time between a change on the page and a picture that shows it. */
 const maxPictureDelayMs = 100;
 /** Time that a press waits for the page's answer before the host checks whether the page is navigating. */
 const pressTimeoutMs = 500;
+/** Time that the press then waits for a page that is only busy. */
 const busyPageTimeoutMs = 5000;
 
 type LongPressRequest = Extract<LiveViewRequest, { is: "hold" }>;
@@ -50,12 +51,15 @@ type LongPressRequest = Extract<LiveViewRequest, { is: "hold" }>;
 interface ShownView {
   /** Number that the client has given the view on this connection. */
   viewNumber: number;
+  /** Id of the view, and size of the box that shows it in CSS pixels. */
   id: string;
   width: number;
   height: number;
+  /** The `devicePixelRatio` of the client's screen. */
   ratio: number;
 }
 
+/** Returns the picture pixels per CSS pixel: as sharp as the screen, but no more than can be drawn in time. */
 const choosePixelRatio = ({ width, height, ratio }: ShownView) =>
   Math.min(ratio, maxPixelRatio, Math.max(1, Math.round(10 * Math.sqrt(maxPicturePixels / (width * height))) / 10));
 
@@ -114,12 +118,13 @@ class PictureConnection {
   private _lastPictureNumber = 0;
   private readonly _sentPictures = new SentPictures();
   private _lastDrawnPictureNumber = 0;
+  /** The engine's numbers of pictures that it waits to have acknowledged. It makes no new ones while there are two. */
   private _unacknowledgedFrames: number[] = [];
   private _lastAcknowledgedAt = 0;
   /** The JPEG data of the last picture. Identical pictures are skipped. */
   private _lastJpeg = "";
   /** When the newest picture was made, in epoch seconds. */
-  private _lastFrameSeconds = 0;
+  private _newestFrameEpochSeconds = 0;
   /** Since when the engine has been free to make another picture, in epoch milliseconds. Infinity while it isn't. */
   private _engineFreeSince = 0;
   /** Whether the page may have changed since the newest picture without a message from the engine. */
@@ -341,7 +346,7 @@ class PictureConnection {
     if (this._screencast?.page.isInFront) for (const { request } of this._takeEarlyInput()) this.handleRequest(request);
   }
   private _takeEarlyInput() {
-    const since = performance.now() - maxInputDelayMs;
+    const since = performance.now() - maxEarlyInputAgeMs;
     return this._earlyInput.splice(0).filter(({ at }) => at > since);
   }
 
@@ -364,7 +369,7 @@ class PictureConnection {
     if (
       screencast.reportedDocumentNumber === document ||
       paintedAt === undefined ||
-      this._lastFrameSeconds * 1000 < paintedAt - maxPictureDelayMs
+      this._newestFrameEpochSeconds * 1000 < paintedAt - maxPictureDelayMs
     )
       return;
     screencast.reportedDocumentNumber = document;
@@ -387,7 +392,11 @@ class PictureConnection {
     clearTimeout(this._pictureTimer);
     this._pictureTimer = setTimeout(
       () => {
-        if (this._screencast !== screencast || this._lastFrameSeconds * 1000 > since || attempt >= maxScreencastStarts)
+        if (
+          this._screencast !== screencast ||
+          this._newestFrameEpochSeconds * 1000 > since ||
+          attempt >= maxScreencastStarts
+        )
           return;
         this._restartScreencast(screencast, screencast.hasReducedResolution);
         this._restartIfNoPicture(screencast, attempt + 1);
@@ -400,7 +409,7 @@ class PictureConnection {
   private _startScreencast({ page, shownView, hasReducedResolution }: Screencast) {
     this._unacknowledgedFrames = [];
     this._lastDrawnPictureNumber = this._lastPictureNumber;
-    this._lastFrameSeconds = 0;
+    this._newestFrameEpochSeconds = 0;
     const { width, height } = shownView;
     page.session.post("Page.startScreencast", {
       format: "jpeg",
@@ -449,11 +458,11 @@ class PictureConnection {
     const hasOldProportions = Math.abs((width / height) * (deviceHeight / deviceWidth) - 1) > 0.02;
     // Skips pictures that are older than the last one. The engine encodes two at a time, and the newer one may be ready
     // first.
-    if (hasOldProportions || timestamp < this._lastFrameSeconds) {
+    if (hasOldProportions || timestamp < this._newestFrameEpochSeconds) {
       this._acknowledgeFrame(screencast, sessionId);
       return;
     }
-    this._lastFrameSeconds = timestamp;
+    this._newestFrameEpochSeconds = timestamp;
     // While two pictures are unacknowledged, the engine skips changes and never sends them later.
     this._mayHaveMissedChange = this._unacknowledgedFrames.length > 0 || timestamp * 1000 < this._engineFreeSince;
     const { input } = screencast;
@@ -573,7 +582,7 @@ class PictureConnection {
     }
     if (message.is === "focus") {
       input.focusedWorld = message.field ? world : undefined;
-      const reportFocus = () => this._sendEvent({ ...message, view, turn: input.lastHandledInputNumber });
+      const reportFocus = () => this._sendEvent({ ...message, view, turn: input.lastHandledTypedInputNumber });
       // Repeats the message when all typed input is handled, as the page may report the focus before the engine
       // confirms the input.
       input.onTypingHandled = reportFocus;

@@ -3,6 +3,7 @@ import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
 
 type PreferenceTree = { [name: string]: unknown };
 
+/** Chromium's number for a permission that is always denied. */
 const blockedPermission = 2;
 
 /**

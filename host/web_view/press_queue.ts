@@ -56,6 +56,7 @@ export class PressQueue {
     this._onMissed = onMissed;
   }
 
+  /** Sends a request to the page, or queues it behind a press that is still being checked. */
   handleRequest(request: PointerRequest) {
     const isMouse = request.is === "mouse";
     const lastPress = this._presses.at(-1);
@@ -106,7 +107,7 @@ export class PressQueue {
       const { verdict, delayedActions, maxDistance, hasEnded } = press;
       if (maxDistance > maxTapDistance || (verdict !== undefined && verdict !== "missed")) {
         for (const one of delayedActions.splice(0))
-          typeof one === "function" ? one() : this._sendToPage(this._correctRequest(one, press));
+          typeof one === "function" ? one() : this._sendToPage(this._adaptRequestToVerdict(one, press));
         if (hasEnded && verdict === "scrolls" && maxDistance < minScrollDistance) this._onMissed(true);
       } else if (verdict === "missed") {
         // Keeps the touch events, as the finger may still begin to scroll.
@@ -119,7 +120,8 @@ export class PressQueue {
     }
   }
 
-  private _correctRequest(request: PointerRequest, { verdict, maxDistance }: QueuedPress): PointerRequest {
+  /** Moves a request to where the pressed element is now, or cancels a touch that would tap the wrong thing. */
+  private _adaptRequestToVerdict(request: PointerRequest, { verdict, maxDistance }: QueuedPress): PointerRequest {
     if (typeof verdict === "object") return moveRequestPoints(request, verdict);
     // Cancels a touch that only stops a scrolling page, so that it doesn't tap anything.
     const isEnd = request.is === "touch" && request.type === "end" && request.points.length === 0;

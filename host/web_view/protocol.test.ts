@@ -14,7 +14,7 @@ test("joins messages from pieces and skips oversized ones", () => {
   const bytes = Buffer.from(["ä€😀", "", hugeMessage, "last", ""].join("\0"));
   for (const size of [1, 7, 600, bytes.length]) {
     messages.length = skippedHeads.length = 0;
-    for (let at = 0; at < bytes.length; at += size) messageReader.readBytes(bytes.subarray(at, at + size));
+    for (let at = 0; at < bytes.length; at += size) messageReader.processBytes(bytes.subarray(at, at + size));
     expect(messages).toEqual(["ä€😀", "", "last"]);
     expect(skippedHeads).toEqual([hugeMessage.slice(0, 400)]);
   }
@@ -23,7 +23,7 @@ test("joins messages from pieces and skips oversized ones", () => {
 test("settles each call by its response or error, or by the end of its page or the browser", async () => {
   const [out, input] = [new PassThrough(), new PassThrough()];
   const connection = new ProtocolConnection(out, input);
-  const page = connection.getSession("page");
+  const page = connection.getOrCreateSession("page");
   const successfulCall = connection.browserSession.send("Browser.getVersion");
   const failedCall = page.send("Page.reload");
   const callOfEndedPage = page.send("Page.enable");

@@ -29,7 +29,7 @@ export class MessageReader {
     this._maxBytes = maxBytes;
   }
 
-  readBytes(bytes: Buffer) {
+  processBytes(bytes: Buffer) {
     let start = 0;
     for (let end = bytes.indexOf(0); end !== -1; end = bytes.indexOf(0, start)) {
       this._addPart(bytes.subarray(start, end));
@@ -60,6 +60,7 @@ export class MessageReader {
   }
 }
 
+/** A command that the engine hasn't answered yet. */
 interface PendingCall {
   sessionId: string;
   resolve(result: never): void;
@@ -86,6 +87,7 @@ export class ProtocolSession {
     this.id = id;
   }
 
+  /** Sends a command and returns its result. Rejects with a PlatformError if the command fails or the session ends. */
   send<M extends keyof ProtocolCommands>(method: M, params?: CommandParams<M>): Promise<CommandResult<M>> {
     return this._connection.send(this.id, method, params);
   }
@@ -97,8 +99,9 @@ export class ProtocolSession {
 
   /** Returns the session for a frame that runs in a process of its own. */
   getFrameSession(id: string): ProtocolSession {
-    return this._connection.getSession(id);
+    return this._connection.getOrCreateSession(id);
   }
+  /** Forgets the session, whose page or frame is gone, and rejects its open calls. */
   end() {
     this._connection.endSession(this.id);
   }
@@ -115,6 +118,7 @@ export class ProtocolSession {
     this._connection.rejectPendingCalls(this.id, error);
   }
 
+  /** Calls the listeners for an event that the engine has sent. */
   emit(event: string, params: unknown) {
     for (const listener of this._listeners.get(event) ?? []) unawaited(async () => listener(params as never), event);
   }
@@ -133,7 +137,7 @@ export class ProtocolConnection {
 
   constructor(out: Writable, input: Readable) {
     this._output = out;
-    this.browserSession = this.getSession("");
+    this.browserSession = this.getOrCreateSession("");
     const messageReader = new MessageReader(
       (text) => this._onMessage(JSON.parse(text) as ProtocolMessage),
       (head) => this._onSkippedMessage(head),
@@ -145,7 +149,7 @@ export class ProtocolConnection {
       this._pendingCalls.clear();
       this._onEnd?.();
     };
-    input.on("data", (bytes: Buffer) => messageReader.readBytes(bytes));
+    input.on("data", (bytes: Buffer) => messageReader.processBytes(bytes));
     input.on("close", onClosed);
     input.on("error", onClosed);
     out.on("error", onClosed);
@@ -157,7 +161,7 @@ export class ProtocolConnection {
     if (!this._isOpen) listener();
   }
 
-  getSession(id: string): ProtocolSession {
+  getOrCreateSession(id: string): ProtocolSession {
     let session = this._sessions.get(id);
     if (!session) {
       session = new ProtocolSession(this, id);
@@ -172,7 +176,7 @@ export class ProtocolConnection {
   }
 
   send<M extends keyof ProtocolCommands>(
-    session: string,
+    sessionId: string,
     method: M,
     params?: CommandParams<M>,
   ): Promise<CommandResult<M>> {
@@ -182,14 +186,14 @@ export class ProtocolConnection {
         return;
       }
       const id = ++this._lastCallId;
-      this._pendingCalls.set(id, { sessionId: session, resolve, reject });
-      this._output.write(`${JSON.stringify({ id, method, params, sessionId: session || undefined })}\0`);
+      this._pendingCalls.set(id, { sessionId, resolve, reject });
+      this._output.write(`${JSON.stringify({ id, method, params, sessionId: sessionId || undefined })}\0`);
     });
   }
 
-  rejectPendingCalls(session: string, error: PlatformError) {
+  rejectPendingCalls(sessionId: string, error: PlatformError) {
     for (const [id, call] of this._pendingCalls) {
-      if (call.sessionId !== session) continue;
+      if (call.sessionId !== sessionId) continue;
       this._pendingCalls.delete(id);
       call.reject(error);
     }

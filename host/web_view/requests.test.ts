@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { makeConfig } from "../configuration.ts";
+import { createHostConfig } from "../configuration.ts";
 import { createPlainHttpCheck, toHttps } from "./requests.ts";
 import { buildMobileUserAgent } from "./user_agent.ts";
 import { normalizeUrl } from "./view.ts";
@@ -13,8 +13,8 @@ test.each([
   ["http://plain.test:81/x", "http://plain.test:81/x"],
   ["http://plain.test/x", "https://plain.test/x"],
 ])("%s is loaded as %s", (url, loadedUrl) => {
-  const config = makeConfig(undefined, { port: 9, key: "" });
-  config.client.services.ovik = "http://plain.test:81/base";
+  const config = createHostConfig(undefined, { port: 9, key: "" });
+  config.client.serviceUrls.ovik = "http://plain.test:81/base";
   expect(toHttps(url, createPlainHttpCheck(config))).toBe(loadedUrl);
 });
 

@@ -8,6 +8,7 @@ import type { ProtocolEvent } from "./protocol.ts";
 type PausedRequest = ProtocolEvent<"Fetch.requestPaused">;
 
 const clientDecisionTimeoutMs = 5000;
+/** Timeout for the user to enter a login. */
 const loginTimeoutMs = 5 * 60_000;
 /**
  * Maximum length of a requested URL in characters. Ordinary servers accept no longer one, and the engine would be busy
@@ -26,16 +27,17 @@ export interface RequestCallbacks {
 }
 
 /**
- * Returns a function that checks whether a URL stays http, as the configuration says so. All others change to https.
+ * Returns a function that checks whether a URL may stay http, because the configuration names its server with http.
  */
 export function createPlainHttpCheck({ client, addressesByHostName }: HostContext["config"]): (url: URL) => boolean {
-  const configuredUrls = [client.gameSite, client.gameApi, ...Object.values(client.services)].filter((url) =>
+  const configuredUrls = [client.gameSite, client.gameApi, ...Object.values(client.serviceUrls)].filter((url) =>
     URL.canParse(url),
   );
   const httpOrigins = new Set(configuredUrls.map((url) => new URL(url).origin));
   return (url) => httpOrigins.has(url.origin) || addressesByHostName[url.hostname] !== undefined;
 }
 
+/** Changes an http URL to https, unless `staysHttp` returns true for it. Returns other URLs unchanged. */
 export function toHttps(url: string, staysHttp: (url: URL) => boolean): string {
   if (!/^http:/i.test(url) || !URL.canParse(url) || staysHttp(new URL(url))) return url;
   const httpsUrl = new URL(url);
@@ -124,7 +126,7 @@ export class RequestInterceptor {
       });
 
     if (event.responseStatusCode !== undefined || event.responseErrorReason !== undefined) {
-      if (this.httpLogins.mustReloadPage(requestId, request.url, event.responseStatusCode)) {
+      if (this.httpLogins.checkReloadAfterWrongLogin(requestId, request.url, event.responseStatusCode)) {
         refuseRequest();
         page.navigate("Page.navigate", {
           url: request.url + (request.urlFragment ?? ""),
@@ -216,6 +218,7 @@ export class RequestInterceptor {
     } else page.navigate("Page.navigate", { url: fullUrl, referrer: headers.Referer });
   }
 
+  /** Returns whether the client allows the navigation. Also true if the client doesn't answer in time. */
   askClientToAllowNavigation(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {
     const navigationRequest = { url, isMainFrame, method, byTap: page.hasRecentUserInput };
     return this._context.requestFromClient(

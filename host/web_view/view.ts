@@ -153,7 +153,7 @@ export class View {
   async removeStorageItem(kind: StorageKind, key: string) {
     await this.livePage.session.send("DOMStorage.removeDOMStorageItem", { ...(await this._getStorageId(kind)), key });
   }
-  async getQuota() {
+  async getStorageUsage() {
     const { usage, quota } = await this.livePage.session.send("Storage.getUsageAndQuota", { origin: this._origin });
     return { usage, quota };
   }

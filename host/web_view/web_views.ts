@@ -17,32 +17,30 @@ export function createWebViewService(context: HostContext): WebViews {
   return {
     getMissingSoftware: async () =>
       findChromium(context.config.chromium) ? null : getInstallationAdvice(context.config.chromium),
-    version: async () => `Chromium ${(await getChromium()).version}`,
     prewarm: async () => void (await engine.start()),
 
     create: (id, options) => engine.createView(id, options),
     dispose: (id) => engine.disposeView(id),
-    list: async () => [...engine.views.keys()],
+    getViewIds: async () => [...engine.views.keys()],
 
-    load: async (id, url) => getView(id).load(url),
+    loadUrl: async (id, url) => getView(id).load(url),
     loadHtml: async (id, html, baseUrl) => getView(id).loadHtml(html, baseUrl),
     reload: async (id) => getView(id).reload(),
     goBack: async (id) => getView(id).navigateHistory(-1),
     goForward: async (id) => getView(id).navigateHistory(1),
-    async url(id) {
+    async getUrl(id) {
       const { page: shownPage } = getView(id);
       return shownPage && !shownPage.isUnresponsive && !shownPage.isClosed ? shownPage.url : null;
     },
-    title: async (id) => getLivePage(id).title,
-    html: async (id) => getView(id).getHtml(),
+    getHtml: async (id) => getView(id).getHtml(),
 
     evaluate: async (id, source) => getLivePage(id).evaluate(source),
-    callAsync: async (id, body, args) => getLivePage(id).callAsyncFunction(body, args),
-    setScripts: (scripts) => engine.setTabScripts(scripts),
+    callAsyncFunction: async (id, body, args) => getLivePage(id).callAsyncFunction(body, args),
+    setTabScripts: (scripts) => engine.setTabScripts(scripts),
 
-    settings: async (id) => getView(id).settings,
     setSettings: async (id, settings) => getView(id).setSettings(settings),
-    scroll: async (id) => (await getLivePage(id).evaluate("({ x: scrollX, y: scrollY })")) as { x: number; y: number },
+    getScrollOffset: async (id) =>
+      (await getLivePage(id).evaluate("({ x: scrollX, y: scrollY })")) as { x: number; y: number },
     scrollTo: async (id, x, y) => void (await getLivePage(id).evaluate(`scrollTo(${Number(x)}, ${Number(y)})`)),
     async findAll(id, text) {
       const searchedPage = getLivePage(id);
@@ -59,7 +57,7 @@ export function createWebViewService(context: HostContext): WebViews {
     resumeAll: () => engine.setAllTabsPaused(false),
 
     clearCache: async () => void (await (await getChromium()).helperSession.send("Network.clearBrowserCache")),
-    cookies: async (url) => getCookies(await getChromium(), url),
+    getCookies: async (url) => getCookies(await getChromium(), url),
     setCookie: async (url, cookie) => setCookie(await getChromium(), url, cookie),
     async deleteCookie(url, name, domain, path, partition) {
       const engineRun = await engine.start();
@@ -72,21 +70,21 @@ export function createWebViewService(context: HostContext): WebViews {
       // Saves the backup of the cookies at once, as a crash would otherwise restore the deleted ones.
       await engineRun.cookieBackup.save();
     },
-    keepSession: () => storeGameSession(engine),
-    restoreSession: (inClear) => restoreGameSession(engine, inClear),
-    forgetSession: () => deleteStoredGameSession(engine),
-    endSession: () => endGameSession(engine),
-    storageItems: async (id, kind) => getView(id).getStorageItems(kind),
+    storeGameSession: () => storeGameSession(engine),
+    restoreGameSession: (inClear) => restoreGameSession(engine, inClear),
+    deleteStoredGameSession: () => deleteStoredGameSession(engine),
+    endGameSession: () => endGameSession(engine),
+    getStorageItems: async (id, kind) => getView(id).getStorageItems(kind),
     setStorageItem: async (id, kind, key, value) => getView(id).setStorageItem(kind, key, value),
     removeStorageItem: async (id, kind, key) => getView(id).removeStorageItem(kind, key),
-    quota: async (id) => getView(id).getQuota(),
-    deleteOrigin: async (id) => getView(id).deleteSiteData(),
-    logins: async () => (await engine.start()).requestInterceptor.httpLogins.all,
-    forgetLogins: async (which) => (await engine.start()).requestInterceptor.httpLogins.deleteLogins(which),
-    loadedFile: async (id, url) => getLivePage(id).getLoadedFile(url),
+    getStorageUsage: async (id) => getView(id).getStorageUsage(),
+    deleteSiteData: async (id) => getView(id).deleteSiteData(),
+    getSiteLogins: async () => (await engine.start()).requestInterceptor.httpLogins.siteLogins,
+    deleteSiteLogins: async (which) => (await engine.start()).requestInterceptor.httpLogins.deleteLogins(which),
+    getLoadedFile: async (id, url) => getLivePage(id).getLoadedFile(url),
 
     cancelDownload: async (id) => (await engine.start()).fileTransfers.cancelDownload(id),
-    addToUpload: async (upload, bytes) => (await engine.start()).fileTransfers.appendToUpload(upload, bytes),
+    appendToUpload: async (upload, bytes) => (await engine.start()).fileTransfers.appendToUpload(upload, bytes),
     answerFileChooser: async (id, chooser, uploads) =>
       (await engine.start()).fileTransfers.setChosenFiles(getLivePage(id), chooser, uploads),
   };

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { type JsonWritable, writeJson } from "../../src/utils/exact_json.ts";
-import { createPaintingPng, createTileSvg } from "../pictures.ts";
+import { createLetterTileSvg, createPaintingPng } from "../images.ts";
 import type { Player } from "../state.ts";
 import {
   createIdToken,
@@ -167,8 +167,8 @@ const staticFiles: Record<string, [type: string, body: string]> = {
   "style.css": ["text/css", styleSheet],
   "theme.js": ["text/javascript", themeScript],
   "site.js": ["text/javascript", `${siteScript}\n${pageScripts}`],
-  "mark.svg": ["image/svg+xml", createTileSvg("Zendra", "Z")],
-  "images/v2/main/ajax-loader.gif": ["image/svg+xml", createTileSvg("Loading", "…")],
+  "mark.svg": ["image/svg+xml", createLetterTileSvg("Zendra", "Z")],
+  "images/v2/main/ajax-loader.gif": ["image/svg+xml", createLetterTileSvg("Loading", "…")],
   "files/newspaper.txt": [
     "text/plain; charset=utf-8",
     "THE HARBOUR GAZETTE\n\nNothing happened today. More tomorrow.\n",
@@ -194,7 +194,7 @@ function getFile(world: World, path: string): SiteReply | undefined {
     ? world.getItem(Number(id))?.name
     : kind && world.getPlayer(Number(id))?.name;
   return pictureLabel
-    ? createCachedResponse("image/svg+xml", createTileSvg(pictureLabel, pictureLabel[0]!))
+    ? createCachedResponse("image/svg+xml", createLetterTileSvg(pictureLabel, pictureLabel[0]!))
     : undefined;
 }
 

@@ -15,17 +15,17 @@ declare module "../state.ts" {
   }
 }
 
-const refillPoints = 30;
+const pointsPerRefill = 30;
 
 function refillBar(world: World, player: Player, bar: "energy" | "nerve"): string {
   const faction = world.getFaction(player.faction);
   if (!faction) return "You have no faction.";
   const { current, maximum } = getBar(world, player, bar);
   if (current >= maximum) return `Your ${bar} bar is full.`;
-  if (faction.points < refillPoints) return "Your faction has no points left.";
-  faction.points -= refillPoints;
+  if (faction.points < pointsPerRefill) return "Your faction has no points left.";
+  faction.points -= pointsPerRefill;
   setBar(world, player, bar, maximum);
-  return `You refilled your ${bar} for ${refillPoints} of your faction's points.`;
+  return `You refilled your ${bar} for ${pointsPerRefill} of your faction's points.`;
 }
 
 /** The armoury on the faction's page. The script below shows it only at the armoury's address. */

@@ -13,7 +13,7 @@ import { getBar, setBar } from "./bars.ts";
 import { addChainHit } from "./chain.ts";
 import { addEvent, getPlayerLinkText } from "./events.ts";
 import { getTotalStats } from "./gym.ts";
-import { getAttackerText, getBlockedReason, getStatus, getStatusCauses, homeCity } from "./status.ts";
+import { getAttackerText, getStatus, getStatusCauses, getUnableToActReason, homeCity } from "./status.ts";
 import { getWars } from "./wars.ts";
 
 declare module "../state.ts" {
@@ -176,7 +176,7 @@ function recordAttack(world: World, player: Player, target: Player, won: boolean
 }
 
 function tryToAttack(world: World, player: Player, target: Player): string {
-  const blockedReason = getBlockedReason(world, player);
+  const blockedReason = getUnableToActReason(world, player);
   if (blockedReason) return blockedReason;
   if (target === player) return "You can't attack yourself.";
   const { state, description } = getStatus(world, target);
@@ -215,7 +215,7 @@ const createAttackPage = (path: string, sid: string): Page => ({
 
 export const attacksSubject: Subject = {
   initialStateValues: { attacks: (_, world) => createAttacks(world) },
-  v1: {
+  v1Selections: {
     user: {
       attacks(call) {
         const { id } = requireOwnPlayer(call);

@@ -2,7 +2,7 @@ import { seededRandom } from "../seeded_random.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
 import type { Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
-import { daySeconds, daysSince } from "../times.ts";
+import { daySeconds, getDaysSince } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
@@ -125,7 +125,7 @@ function getProgress(world: World, player: Player, { title, goal }: Award) {
   // Goal of the award's highest level. All levels share one counter, which is calculated from this goal.
   const highestGoal = allAwards.findLast((award) => award.title === title)!.goal;
   const activityCount = Math.floor((highestGoal * player.level * seededRandom("award", player.id, title) ** 4) / 30);
-  const daysSinceAward = Math.round(daysSince(world, player.signup) * (1 - goal / activityCount));
+  const daysSinceAward = Math.round(getDaysSince(world, player.signup) * (1 - goal / activityCount));
   return {
     current: Math.min(goal, activityCount),
     isDone: activityCount >= goal,
@@ -187,7 +187,11 @@ function listAwards(world: World, player: Player): ApiResponse {
   } as ApiResponse;
 }
 
-const loginPage: ServiceResponse = { body: null, text: "<!doctype html><title>Log in</title>", type: "text/html" };
+const loginPageResponse: ServiceResponse = {
+  body: null,
+  text: "<!doctype html><title>Log in</title>",
+  type: "text/html",
+};
 
 /** The awards site. It identifies a browser by its cookies, which only the app's sign-in sets. */
 export function handleAwardsSite({ world, method, path, headers, body }: ServiceCall): ServiceResponse | undefined {
@@ -201,11 +205,11 @@ export function handleAwardsSite({ world, method, path, headers, body }: Service
   if (!path.startsWith("/awards/")) return undefined;
   const signedInPlayerId = /sessionid=visit-(\d+)/.exec(headers.cookie ?? "")?.[1];
   const player = signedInPlayerId ? world.getPlayer(Number(signedInPlayerId)) : undefined;
-  if (!player) return loginPage;
+  if (!player) return loginPageResponse;
   if (path === "/awards/") return { body: listAwards(world, player) };
   if (path !== "/awards/pin/" || method !== "POST") return undefined;
   if (headers["x-csrftoken"] !== `guard-${player.id}`)
-    return { ...loginPage, text: "<!doctype html><title>Forbidden</title>" };
+    return { ...loginPageResponse, text: "<!doctype html><title>Forbidden</title>" };
   const { awardId } = JSON.parse(body) as { awardId: string };
   if (player.pinnedAwards.includes(awardId)) player.pinnedAwards = player.pinnedAwards.filter((id) => id !== awardId);
   else if (player.pinnedAwards.length < 3) player.pinnedAwards.push(awardId);

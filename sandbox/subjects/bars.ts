@@ -11,6 +11,7 @@ import { getHomeKind, propertyKinds } from "./housing.ts";
 
 declare module "../state.ts" {
   interface Player {
+    /** Each bar's value at a time in epoch seconds. `getBar` adds what has refilled since then. */
     bars: Record<BarName, { value: number; at: number }>;
     /** When each cooldown ends, in epoch seconds. */
     cooldowns: Record<CooldownName, number>;
@@ -57,11 +58,11 @@ export function getBar(world: World, player: Player, name: BarName) {
   };
 }
 /** Returns the maximum of the nerve bar without bonuses. */
-export const getNaturalNerve = (world: World, player: Player) => getBar(world, player, "nerve").maximum;
+export const getNaturalMaxNerve = (world: World, player: Player) => getBar(world, player, "nerve").maximum;
 export function setBar(world: World, player: Player, name: BarName, value: number) {
   player.bars[name] = { value: Math.max(0, Math.round(value)), at: world.nowSeconds() };
 }
-export const getCooldown = (world: World, player: Player, name: CooldownName) =>
+export const getCooldownSeconds = (world: World, player: Player, name: CooldownName) =>
   Math.max(0, player.cooldowns[name] - world.nowSeconds());
 
 export function drawBars(world: World, player: Player) {
@@ -70,17 +71,17 @@ export function drawBars(world: World, player: Player) {
     return html`<p class="bar ${name} bar___h1 ${name}___h1"><span>${name}</span> <meter value="${current}" max="${maximum}"></meter> ${current} / ${maximum}</p>`;
   });
   const cooldowns = cooldownNames
-    .filter((name) => getCooldown(world, player, name) > 0)
-    .map((name) => html`<dt>${name} cooldown</dt><dd>${formatDuration(getCooldown(world, player, name))}</dd>`);
+    .filter((name) => getCooldownSeconds(world, player, name) > 0)
+    .map((name) => html`<dt>${name} cooldown</dt><dd>${formatDuration(getCooldownSeconds(world, player, name))}</dd>`);
   return { bars, cooldowns };
 }
 
-const barSetters: Subject["playerPropertySetters"] = {};
+const barAndCooldownSetters: Subject["playerPropertySetters"] = {};
 for (const name of barNames) {
-  barSetters[name] = (world, player, value) => setBar(world, player, name, requireNumber(value, name));
+  barAndCooldownSetters[name] = (world, player, value) => setBar(world, player, name, requireNumber(value, name));
 }
 for (const name of cooldownNames) {
-  barSetters[name] = (world, player, value) => {
+  barAndCooldownSetters[name] = (world, player, value) => {
     player.cooldowns[name] = world.nowSeconds() + requireNumber(value, name);
   };
 }
@@ -122,7 +123,7 @@ export const barsSubject: Subject = {
       () => ({ drug: 0, medical: 0, booster: 0 }),
     ),
   },
-  v1: {
+  v1Selections: {
     user: {
       bars(call) {
         const { world } = call;
@@ -141,7 +142,8 @@ export const barsSubject: Subject = {
         };
       },
       cooldowns(call) {
-        const getRemainingSeconds = (name: CooldownName) => getCooldown(call.world, requireOwnPlayer(call), name);
+        const getRemainingSeconds = (name: CooldownName) =>
+          getCooldownSeconds(call.world, requireOwnPlayer(call), name);
         return {
           cooldowns: {
             drug: getRemainingSeconds("drug"),
@@ -158,7 +160,7 @@ export const barsSubject: Subject = {
     const { current, maximum } = getBar(world, player, "life");
     if (current <= maximum / 4) icons.push({ id: 12, title: "Low Life", description: "You should see a doctor" });
     for (const [name, title, firstIconId, minSecondsPerIcon] of cooldownIcons) {
-      const remainingSeconds = getCooldown(world, player, name);
+      const remainingSeconds = getCooldownSeconds(world, player, name);
       const id = firstIconId + minSecondsPerIcon.filter((minSeconds) => remainingSeconds >= minSeconds).length;
       if (remainingSeconds)
         icons.push({
@@ -170,5 +172,5 @@ export const barsSubject: Subject = {
     }
     return icons;
   },
-  playerPropertySetters: barSetters,
+  playerPropertySetters: barAndCooldownSetters,
 };

@@ -12,7 +12,7 @@ const festivals = [
 ] as const;
 
 export const calendarSubject: Subject = {
-  v2: [
+  v2Routes: [
     [
       /^\/user\/calendar$/,
       ({ caller }) => ({ calendar: { start_time: `${seededInteger(0, 23, "calendar", caller.id)}:15 ZCT` } }),

@@ -77,7 +77,7 @@ export const chainSubject: Subject = {
       () => null,
     ),
   },
-  v1: {
+  v1Selections: {
     faction: {
       chain(call) {
         const faction = getRequestedFaction(call);

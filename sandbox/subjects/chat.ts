@@ -41,6 +41,7 @@ export function getChatChannels({ faction, company }: Player): string[] {
   ];
 }
 
+/** Returns the player's chat settings, and creates them if they are missing. */
 export const getChatUser = ({ state: { chat } }: World, { id }: Player): ChatUser => {
   chat.users[id] ??= { tokens: [], push: {}, quiet: {} };
   return chat.users[id];

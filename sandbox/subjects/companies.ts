@@ -5,7 +5,7 @@ import { drawButton, drawForm } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
-import { daySeconds, daysSince } from "../times.ts";
+import { daySeconds, getDaysSince } from "../times.ts";
 import { getLastAction, getStatus } from "./status.ts";
 
 declare module "../state.ts" {
@@ -85,7 +85,7 @@ function listEmployees({ world, caller }: ApiCall): ApiResponse {
       staff.map((player) => {
         const effectivenessParts = {
           working_stats: Math.min(120, Math.round(Math.sqrt(player.work.manual_labor + player.work.endurance) / 2)),
-          settled_in: Math.min(10, Math.floor(daysSince(world, player.hired) / 10)),
+          settled_in: Math.min(10, Math.floor(getDaysSince(world, player.hired) / 10)),
           director_education: 8,
           addiction: -seededInteger(0, 12, "addiction", player.id),
           merits: seededInteger(0, 10, "merits", player.id),
@@ -98,7 +98,7 @@ function listEmployees({ world, caller }: ApiCall): ApiResponse {
           {
             name: player.name,
             position: player.job,
-            days_in_company: daysSince(world, player.hired),
+            days_in_company: getDaysSince(world, player.hired),
             ...player.work,
             effectiveness: { working_stats, settled_in, director_education, total: totalEffectiveness, ...otherParts },
             last_action: getLastAction(world, player),
@@ -146,7 +146,7 @@ export const companiesSubject: Subject = {
       }),
     ),
   },
-  v1: { company: { employees: listEmployees } },
+  v1Selections: { company: { employees: listEmployees } },
   v2UserSelections: {
     job: {
       isPublic: true,
@@ -159,7 +159,7 @@ export const companiesSubject: Subject = {
                 id: company.id,
                 name: escapeHtml(company.name),
                 position: player.job,
-                days_in_company: daysSince(call.world, player.hired),
+                days_in_company: getDaysSince(call.world, player.hired),
               }
             : null,
         };

@@ -7,7 +7,7 @@ import { formatDollars } from "../texts.ts";
 import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getBar, setBar } from "./bars.ts";
-import { getBlockedReason, getStatusCauses } from "./status.ts";
+import { getStatusCauses, getUnableToActReason } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -46,7 +46,7 @@ const getSkillLevel = (player: Player, slug: string) =>
   Math.min(10_000, seededInteger(0, player.level * 110, "skill", player.id, slug)) / 100;
 
 function commitCrime(world: World, player: Player, cost: number, maxReward: number): string {
-  const blockedReason = getBlockedReason(world, player);
+  const blockedReason = getUnableToActReason(world, player);
   if (blockedReason) return blockedReason;
   const currentNerve = getBar(world, player, "nerve").current;
   if (currentNerve < cost) return "You don't dare.";
@@ -70,7 +70,7 @@ const drawCrimes = ({
   ${drawForm(crimeKinds.map(([name, nerve], n) => html`<p class="choice"><span>${name} (${nerve}&nbsp;nerve)</span> ${drawButton("Go", "crime", n)}</p>`))}`;
 
 /** Handles a crime from the old crimes page, which sends the crime's name and its nerve cost. */
-function handleCrimeForm(request: PageRequest, sentForm: URLSearchParams): string {
+function handleOldCrimeForm(request: PageRequest, sentForm: URLSearchParams): string {
   const [crime, nerve] = [sentForm.get("crime") ?? "", Number(sentForm.get("nervetake"))];
   const requiredStep = nerve > 3 ? "docrime4" : "docrime2";
   if (!/^\w+$/.test(crime) || !(nerve >= 2) || request.query.get("step") !== requiredStep)
@@ -114,7 +114,7 @@ export const crimesSubject: Subject = {
       path: "crimes.php",
       query: { step: /^docrime/ },
       respond: (request, sentForm) =>
-        html`${drawHeading("Crimes")}<p class="note" role="status">${handleCrimeForm(request, sentForm)}</p>${drawCrimes(request)}`,
+        html`${drawHeading("Crimes")}<p class="note" role="status">${handleOldCrimeForm(request, sentForm)}</p>${drawCrimes(request)}`,
     },
   ],
   cityMapEntries: [["Getting by", "crimes.php", "Crimes"]],

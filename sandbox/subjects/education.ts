@@ -56,7 +56,7 @@ export const educationSubject: Subject = {
       () => null,
     ),
   },
-  v1: {
+  v1Selections: {
     user: {
       education(call) {
         const { complete, current } = getEducation(call.world, requireOwnPlayer(call));

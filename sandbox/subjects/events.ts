@@ -106,7 +106,7 @@ function listEvents(call: ApiCall, unreadOnly: boolean): ApiResponse {
 
 export const eventsSubject: Subject = {
   initialStateValues: { events: (_, world) => createEvents(world) },
-  v1: { user: { events: (call) => listEvents(call, false), newevents: (call) => listEvents(call, true) } },
+  v1Selections: { user: { events: (call) => listEvents(call, false), newevents: (call) => listEvents(call, true) } },
   pages: [
     {
       path: "events.php",

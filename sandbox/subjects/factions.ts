@@ -6,7 +6,7 @@ import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
-import { daySeconds, daysSince } from "../times.ts";
+import { daySeconds, getDaysSince } from "../times.ts";
 import type { World } from "../world.ts";
 import { drawArmoury } from "./armoury.ts";
 import { getChain } from "./chain.ts";
@@ -45,7 +45,7 @@ export function getPlayerFactionJson(world: World, player: Player) {
   return {
     position: faction ? player.position : "None",
     faction_id: player.faction,
-    days_in_faction: faction ? daysSince(world, player.joined) : 0,
+    days_in_faction: faction ? getDaysSince(world, player.joined) : 0,
     faction_name: faction ? escapeHtml(faction.name) : "None",
     faction_tag: faction ? escapeHtml(faction.tag) : "",
   };
@@ -77,7 +77,7 @@ function getBasicFactionData(call: ApiCall): ApiResponse {
     leader: getMemberIdByPosition("Leader"),
     "co-leader": getMemberIdByPosition("Co-leader"),
     respect: faction.respect,
-    age: daysSince(world, faction.founded),
+    age: getDaysSince(world, faction.founded),
     best_chain: faction.bestChain,
     members: new Map(
       members.map((member) => [
@@ -85,7 +85,7 @@ function getBasicFactionData(call: ApiCall): ApiResponse {
         {
           name: member.name,
           level: member.level,
-          days_in_faction: daysSince(world, member.joined),
+          days_in_faction: getDaysSince(world, member.joined),
           last_action: getLastAction(world, member),
           status: getStatus(world, member),
           position: member.position,
@@ -155,7 +155,7 @@ export const factionsSubject: Subject = {
     ),
     factionAccess: ({ name }) => name !== "OdetteMarsh" && name !== "PietNovice",
   },
-  v1: { faction: { "": getBasicFactionData, basic: getBasicFactionData } },
+  v1Selections: { faction: { "": getBasicFactionData, basic: getBasicFactionData } },
   v2UserSelections: {
     faction: {
       isPublic: true,
@@ -169,7 +169,7 @@ export const factionsSubject: Subject = {
                 name: escapeHtml(faction.name),
                 tag: escapeHtml(faction.tag),
                 position: player.position,
-                days_in_faction: daysSince(call.world, player.joined),
+                days_in_faction: getDaysSince(call.world, player.joined),
               }
             : null,
         };

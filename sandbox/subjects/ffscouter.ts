@@ -58,7 +58,7 @@ function getOnlineProbability(id: number, time: number): number {
   return Math.max(0.04, 0.95 - 0.13 * Math.min(hoursApart, 24 - hoursApart));
 }
 
-function getActivity({ world, path, query }: ServiceCall): ServiceResponse {
+function createActivityResponse({ world, path, query }: ServiceCall): ServiceResponse {
   const [start = 0, end = 0, length = 300] = ["start", "end", "bucket"].map((name) => Number(query.get(name)));
   const isAboutFaction = path.endsWith("/faction");
   const id = Number(query.get(isAboutFaction ? "faction_id" : "target"));
@@ -93,7 +93,7 @@ function getActivity({ world, path, query }: ServiceCall): ServiceResponse {
   return { body: { meta: activityMetadata, buckets: activityBuckets } };
 }
 
-function getFlights({ world, query }: ServiceCall): ServiceResponse {
+function createFlightsResponse({ world, query }: ServiceCall): ServiceResponse {
   const player = world.getPlayer(Number(query.get("target")));
   const currentFlight = player && getStatusCauses(world, player).flight;
   const isInAir = player && currentFlight && getStatus(world, player).state === "Traveling";
@@ -119,7 +119,7 @@ function getFlights({ world, query }: ServiceCall): ServiceResponse {
   };
 }
 
-function getTargets({ world, query }: ServiceCall, me: Player): ServiceResponse {
+function createTargetsResponse({ world, query }: ServiceCall, me: Player): ServiceResponse {
   const getNumber = (name: string, defaultValue: number) => Number(query.get(name) ?? defaultValue);
   const filterPreset = query.get("preset");
   const matchingTargets = world.state.players.flatMap((player) => {
@@ -189,12 +189,12 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
       return { body: ids.map((id): JsonWritable => estimateStats(world, me, world.getPlayer(id), id)) };
     }
     case "/get-targets":
-      return getTargets(call, me);
+      return createTargetsResponse(call, me);
     case "/activity/player":
     case "/activity/faction":
-      return getActivity(call);
+      return createActivityResponse(call);
     case "/player-flights":
-      return getFlights(call);
+      return createFlightsResponse(call);
   }
   return undefined;
 }

@@ -6,7 +6,7 @@ import type { Player } from "../state.ts";
 import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
 import type { World } from "../world.ts";
 import { getBar, setBar } from "./bars.ts";
-import { getBlockedReason } from "./status.ts";
+import { getUnableToActReason } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -55,7 +55,7 @@ function getBattleStats(call: ApiCall): ApiResponse {
 function trainStat(world: World, player: Player, stat: string): string {
   const statName = statNames.find((one) => one === stat);
   if (!statName) return "There is no such machine.";
-  const blockedReason = getBlockedReason(world, player);
+  const blockedReason = getUnableToActReason(world, player);
   if (blockedReason) return blockedReason;
   const energy = getBar(world, player, "energy").current;
   if (energy < 5) return "You are too tired to train.";
@@ -79,7 +79,7 @@ export const gymSubject: Subject = {
     speed: createInitialStat("speed"),
     dexterity: createInitialStat("dexterity"),
   },
-  v1: { user: { battlestats: getBattleStats } },
+  v1Selections: { user: { battlestats: getBattleStats } },
   v2UserSelections: {
     battlestats: {
       newFormat: ({ caller }) => ({

@@ -7,7 +7,7 @@ import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
-import { getBar, getCooldown, setBar } from "./bars.ts";
+import { getBar, getCooldownSeconds, setBar } from "./bars.ts";
 import { getStatusCauses } from "./status.ts";
 
 declare module "../state.ts" {
@@ -31,7 +31,7 @@ export const getItemIdOfType = ({ items }: World, type: string, n = 0) =>
 function consumeItem(world: World, player: Player, item: Item | undefined, inventory: Record<string, number>): string {
   const itemEffect = item && itemEffectsByType[item.type];
   if (!itemEffect || !inventory[item.id]) return "You can't use that.";
-  const cooldown = getCooldown(world, player, itemEffect.cooldown);
+  const cooldown = getCooldownSeconds(world, player, itemEffect.cooldown);
   if (cooldown > 0 && itemEffect.cooldown === "drug") return "Not so soon after the last one.";
   inventory[item.id]!--;
   if (!inventory[item.id]) delete inventory[item.id];
@@ -200,7 +200,7 @@ export const itemsSubject: Subject = {
     worn: () => [],
     loadout: () => 1,
   },
-  v1: {
+  v1Selections: {
     zendra: {
       items: ({ world, siteAddress }) => ({
         items: new Map(

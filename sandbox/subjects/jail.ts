@@ -8,7 +8,7 @@ import { formatDollars } from "../texts.ts";
 import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getBar, setBar } from "./bars.ts";
-import { getBlockedReason, getStatus, getStatusCauses } from "./status.ts";
+import { getStatus, getStatusCauses, getUnableToActReason } from "./status.ts";
 
 declare module "../state.ts" {
   interface State {
@@ -24,7 +24,7 @@ interface Inmate {
   termEndsAt: number;
 }
 
-const cellCount = 34;
+const inventedInmateCount = 34;
 const bustNerveCost = 5;
 
 /**
@@ -37,11 +37,11 @@ function getInmates(world: World): Inmate[] {
     const { state, until } = getStatus(world, player);
     return state === "Jail" ? [{ ...player, termEndsAt: until }] : [];
   });
-  const inventedInmates = Array.from({ length: cellCount }, (_, cell) => {
+  const inventedInmates = Array.from({ length: inventedInmateCount }, (_, cell) => {
     const termSeconds = seededInteger(10, cell % 3 ? 200 : 1500, "cell", cell) * minuteSeconds;
     const termOffset = seededInteger(0, termSeconds, "since", cell);
     const termIndex = Math.floor((now + termOffset) / termSeconds);
-    const { id, name, level } = createPlayer(1000 + cell + (termIndex % 1000) * cellCount);
+    const { id, name, level } = createPlayer(1000 + cell + (termIndex % 1000) * inventedInmateCount);
     return { id, name, level, termEndsAt: (termIndex + 1) * termSeconds - termOffset };
   });
   return [...jailedPlayers, ...inventedInmates.filter(({ id, termEndsAt }) => world.state.freed[id] !== termEndsAt)];
@@ -85,7 +85,7 @@ function handleRescue({ world, player, query }: PageRequest) {
     const confirmAddress = `jailview.php?XID=${inmate.id}&action=rescue&step=${step}1`;
     return html`<p>${question} <a class="button" href="${confirmAddress}">Yes</a> <a class="button" href="jailview.php">No</a></p>`;
   }
-  const blockedReason = getBlockedReason(world, player);
+  const blockedReason = getUnableToActReason(world, player);
   if (blockedReason) return html`<p>${blockedReason}</p>`;
   if (step === "buy") {
     if (player.money.wallet < bailPrice) return html`<p>You don't have ${formatDollars(bailPrice)}.</p>`;

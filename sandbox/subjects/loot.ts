@@ -20,8 +20,9 @@ const announcementPauseSeconds = 30 * minuteSeconds;
 
 const romanNumerals = ["I", "II", "III", "IV", "V"];
 
+/** A simulated defeat of a boss. The times are epoch seconds. */
 export interface BossDefeat {
-  n: number;
+  defeatIndex: number;
   at: number;
   releasedAt: number;
 }
@@ -33,7 +34,7 @@ export function getLastDefeat(world: World, { id }: Player): BossDefeat {
     : (jointAttackBossIds.indexOf(id) + 1) * 2 * minuteSeconds;
   const n = Math.floor((world.nowSeconds() - attackOffset) / jointAttackIntervalSeconds);
   const at = n * jointAttackIntervalSeconds + attackOffset;
-  return { n, at, releasedAt: at + seededInteger(30, 120, "ward", id, n) * minuteSeconds };
+  return { defeatIndex: n, at, releasedAt: at + seededInteger(30, 120, "ward", id, n) * minuteSeconds };
 }
 
 const getReleaseTime = (world: World, boss: Player) =>

@@ -83,7 +83,7 @@ export const marketSubject: Subject = {
     },
     itemmarket: { newFormat: (call) => ({ itemmarket: getMarketListings(call) }) },
   },
-  v2: [
+  v2Routes: [
     [
       /^\/user\/itemmarket$/,
       (call) => {

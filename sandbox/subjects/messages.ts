@@ -85,7 +85,7 @@ function listMessages(call: ApiCall, unreadOnly: boolean): ApiResponse {
 
 export const messagesSubject: Subject = {
   initialStateValues: { messages: (_, world) => createMessages(world) },
-  v1: {
+  v1Selections: {
     user: {
       messages: (call) => listMessages(call, false),
       newmessages: (call) => listMessages(call, true),

@@ -16,7 +16,9 @@ declare module "../state.ts" {
       vault: number;
       cayman: number;
       points: number;
+      /** The player's money in the faction's vault. */
       faction: number;
+      /** The current investment in the city's bank, and when it ends in epoch seconds. */
       bank: number;
       bankUntil: number;
     };
@@ -96,7 +98,7 @@ export const moneySubject: Subject = {
       }),
     ),
   },
-  v1: {
+  v1Selections: {
     user: {
       money: getMoneyV1,
       networth: (call) => ({ networth: { ...getNetworth(call.world, requireOwnPlayer(call)), parsetime: 0.021 } }),

@@ -141,8 +141,8 @@ function drawCrimesTab({ world, player }: PageRequest) {
 
 export const organizedCrimesSubject: Subject = {
   initialFactionValues: { newCrimes: ({ name }) => name === "Harbour Lanterns" || name === "The Late Shift" },
-  v1: { faction: { crimes: listCrimes } },
-  v2: [[/^\/user\/organizedcrime$/, getOrganizedCrime]],
+  v1Selections: { faction: { crimes: listCrimes } },
+  v2Routes: [[/^\/user\/organizedcrime$/, getOrganizedCrime]],
   scriptResponders: [{ path: "factions.php", query: { step: /^crimes$/ }, respond: drawCrimesTab }],
   pageScript: `
 async function showCrimes() {

@@ -7,7 +7,7 @@ import type { Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { handleAwardsSite } from "./awards.ts";
-import { getNaturalNerve } from "./bars.ts";
+import { getNaturalMaxNerve } from "./bars.ts";
 import { getMembers } from "./factions.ts";
 import { handleOvikTravel } from "./foreign_stocks.ts";
 import { getTotalStats } from "./gym.ts";
@@ -47,7 +47,7 @@ function toMemberRecord(world: World, player: Player) {
     id: player.id,
     name: player.name,
     nnb_share: Number(isSharing),
-    nnb: isSharing ? getNaturalNerve(world, player) : 0,
+    nnb: isSharing ? getNaturalMaxNerve(world, player) : 0,
   };
 }
 

@@ -6,7 +6,7 @@ import { getHomeKind, propertyKinds } from "./housing.ts";
 import { getStockPerks } from "./stocks.ts";
 
 export const perksSubject: Subject = {
-  v1: {
+  v1Selections: {
     user: {
       perks(call) {
         const player = requireOwnPlayer(call);

@@ -50,7 +50,7 @@ export const personalStatsSubject: Subject = {
       }),
     ),
   },
-  v1: {
+  v1Selections: {
     user: {
       personalstats(call) {
         const requestedStats = call.query.get("stat")?.split(",");

@@ -7,7 +7,7 @@ import { drawButton, drawDelayedContent, drawPlayerLink, getPlayerFromQuery, typ
 import type { Player } from "../state.ts";
 import { type ApiResponse, createInitialValueGetter, type StatusIcon, type Subject } from "../subject.ts";
 import { escapeHtml, formatDollars } from "../texts.ts";
-import { daySeconds, daysSince, hourSeconds } from "../times.ts";
+import { daySeconds, getDaysSince, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { drawBars, getBar } from "./bars.ts";
 import { getCompany, getJobJson } from "./companies.ts";
@@ -37,7 +37,7 @@ const rankThresholds = {
   level: [2, 6, 11, 26, 31, 50, 71, 100],
   crimes: [100, 5_000, 10_000, 20_000, 30_000, 50_000],
   networth: [5e6, 5e7, 5e8, 5e9, 5e10],
-  strength: [2_000, 25_000, 250_000, 2_500_000, 25_000_000, 250_000_000],
+  totalStats: [2_000, 25_000, 250_000, 2_500_000, 25_000_000, 250_000_000],
 };
 
 function getRank(world: World, player: Player) {
@@ -46,12 +46,12 @@ function getRank(world: World, player: Player) {
     countReached(player.level, rankThresholds.level) +
     countReached(player.crimes, rankThresholds.crimes) +
     countReached(getNetworth(world, player).total, rankThresholds.networth) +
-    countReached(getTotalStats(player), rankThresholds.strength);
+    countReached(getTotalStats(player), rankThresholds.totalStats);
   return statsRanksTriggers[Math.min(statsRanksTriggers.length - 1, rankIndex)]!;
 }
 
 export const countAwards = (world: World, player: Player) =>
-  player.level * 4 + Math.floor(daysSince(world, player.signup) / 100);
+  player.level * 4 + Math.floor(getDaysSince(world, player.signup) / 100);
 
 const getIcons = (world: World, player: Player, isOwnPlayer: boolean) =>
   world.subjects.flatMap((subject) => subject.icons?.(world, player, isOwnPlayer) ?? []).sort((a, b) => a.id - b.id);
@@ -79,7 +79,7 @@ function getProfile(call: ApiCall): ApiResponse {
     enemies: seededInteger(0, 30, "enemies", player.id),
     forum_posts: seededInteger(0, 900, "posts", player.id),
     karma: seededInteger(0, 500, "karma", player.id),
-    age: daysSince(world, player.signup),
+    age: getDaysSince(world, player.signup),
     role: "Civilian",
     donator: player.donator ? 1 : 0,
     player_id: player.id,
@@ -94,7 +94,7 @@ function getProfile(call: ApiCall): ApiResponse {
     married: {
       spouse_id: player.spouse,
       spouse_name: world.getPlayer(player.spouse)?.name ?? "None",
-      duration: player.spouse ? daysSince(world, player.wedded) : 0,
+      duration: player.spouse ? getDaysSince(world, player.wedded) : 0,
     },
     basicicons: getIconTexts(world, player, false),
     states: {
@@ -128,7 +128,7 @@ function getProfileV2(call: ApiCall): ApiResponse {
         ? {
             id: player.spouse,
             name: world.getPlayer(player.spouse)?.name ?? "",
-            days_married: daysSince(world, player.wedded),
+            days_married: getDaysSince(world, player.wedded),
           }
         : null,
       property: { id: getHomeKind(world, player), name: oldProfile.property },
@@ -157,7 +157,7 @@ function drawProfilePage(request: PageRequest) {
     <ul class="boxes">
       <li><span>Level</span><b>${player.level}</b></li>
       <li><span>Rank</span><b>${getRank(world, player)} ${player.title}</b></li>
-      <li><div class="age"><ul class="box-value">${daysSince(world, player.signup).toLocaleString("en-US")}</ul><div class="box-name">days old</div></div></li>
+      <li><div class="age"><ul class="box-value">${getDaysSince(world, player.signup).toLocaleString("en-US")}</ul><div class="box-name">days old</div></div></li>
     </ul>
     <p class="status ${status.color}">${status.description} ${new Html(status.details)}</p>
     <dl>
@@ -262,7 +262,7 @@ export const playersSubject: Subject = {
     },
     wedded: ({ spouse }, world) => (spouse ? world.nowSeconds() - 212 * daySeconds : 0),
   },
-  v1: {
+  v1Selections: {
     user: {
       profile: getProfile,
       icons: (call) => ({ icons: getIconTexts(call.world, requireOwnPlayer(call), true) }),

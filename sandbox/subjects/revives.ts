@@ -21,7 +21,8 @@ function createReviveService(
 }
 
 const createMessageBody = (text: string) => ({ message: text });
-const respondToReviveRequest = createReviveService("/request", "zendraid", () => ({ body: { contract: false } }), {
+/** The request format that two of the revive services share. */
+const vendorReviveService = createReviveService("/request", "zendraid", () => ({ body: { contract: false } }), {
   status: 403,
   body: {},
 });
@@ -53,8 +54,8 @@ export const revivesSubject: Subject = {
         body: createMessageBody(notInHospitalText),
       },
     ),
-    revive_midnight: respondToReviveRequest,
-    revive_wolverines: respondToReviveRequest,
+    revive_midnight: vendorReviveService,
+    revive_wolverines: vendorReviveService,
     revive_combat_ready: createReviveService(
       "/",
       "userId",

@@ -7,23 +7,23 @@ import { formatDollars } from "../texts.ts";
 import { daySeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
-const shopsByStep: Record<string, { name: string; types: string[] }> = {
+const shopsByKey: Record<string, { name: string; types: string[] }> = {
   candy: { name: "Sweet Shop", types: ["Candy"] },
   pharmacy: { name: "Pharmacy", types: ["Medical"] },
   guns: { name: "Big Al's Toys", types: ["Primary", "Secondary"] },
 };
 const maxPerPurchase = 100;
 
-const getShopStep = (request: PageRequest) => request.query.get("step") ?? "guns";
+const getShopKey = (request: PageRequest) => request.query.get("step") ?? "guns";
 const getShopItems = (world: World, step: string) =>
-  world.items.filter(({ type, buyPrice }) => shopsByStep[step]?.types.includes(type) && buyPrice > 0);
+  world.items.filter(({ type, buyPrice }) => shopsByKey[step]?.types.includes(type) && buyPrice > 0);
 /** Returns the shop's stock of an item. Some items are sold out for a day. */
 const getShopStock = (world: World, id: number) =>
   Math.max(0, seededInteger(-300, 4_000, "shop", id, Math.floor(world.nowSeconds() / daySeconds)));
 
 function drawShopPage(request: PageRequest) {
   const { world, player } = request;
-  const shopItems = getShopItems(world, getShopStep(request));
+  const shopItems = getShopItems(world, getShopKey(request));
   const ownedItems = shopItems.filter(({ id }) => player.items[id]);
   return drawDelayedContent(html`
     <ul class="shop">${shopItems.map(({ id, name, buyPrice }) => {
@@ -68,9 +68,9 @@ function tradeWithShop(world: World, player: Player, step: string, sentForm: URL
 const createShopPage = (path: string, query?: Page["query"]): Page => ({
   path,
   query,
-  title: (request) => shopsByStep[getShopStep(request)]?.name ?? "Shops",
+  title: (request) => shopsByKey[getShopKey(request)]?.name ?? "Shops",
   draw: drawShopPage,
-  handleForm: (request, sentForm) => tradeWithShop(request.world, request.player, getShopStep(request), sentForm),
+  handleForm: (request, sentForm) => tradeWithShop(request.world, request.player, getShopKey(request), sentForm),
 });
 
 /** The city's shops, which buy and sell at fixed prices. */

@@ -69,8 +69,8 @@ export function getStatusCauses(world: World, player: Player): StatusCauses {
   const areStoredCausesOver = plight?.passing && (plight.hospital?.until ?? 0) <= world.nowSeconds();
   if (plight && !areStoredCausesOver) return plight;
   if (world.isBoss(player)) {
-    const { n, at, releasedAt } = getLastDefeat(world, player);
-    return createHospitalStay(world, player, at, releasedAt - at, n);
+    const { defeatIndex, at, releasedAt } = getLastDefeat(world, player);
+    return createHospitalStay(world, player, at, releasedAt - at, defeatIndex);
   }
   const routineCauses = getRoutineStatusCauses(world, player);
   return isFreeInHomeCity(routineCauses, world.nowSeconds()) && isAtWar(world, player.faction)
@@ -189,7 +189,7 @@ export function getStatusV2(world: World, player: Player) {
 }
 
 /** Returns why the player can't act at the moment, or undefined if they can. */
-export function getBlockedReason(world: World, player: Player): string | undefined {
+export function getUnableToActReason(world: World, player: Player): string | undefined {
   const { state, description } = getStatus(world, player);
   return state === "Okay" ? undefined : `You can't do that now: ${description}.`;
 }

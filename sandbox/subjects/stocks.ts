@@ -58,7 +58,7 @@ export const stocksSubject: Subject = {
       () => [],
     ),
   },
-  v1: {
+  v1Selections: {
     user: {
       stocks(call) {
         const { shares } = requireOwnPlayer(call);

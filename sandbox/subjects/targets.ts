@@ -19,7 +19,7 @@ export const targetsSubject: Subject = {
       return player === mara ? possibleTargets.slice(0, 56).map(({ id }) => id) : [];
     },
   },
-  v2: [
+  v2Routes: [
     [
       /^\/user\/list$/,
       (call) => {
@@ -51,7 +51,7 @@ export const targetsSubject: Subject = {
     /** Sets the length of the player's target list. Players are added to the world if necessary. */
     targets(world, player, value) {
       const targetCount = requireNumber(value, "targets");
-      world.addPlayersUntil(targetCount + 1);
+      world.ensurePlayerCount(targetCount + 1);
       const possibleTargets = world.state.players.filter((other) => other !== player);
       player.targets = possibleTargets.slice(-targetCount).map(({ id }) => id);
     },

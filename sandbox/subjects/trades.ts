@@ -106,11 +106,11 @@ function changeTrade(world: World, player: Player, tradeChange: Record<string, u
 }
 
 /** Returns the price that a site pays: less than the market value, or 0 for items that it doesn't buy. */
-const getTraderPrice = ({ id, marketValue }: { id: number; marketValue: number }) =>
+const getPriceSitePrice = ({ id, marketValue }: { id: number; marketValue: number }) =>
   id % 7 === 0 ? 0 : Math.floor(marketValue * 0.93);
 const findItemByName = (world: World, name: string) => world.items.find((item) => item.name === name);
 
-function getTraderError({ state }: World): ServiceResponse | undefined {
+function getPriceSiteError({ state }: World): ServiceResponse | undefined {
   return state.traders === "refusing" ? { status: 500, body: { error: "The till is stuck" } } : undefined;
 }
 
@@ -122,13 +122,13 @@ function handleZendraExchange({ world, method, path, body }: ServiceCall): Servi
       receipt_id: `ze-${world.createId()}`,
       trade_message: `Thanks from ${sentData.owner_username} &amp; co.`,
     };
-    return getTraderError(world) ?? { body: { ...receipt, profit: 0, total: 0 } };
+    return getPriceSiteError(world) ?? { body: { ...receipt, profit: 0, total: 0 } };
   }
   if (path !== "/new_extension_get_prices") return undefined;
   const items = sentData.items.map((name) => findItemByName(world, name));
-  const prices = items.map((item) => (item ? getTraderPrice(item) : 0));
+  const prices = items.map((item) => (item ? getPriceSitePrice(item) : 0));
   return (
-    getTraderError(world) ?? {
+    getPriceSiteError(world) ?? {
       body: {
         seller_name: "",
         buyer_name: "",
@@ -136,7 +136,7 @@ function handleZendraExchange({ world, method, path, body }: ServiceCall): Servi
         quantities: sentData.quantities,
         prices: world.state.traders === "confused" ? prices.slice(1) : prices,
         profit_per_item: items.map((item, n) =>
-          item ? (item.marketValue - getTraderPrice(item)) * sentData.quantities[n]! : 0,
+          item ? (item.marketValue - getPriceSitePrice(item)) * sentData.quantities[n]! : 0,
         ),
         image_url: sentData.items.map(() => ""),
         market_prices: items.map((item) => item?.marketValue ?? 0),
@@ -163,7 +163,7 @@ function getReceipt(world: World, id: string) {
 }
 
 function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
-  const traderError = getTraderError(world);
+  const traderError = getPriceSiteError(world);
   if (traderError) return traderError;
   if (path === "/api/marketplace") {
     return { body: { items: world.items.map(({ id, marketValue }) => ({ item_id: id, market_price: marketValue })) } };
@@ -180,12 +180,12 @@ function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceRes
     }));
     const id = String(world.createId());
     world.state.priceLists[id] = requestedItems.flatMap(({ item, quantity }) =>
-      item && getTraderPrice(item) > 0
-        ? { itemId: item.id, name: item.name, quantity, priceUsed: getTraderPrice(item) }
+      item && getPriceSitePrice(item) > 0
+        ? { itemId: item.id, name: item.name, quantity, priceUsed: getPriceSitePrice(item) }
         : [],
     );
     world.save();
-    const notPriced = requestedItems.flatMap(({ item }) => (item && getTraderPrice(item) === 0 ? item.name : []));
+    const notPriced = requestedItems.flatMap(({ item }) => (item && getPriceSitePrice(item) === 0 ? item.name : []));
     const notFound = requestedItems.flatMap(({ item, name }) => (item ? [] : name));
     return { body: { ...getReceipt(world, id), warnings: { notFound, notPriced } } };
   }

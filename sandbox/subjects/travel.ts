@@ -8,13 +8,13 @@ import { formatDollars } from "../texts.ts";
 import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { buyInForeignShop, drawForeignShop } from "./foreign_shops.ts";
-import { countries, getBlockedReason, getLocation, getStatus, getStatusCauses, homeCity } from "./status.ts";
+import { countries, getLocation, getStatus, getStatusCauses, getUnableToActReason, homeCity } from "./status.ts";
 
 function startFlight(world: World, player: Player, to: string): string {
   const departureCountry = getLocation(world, player);
   const isAbroad = getStatus(world, player).state === "Abroad";
   if (!isAbroad) {
-    const blockedReason = getBlockedReason(world, player);
+    const blockedReason = getUnableToActReason(world, player);
     if (blockedReason) return blockedReason;
   }
   const flight = countries.find(([name]) => name === (isAbroad ? departureCountry : to));
@@ -68,7 +68,7 @@ const createTravelPage = (path: string, query?: Page["query"]): Page => ({
 });
 
 export const travelSubject: Subject = {
-  v1: {
+  v1Selections: {
     user: {
       travel(call) {
         const { flight } = getStatusCauses(call.world, requireOwnPlayer(call));

@@ -40,11 +40,11 @@ function moveMoney(world: World, player: Player, change: number): string {
   return change < 0 ? `You take ${formatDollars(-change)}.` : `You put in ${formatDollars(change)}.`;
 }
 
-const twoDigits = (value: number) => String(value).padStart(2, "0");
+const padToTwoDigits = (value: number) => String(value).padStart(2, "0");
 
 function drawTransaction(world: World, { at, player, change, balance }: VaultTransaction) {
   const transactionDate = new Date(at * 1000);
-  const date = `${twoDigits(transactionDate.getUTCDate())}/${twoDigits(transactionDate.getUTCMonth() + 1)}/${twoDigits(transactionDate.getUTCFullYear() % 100)}`;
+  const date = `${padToTwoDigits(transactionDate.getUTCDate())}/${padToTwoDigits(transactionDate.getUTCMonth() + 1)}/${padToTwoDigits(transactionDate.getUTCFullYear() % 100)}`;
   const { name, id } = world.getPlayer(player)!;
   return html`<li><div class="date"><span class="transaction-date">${date}</span>
     <span class="transaction-time">${transactionDate.toISOString().slice(11, 19)}</span></div>

@@ -16,7 +16,7 @@ export const virusesSubject: Subject = {
         ? { item: getItemIdOfType(world, "Tool", 6), until: world.nowSeconds() + 30 * hourSeconds }
         : null,
   },
-  v2: [
+  v2Routes: [
     [
       /^\/user\/virus$/,
       ({ world, caller: { virus } }) => ({

@@ -71,7 +71,7 @@ export function getWars(world: World) {
 
 export const warsSubject: Subject = {
   initialStateValues: { thirdWars: (_, { state: { born } }) => [born + 26 * hourSeconds, born - 5 * hourSeconds] },
-  v1: {
+  v1Selections: {
     zendra: {
       rankedwars: ({ world }) => ({
         rankedwars: toKeyedObject(

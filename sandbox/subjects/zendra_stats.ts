@@ -4,7 +4,7 @@ import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
 import type { World } from "../world.ts";
-import { getNaturalNerve } from "./bars.ts";
+import { getNaturalMaxNerve } from "./bars.ts";
 import { getMembers } from "./factions.ts";
 import { getTotalStats } from "./gym.ts";
 
@@ -25,7 +25,7 @@ function getBattleStatsHistory(world: World, player: Player) {
 }
 
 /** Returns the spied battle stats. Unknown stats are 0, and one time applies to all of them. */
-function getSpies(world: World, player: Player) {
+function createSpiesResponse(world: World, player: Player) {
   const { strength, speed, defense, dexterity } = player;
   const spyRecords = getSpiedStats(world, player, "zendrastats").map((one) => {
     const statEntries = Object.entries({ ...one.values, total: getSpiedTotal(one) });
@@ -50,13 +50,14 @@ function handleRequest({ world, path }: ServiceCall): ServiceResponse | undefine
   const player = world.getPlayerByKey(decodeURIComponent(key));
   if (version && !player) return { status: 404, body: { status: false, message: "ERROR: User not found." } };
   if (!player) return undefined;
-  if (version === "v1" && endpoint === "faction/spies") return { body: getSpies(world, player) };
+  if (version === "v1" && endpoint === "faction/spies") return { body: createSpiesResponse(world, player) };
   if (version === "v1" && endpoint === "battlestats/graph") {
     return { body: { status: true, message: "", share_hof: 0, data: getBattleStatsHistory(world, player) } };
   }
   if (version === "v2" && endpoint === "faction/crimes") {
     const members = getMembers(world, player.faction).map(
-      (one) => [String(one.id), { name: one.name, natural_nerve: getNaturalNerve(world, one), verified: 1 }] as const,
+      (one) =>
+        [String(one.id), { name: one.name, natural_nerve: getNaturalMaxNerve(world, one), verified: 1 }] as const,
     );
     return { body: { status: true, message: "", members: new Map(members) } };
   }

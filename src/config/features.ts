@@ -5,7 +5,8 @@ import { registerWebPageTool, type WebPageTool } from "./web_page_tools.ts";
 
 /**
  * A part of the app that registers itself in its `register.ts`; `src/features.ts` lists all of them. The same
- * `register.ts` adds the types of its pages, providers and controllers to `Pages` and `SharedInstances` by `declare module`.
+ * `register.ts` adds the types of its pages, providers and controllers to `Pages` and `SharedInstances`, by means of
+ * `declare module`.
  */
 export interface Feature {
   /** Pages and dialogs that other code opens by name. Each one's file loads when it is first opened. */
@@ -42,15 +43,15 @@ export interface Feature {
    * notes of the user stay, since some people switch between two accounts. Runs again at the next start if it was
    * interrupted.
    */
-  onAnotherPlayer?(id: number): HookResult;
+  onDifferentPlayerSignedIn?(id: number): HookResult;
   /** Runs when the user's faction has changed since the last time; `id` is 0 without a faction. */
-  onAnotherFaction?(id: number): HookResult;
+  onFactionChanged?(id: number): HookResult;
   /** Runs when the user's company has changed since the last time; `id` is 0 without a company. */
-  onAnotherCompany?(id: number): HookResult;
+  onCompanyChanged?(id: number): HookResult;
 }
 
 type HookResult = void | Promise<void>;
-type FeatureHook = {
+type FeatureHookName = {
   [M in keyof Feature]-?: NonNullable<Feature[M]> extends (...values: never) => HookResult ? M : never;
 }[keyof Feature];
 
@@ -98,7 +99,10 @@ export function startControllers() {
 }
 
 /** Calls a hook of all features in parallel. An error in one feature is logged and doesn't affect the others. */
-export async function notifyFeatures<M extends FeatureHook>(hook: M, ...values: Parameters<NonNullable<Feature[M]>>) {
+export async function notifyFeatures<M extends FeatureHookName>(
+  hook: M,
+  ...values: Parameters<NonNullable<Feature[M]>>
+) {
   const runHook = async (feature: Feature) => {
     try {
       await (feature[hook] as ((...values: unknown[]) => unknown) | undefined)?.(...values);

@@ -248,9 +248,9 @@ export const mapOf = <T>(member: ValueType<T>): ValueType<Map<string, T>> => ({
 
 /** Like `mapOf`, but also accepts the empty list that the game sends instead of an empty object. */
 export const mapOrEmptyList = <T>(member: ValueType<T>): ValueType<Map<string, T>> => {
-  const recordType = mapOf(member);
+  const mapType = mapOf(member);
   const isEmptyList = (value: JsonValue) => Array.isArray(value) && value.length === 0;
-  return { ...recordType, readValue: (value) => (isEmptyList(value) ? new Map() : recordType.readValue(value)) };
+  return { ...mapType, readValue: (value) => (isEmptyList(value) ? new Map() : mapType.readValue(value)) };
 };
 
 /** A record for which the game sends a list if it has no fields. */
@@ -263,13 +263,13 @@ export const recordOrEmptyList = <T>(valueType: ValueType<T>, createEmpty: () =>
 
 function createField<T, M>(
   valueType: ValueType<T>,
-  defaultValue: (json: JsonObject, key: string) => M,
+  getDefaultValue: (json: JsonObject, key: string) => M,
   createEmptyValue: () => T | M,
 ): Field<T | M> {
   return {
     readField(json, key) {
       const value = json.get(key);
-      if (value === undefined || value === null) return defaultValue(json, key);
+      if (value === undefined || value === null) return getDefaultValue(json, key);
       const fieldValue = valueType.readValue(value);
       if (fieldValue === undefined) throw new JsonError(`${json.getPath(key)}: not ${valueType.typeName}`);
       return fieldValue;

@@ -6,7 +6,7 @@ import { PageFrame } from "../widgets/common/page_frame.tsx";
 
 /** Shows the app's version and its privacy information. */
 export default function AboutPage() {
-  const { version, buildNumber, localGame, gameApi } = platform().config;
+  const { version, buildNumber, usesLocalGame, gameApi } = platform().config;
   return (
     <PageFrame title="About">
       <div className="k-form">
@@ -27,8 +27,8 @@ export default function AboutPage() {
           <p>
             Your key, your settings and your login are kept on your own computer, in files that only your account can
             read. The key is sent to the game's API
-            {localGame ? ", here the local game," : ` (${new URL(gameApi).host}),`} to the server of your alerts and to
-            the outside services that you use. Remove it at any time in Settings.
+            {usesLocalGame ? ", here the local game," : ` (${new URL(gameApi).host}),`} to the server of your alerts and
+            to the outside services that you use. Remove it at any time in Settings.
           </p>
         </FormSection>
         <p style={{ marginTop: 20, textAlign: "center" }}>

@@ -1,10 +1,11 @@
 /**
- * The player's awards on the community's website. The host signs in there and keeps the session. Results are the
- * website's JSON. Calls reject with "refused" if the website doesn't know the player with this key.
+ * The player's awards on the community's website. The host signs in there and keeps the session. `key` is the player's
+ * API key for the game. Calls return the website's JSON, and reject with "refused" if the website doesn't know the key.
  */
 export interface Awards {
-  list(key: string): Promise<string>;
+  fetchAwards(key: string): Promise<string>;
   /** Pins the award, or removes its pin. */
   togglePin(key: string, awardId: string): Promise<string>;
+  /** Ends the host's session on the community's website. */
   signOut(): Promise<void>;
 }

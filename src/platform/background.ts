@@ -1,14 +1,17 @@
-/** Named tasks that the host runs with or without an open client. */
+/**
+ * Named tasks that the host runs with or without an open client. `taskName` says what to run, `uniqueName` identifies
+ * the scheduled task.
+ */
 export interface BackgroundTasks {
-  registerPeriodic(uniqueName: string, taskName: string, seconds: number): Promise<void>;
+  registerPeriodicTask(uniqueName: string, taskName: string, seconds: number): Promise<void>;
   /** Replaces a task with the same `uniqueName`. */
-  registerOnce(
+  registerOneTimeTask(
     uniqueName: string,
     taskName: string,
     delaySeconds: number,
     input?: Record<string, string>,
   ): Promise<void>;
-  cancel(uniqueName: string): Promise<void>;
+  cancelTask(uniqueName: string): Promise<void>;
 }
 
 export interface PushMessage {
@@ -19,16 +22,16 @@ export interface PushMessage {
 }
 
 /**
- * Pushes from the cloud. The host offers each push to the open client with the request "push", and otherwise shows a
- * notification itself. The event "push.opened" follows a tap on a push that the browser has shown by itself.
+ * Pushes from the cloud. The host offers each push to the open client with the request "handlePush", and otherwise
+ * shows a notification itself. The event "push.opened" follows a tap on a push that the browser has shown by itself.
  */
-export interface Push {
+export interface CloudPush {
   /** Returns the token to which pushes are sent. Null: no push can arrive. */
-  token(): Promise<string | null>;
+  getToken(): Promise<string | null>;
   /**
    * Registers the calling browser's token for pushes of a real cloud project. The browser's service worker passes the
    * pushes to the host and identifies itself by the key.
    */
-  register(token: string, key: string): Promise<void>;
+  registerToken(token: string, key: string): Promise<void>;
   deleteToken(): Promise<void>;
 }

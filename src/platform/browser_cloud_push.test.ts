@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { Push } from "./background.ts";
+import type { CloudPush } from "./background.ts";
 import { BrowserCloudPush } from "./browser_cloud_push.ts";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -8,9 +8,13 @@ test("retries a failed push registration when the token is requested again", asy
   const registerOnHost = vi.fn(() => Promise.reject(new Error("offline")));
   vi.stubGlobal("Notification", { permission: "granted" });
   vi.stubGlobal("navigator", { serviceWorker: { register: registerOnHost } });
-  const host: Push = { token: async () => "another browser's", register: async () => {}, deleteToken: async () => {} };
+  const host: CloudPush = {
+    getToken: async () => "another browser's",
+    registerToken: async () => {},
+    deleteToken: async () => {},
+  };
   const push = new BrowserCloudPush(host, { projectId: "p", apiKey: "k", appId: "a", messagingSenderId: "1" });
-  expect(await push.token()).toBe("another browser's");
-  await push.token();
+  expect(await push.getToken()).toBe("another browser's");
+  await push.getToken();
   expect(registerOnHost).toHaveBeenCalledTimes(2);
 });

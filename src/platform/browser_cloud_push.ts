@@ -1,12 +1,12 @@
 import { importAppFile } from "../utils/load_app_files.ts";
 import { errorText, log } from "../utils/log.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
-import type { Push } from "./background.ts";
+import type { CloudPush } from "./background.ts";
 import type { CloudPushProject } from "./device.ts";
-import { getWorkerKey, storePushSenderKey } from "./notification_worker.ts";
+import { getOrCreateWorkerKey, storePushSenderKey } from "./notification_worker.ts";
 
 /** Scope of a second service worker. The first one receives the host's own pushes, with another key. */
-const cloudWorkerScope = "/cloud-push/";
+const cloudPushWorkerScope = "/cloud-push/";
 /** Maximum time for registering. Browsers without a push service never answer. */
 const registerTimeoutMs = 10_000;
 
@@ -14,64 +14,64 @@ const registerTimeoutMs = 10_000;
  * Registers this browser for the pushes of a real cloud project. Only the project's own library, in a browser that may
  * show notifications, gets a token for them. The host stores the tokens of all the user's browsers.
  */
-export class BrowserCloudPush implements Push {
-  private readonly _hostPush: Push;
+export class BrowserCloudPush implements CloudPush {
+  private readonly _hostPush: CloudPush;
   private readonly _cloudProject: CloudPushProject;
-  private _registration: Promise<void> | undefined;
+  private _registrationPromise: Promise<void> | undefined;
 
-  constructor(host: Push, project: CloudPushProject) {
+  constructor(host: CloudPush, project: CloudPushProject) {
     this._hostPush = host;
     this._cloudProject = project;
   }
 
-  async token() {
+  async getToken() {
     if (globalThis.Notification?.permission === "granted" && navigator.serviceWorker) {
-      this._registration ??= withTimeout(
+      this._registrationPromise ??= withTimeout(
         this._tryToRegister(),
         registerTimeoutMs,
         new Error("There is no push service"),
       );
-      await this._registration.catch((error) => log(`cloud push: ${errorText(error)}`));
+      await this._registrationPromise.catch((error) => log(`cloud push: ${errorText(error)}`));
     }
-    return this._hostPush.token();
+    return this._hostPush.getToken();
   }
 
-  register(token: string, key: string) {
-    return this._hostPush.register(token, key);
+  registerToken(token: string, key: string) {
+    return this._hostPush.registerToken(token, key);
   }
 
   async deleteToken() {
-    this._registration = undefined;
-    await Promise.all([this._hostPush.deleteToken(), findCloudWorker().then((worker) => worker?.unregister())]);
+    this._registrationPromise = undefined;
+    await Promise.all([this._hostPush.deleteToken(), findCloudPushWorker().then((worker) => worker?.unregister())]);
   }
 
-  /** Registers the browser. After an error, the next request for a token tries again; after a timeout it doesn't. */
+  /** Registers the browser. After an error, the next `getToken` call tries again; after a timeout it doesn't. */
   private async _tryToRegister() {
     try {
       await this._register();
     } catch (error) {
-      this._registration = undefined;
+      this._registrationPromise = undefined;
       throw error;
     }
   }
 
   private async _register() {
-    const worker = await navigator.serviceWorker.register("/notices_worker.js", { scope: cloudWorkerScope });
+    const worker = await navigator.serviceWorker.register("/notices_worker.js", { scope: cloudPushWorkerScope });
     await waitUntilActive(worker);
     const [{ initializeApp, getApps }, { getMessaging, getToken }] = await importAppFile(() =>
       Promise.all([import("@firebase/app"), import("@firebase/messaging")]),
     );
     const messaging = getMessaging(getApps()[0] ?? initializeApp(this._cloudProject));
     const token = await getToken(messaging, { serviceWorkerRegistration: worker });
-    await this._hostPush.register(token, await getWorkerKey());
+    await this._hostPush.registerToken(token, await getOrCreateWorkerKey());
     const subscription = await worker.pushManager.getSubscription();
     if (subscription) await storePushSenderKey(worker, subscription);
   }
 }
 
-async function findCloudWorker(): Promise<ServiceWorkerRegistration | undefined> {
+async function findCloudPushWorker(): Promise<ServiceWorkerRegistration | undefined> {
   const workerRegistrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
-  return workerRegistrations.find((one) => one.scope.endsWith(cloudWorkerScope));
+  return workerRegistrations.find((one) => one.scope.endsWith(cloudPushWorkerScope));
 }
 
 /** Resolves when the service worker is active. A worker can't subscribe to pushes earlier. */

@@ -15,8 +15,8 @@ test("asks for a tap where the browser requires one, with one question at a time
   const openedWindow = { close: vi.fn() as () => void, location: { href: "about:blank" } } as Window;
   const openSpy = vi.spyOn(window, "open").mockReturnValue(null);
   const browserDevice = createBrowserDevice();
-  browserDevice.openExternally("https://a.test/x");
-  browserDevice.openExternally("discord:app");
+  browserDevice.openUrlExternally("https://a.test/x");
+  browserDevice.openUrlExternally("discord:app");
   expect(shownToasts.map(({ text }) => text)).toEqual(['Open another app for "discord:"?']);
   openSpy.mockReturnValue(openedWindow);
   shownToasts[0]!.action!.run();
@@ -36,7 +36,7 @@ test("asks for a tap where the browser requires one, with one question at a time
     },
   });
   openSpy.mockReturnValue(mailWindow);
-  browserDevice.openExternally("mailto:mara@a.test");
+  browserDevice.openUrlExternally("mailto:mara@a.test");
   for (const { action } of [...shownToasts]) action!.run();
   window.dispatchEvent(new Event("focus"));
   expect(mailWindow.opener).toBeNull();

@@ -13,7 +13,9 @@ function parseSafeUrl(url: string): URL | undefined {
   return parsedUrl && !unsafeProtocols.test(parsedUrl.protocol) ? parsedUrl : undefined;
 }
 
+/** Maximum time between the two taps of a double tap. */
 const doubleTapMs = 1000;
+/** How long the toast of `askForTap` is shown. */
 const tapRequestSeconds = 30;
 let hideTapRequest: (() => void) | undefined;
 /**
@@ -161,7 +163,7 @@ export function createBrowserDevice(): ClientDevice {
       return updateWakeLock().catch(() => false);
     },
     canOpenUrl: (url) => parseSafeUrl(url) !== undefined,
-    openExternally(url) {
+    openUrlExternally(url) {
       const address = parseSafeUrl(url);
       if (!address) return false;
       const isWebPage = /^https?:$/.test(address.protocol);
@@ -170,7 +172,7 @@ export function createBrowserDevice(): ClientDevice {
         const openedWindow = window.open(address, "_blank");
         if (!openedWindow) return false;
         openedWindow.opener = null;
-        if (!isWebPage) closeWindowOnReturn(openedWindow);
+        if (!isWebPage) closeEmptyWindowOnReturn(openedWindow);
         return true;
       };
       // Asks for another tap if needed: browsers don't count a tap on a notification as user input, and some forget a
@@ -267,7 +269,7 @@ export function createBrowserDevice(): ClientDevice {
  * Closes the empty window that some browsers leave after opening another app. Waits until the user returns, as the
  * browser may still ask for permission in that window.
  */
-function closeWindowOnReturn(openedWindow: Window) {
+function closeEmptyWindowOnReturn(openedWindow: Window) {
   const returnController = new AbortController();
   const closeEmptyWindow = () => {
     if (document.visibilityState === "hidden") return;

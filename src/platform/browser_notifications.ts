@@ -3,7 +3,7 @@ import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import type { DeviceNotifications, DeviceNotificationsState } from "./device_notifications.ts";
-import { getWorkerKey, storePushSenderKey } from "./notification_worker.ts";
+import { getOrCreateWorkerKey, storePushSenderKey } from "./notification_worker.ts";
 import type { NotificationResponse, ShownNotification } from "./notifications.ts";
 import { getNotificationTag, toWebNotification } from "./web_notification.ts";
 import type { BrowserSubscription, WebPush } from "./web_push.ts";
@@ -39,7 +39,7 @@ const maxTapAgeMs = 120_000;
 export class BrowserNotifications implements DeviceNotifications {
   readonly state = new ValueStream<DeviceNotificationsState>({ is: "ask" });
   private readonly _webPush = Promise.withResolvers<WebPush>();
-  private _lastStateUpdate: Promise<void> = Promise.resolve();
+  private _lastStateUpdatePromise: Promise<void> = Promise.resolve();
   private _worker: ServiceWorkerRegistration | undefined;
   private _tapHandler: ((response: NotificationResponse) => Promise<void>) | undefined;
 
@@ -71,7 +71,7 @@ export class BrowserNotifications implements DeviceNotifications {
   }
 
   waitForState() {
-    return this._lastStateUpdate;
+    return this._lastStateUpdatePromise;
   }
 
   async requestPermission() {
@@ -85,7 +85,7 @@ export class BrowserNotifications implements DeviceNotifications {
     await this.requestPermission();
   }
 
-  onTap(handler: (response: NotificationResponse) => Promise<void>) {
+  setTapHandler(handler: (response: NotificationResponse) => Promise<void>) {
     this._tapHandler = handler;
     unawaited(this._handleTap(), "tapped notification");
   }
@@ -125,16 +125,16 @@ export class BrowserNotifications implements DeviceNotifications {
   /** Updates the state. Calls run one after the other, so that the last one decides. */
   private _updateState(): Promise<void> {
     const updateState = async () => {
-      const state = await this._determineState();
+      const state = await this._checkPermissionAndRegisterWorker();
       // Keeps the state "on" while the browser subscribes again.
       if (state.is !== "while open" || !this.isOn) this.state.set(state);
       if (state.is === "while open") this.state.set(await this._subscribe());
     };
-    this._lastStateUpdate = this._lastStateUpdate.catch(() => undefined).then(updateState);
-    return this._lastStateUpdate;
+    this._lastStateUpdatePromise = this._lastStateUpdatePromise.catch(() => undefined).then(updateState);
+    return this._lastStateUpdatePromise;
   }
 
-  private async _determineState(): Promise<DeviceNotificationsState> {
+  private async _checkPermissionAndRegisterWorker(): Promise<DeviceNotificationsState> {
     if (!window.isSecureContext) return { is: "impossible", why: insecurePageReason };
     if (!("Notification" in window) || !navigator.serviceWorker)
       return { is: "impossible", why: unsupportedBrowserReason };
@@ -157,7 +157,7 @@ export class BrowserNotifications implements DeviceNotifications {
   private async _prepareWorker(subscription: PushSubscription): Promise<string | undefined> {
     try {
       await storePushSenderKey(this._worker!, subscription);
-      return await getWorkerKey();
+      return await getOrCreateWorkerKey();
     } catch (error) {
       log(`notices worker: ${errorText(error)}`);
       return undefined;
@@ -167,11 +167,11 @@ export class BrowserNotifications implements DeviceNotifications {
   private async _subscribe(): Promise<DeviceNotificationsState> {
     try {
       const host = await this._webPush.promise;
-      const { key } = await host.getDelivery();
-      if (key !== null) {
+      const { applicationServerKey } = await host.getPushDelivery();
+      if (applicationServerKey !== null) {
         const timeoutError = new Error("There is no push service");
         const subscription = await withTimeout(
-          subscribeToPush(key, this._worker!.pushManager),
+          subscribeToPush(applicationServerKey, this._worker!.pushManager),
           subscribeTimeoutMs,
           timeoutError,
         );

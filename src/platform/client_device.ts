@@ -25,7 +25,8 @@ export interface ClientDevice {
    * are refused.
    */
   canOpenUrl(url: string): boolean;
-  openExternally(url: string): boolean;
+  /** Opens the URL in the browser or another app. Returns false if `canOpenUrl` does. */
+  openUrlExternally(url: string): boolean;
   shareText(text: string): Promise<"success" | "dismissed" | "unavailable">;
   /** `text` is shared together with the file, for apps that accept both. */
   shareFile(
@@ -38,10 +39,14 @@ export interface ClientDevice {
   saveFile(name: string, content: string | Uint8Array, type: string): Promise<void>;
   pickFiles(accept: string, several?: boolean): Promise<{ name: string; bytes: Uint8Array }[]>;
   getColorScheme(): "light" | "dark";
-  /** Removes the focus from the text field that has it. */
+  /** Closes a phone's on-screen keyboard, by removing the focus from the text field. */
   closeKeyboard(): void;
+  /** Lets the screen rotate with the device, or locks it upright. */
   setRotationAllowed(on: boolean): Promise<void>;
-  /** Hides a phone's system bars, if its browser allows that, or shows them again. */
+  /**
+   * Hides a phone's system bars, if its browser allows that, or shows them again. `keepNavigation`: keeps the bar with
+   * the back button.
+   */
   setFullScreen(on: boolean, keepNavigation: boolean): void;
   /** Returns whether the display uses a high refresh rate. Browsers choose the rate themselves. */
   requestHighRefreshRate(on: boolean): Promise<boolean>;

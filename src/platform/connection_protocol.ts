@@ -17,6 +17,7 @@ export interface HelloMessage {
   begins: boolean;
   /** Whether the user has just opened the client or come back to it. False after an automatic reload or reconnect. */
   opened: boolean;
+  /** IANA name of the user's time zone. */
   timeZone: string;
   /** Numbers of the calls whose results the client still needs. The host forgets all others. */
   waiting: number[];
@@ -24,6 +25,7 @@ export interface HelloMessage {
   seen: number;
 }
 
+/** The host's answer to the hello message. */
 export interface WelcomeMessage {
   /** Id of this run of the host. */
   run: string;
@@ -80,6 +82,7 @@ export type MessageToClient =
  */
 export const maxMessageBytes = 64 * 1024 * 1024;
 
+/** Interval of heartbeats. */
 export const heartbeatMs = 10_000;
 /** After this time without a message, the connection counts as broken, even if no socket reports an error. */
 export const connectionTimeoutMs = heartbeatMs * 2.5;
@@ -91,7 +94,8 @@ export const minLargeMessageBytes = 1024 * 1024;
 /** Returns the additional time for receiving a large message, at 200 kB a second. */
 export const estimateTransferMs = (bytes: number) => bytes / 200;
 
-export const encodeMessage = (frame: MessageToHost | MessageToClient): Uint8Array<ArrayBuffer> => packMessage(frame);
+export const encodeMessage = (message: MessageToHost | MessageToClient): Uint8Array<ArrayBuffer> =>
+  packMessage(message);
 export const decodeMessage = unpackMessage;
 
 export function serializeError(error: unknown): SerializedError {

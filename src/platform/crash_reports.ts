@@ -10,8 +10,8 @@ export function logErrorToCrashlytics(
 ) {
   if (!runFlags.cloudServicesReady) return;
   const sendReport = async () => {
-    await platform().telemetry.crashLine(redactSecrets(message));
-    await platform().telemetry.crashReport(redactSecrets(errorText(error)), redactSecrets(stack ?? ""));
+    await platform().telemetry.addCrashLogLine(redactSecrets(message));
+    await platform().telemetry.sendCrashReport(redactSecrets(errorText(error)), redactSecrets(stack ?? ""));
   };
   sendReport().catch((failure) => log(`Failed to log to Crashlytics: ${errorText(failure)}`));
 }
@@ -19,8 +19,8 @@ export function logErrorToCrashlytics(
 /** Reports an error together with the log lines before it. */
 export async function reportErrorWithLog(error: unknown, stack: string, lines: readonly string[], reason?: string) {
   const { telemetry } = platform();
-  for (const line of lines) await telemetry.crashLine(redactSecrets(line));
-  await telemetry.crashReport(redactSecrets(errorText(error)), redactSecrets(stack), reason);
+  for (const line of lines) await telemetry.addCrashLogLine(redactSecrets(line));
+  await telemetry.sendCrashReport(redactSecrets(errorText(error)), redactSecrets(stack), reason);
 }
 
 /** Reports errors that nothing catches, such as those in handlers of taps and timers. */

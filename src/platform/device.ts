@@ -9,17 +9,17 @@ export interface DeviceInfo {
 }
 
 export interface Device {
-  info(): Promise<DeviceInfo>;
+  getDeviceInfo(): Promise<DeviceInfo>;
   /** Returns "dalvikPss", "nativePss", "otherPss" and "totalPss" in bytes. Null: unavailable. */
-  appMemory(): Promise<Record<string, number> | null>;
+  getAppMemory(): Promise<Record<string, number> | null>;
   /** Returns "totalMem" and "availMem" in bytes. */
-  deviceMemory(): Promise<Record<string, number> | null>;
+  getDeviceMemory(): Promise<Record<string, number> | null>;
   /** Sets the user's IANA time zone, so that background work uses their local time. */
   setTimeZone(zone: string): Promise<void>;
   /** Creates a URL for signing in another browser, valid for ten minutes. Only the user may see it. */
   createSignInUrl(): Promise<string>;
-  /** Measures up to four connections to the game's API host, in ms. Null: the connection failed. */
-  ping(): Promise<(number | null)[]>;
+  /** Returns how long up to four connections to the game's API took, in ms. Null: the connection failed. */
+  measureApiPings(): Promise<(number | null)[]>;
 }
 
 /** Whether the internet is reachable. Changes are emitted as the event "reachability". */
@@ -40,25 +40,25 @@ export interface PublicConfig {
   buildNumber: string;
   version: string;
   /** Whether the app uses the local game. */
-  localGame: boolean;
+  usesLocalGame: boolean;
   /** Whether the app uses the local cloud, whose alert server supports fewer alerts. */
-  localCloud: boolean;
+  usesLocalCloud: boolean;
   /** API key of the local game's first player, offered on the key page. Empty with the real game. */
-  localKey: string;
-  /** Origins of the game's website and API, without a trailing slash: "https://www.zendra.com". */
+  localGameApiKey: string;
+  /** Base URLs of the game's website and API, without a trailing slash: "https://www.zendra.com". */
   gameSite: string;
   gameApi: string;
   /** Name of the app in the browser's user agent. */
   agentName: string;
   /** Base URLs of outside services by name. A missing service is off. */
-  services: Partial<Record<ServiceName, string>>;
+  serviceUrls: Partial<Record<ServiceName, string>>;
   /** Name of the object through which web pages call the app, and of the event that announces it. */
   bridge: { object: string; readyEvent: string };
   chat: { enabled: boolean };
   /** Null: pushes of the cloud project don't arrive through browsers. */
   cloudPush: CloudPushProject | null;
   /** Ids of the players who made the app. */
-  makers: readonly number[];
+  developerIds: readonly number[];
   /** The player whom stock-sharing websites credit for data from this app. */
-  author: { name: string; id: number };
+  creditedPlayer: { name: string; id: number };
 }

@@ -16,6 +16,7 @@ export interface DeviceNotifications {
   readonly state: ValueStream<DeviceNotificationsState>;
   /** Whether the device shows notifications that an open client sends. */
   readonly isOn: boolean;
+  /** Whether the client's browser tab is hidden or minimised. */
   readonly isClientHidden: boolean;
   /** Provides the host's push service, to which this device then subscribes. */
   setPushService(host: WebPush): void;
@@ -30,8 +31,8 @@ export interface DeviceNotifications {
   requestPermissionOnce(): Promise<void>;
   /** Returns whether the user has just tapped a notification that the app hasn't handled yet. */
   hasPendingTap(): Promise<boolean>;
-  /** Sets the handler for tapped notifications, including the one that opened the client. */
-  onTap(handler: (response: NotificationResponse) => Promise<void>): void;
+  /** Sets the only handler for tapped notifications, including the one that opened the client. */
+  setTapHandler(handler: (response: NotificationResponse) => Promise<void>): void;
   /** `silent`: the app plays the sound and vibrates itself. */
   show(one: ShownNotification, silent: boolean): Promise<void>;
   close(one: NotificationKey): Promise<void>;

@@ -6,10 +6,15 @@ export interface Files {
   /** Returns null if the file doesn't exist. */
   read(folder: "documents" | "temporary", name: string): Promise<Uint8Array | null>;
   /**
-   * Reads up to `length` bytes, beginning at `from`. Use it for large files: one long response delays all others on the
-   * connection.
+   * Reads up to `length` bytes, beginning at `startByte`. Use it for large files: one long response delays all others
+   * on the connection.
    */
-  readPart(folder: "documents" | "temporary", name: string, from: number, length: number): Promise<Uint8Array | null>;
+  readPart(
+    folder: "documents" | "temporary",
+    name: string,
+    startByte: number,
+    length: number,
+  ): Promise<Uint8Array | null>;
   /** Writes a new file and then replaces the old one, so that no file is ever half-written. */
   write(folder: "documents" | "temporary", name: string, content: string | Uint8Array): Promise<void>;
   delete(folder: "documents" | "temporary", name: string): Promise<void>;

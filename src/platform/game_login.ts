@@ -23,7 +23,7 @@ export interface LoginRefusal {
  */
 export interface GameLogin {
   /** Returns the player's stored login, or null. Waits for a login in progress. */
-  known(playerId: number): Promise<StoredLoginSummary | null>;
+  getStoredLogin(playerId: number): Promise<StoredLoginSummary | null>;
   /** Logs in with a password, which isn't stored. */
   logIn(playerId: number, email: string, password: string): Promise<StoredLoginSummary | LoginRefusal>;
   /**
@@ -35,7 +35,7 @@ export interface GameLogin {
    * Returns a URL that logs the browser in. The caller appends the encoded URL of the page to open. Null: the game no
    * longer accepts the login.
    */
-  renew(playerId: number): Promise<string | null>;
-  /** Deletes the stored login and cancels a login in progress. `except`: keeps the login of this player. */
-  forget(except?: number): Promise<void>;
+  createLoginUrl(playerId: number): Promise<string | null>;
+  /** Deletes the stored login and cancels a login in progress. `exceptPlayerId`: keeps the login of this player. */
+  deleteStoredLogin(exceptPlayerId?: number): Promise<void>;
 }

@@ -8,20 +8,20 @@ export type WidgetValues = Record<string, WidgetValue>;
 /** Home-screen widgets: small web pages ("/widgets") that only display these values. */
 export interface HomeWidgets {
   /** Stores the values and updates open widgets at once. */
-  save(values: WidgetValues): Promise<void>;
-  read(key: string): Promise<WidgetValue | undefined>;
+  saveValues(values: WidgetValues): Promise<void>;
+  readValue(key: string): Promise<WidgetValue | undefined>;
   /** Deletes all values that concern the player. */
-  forget(): Promise<void>;
+  deletePlayerValues(): Promise<void>;
   /** Returns the widgets that were open within the last day and that the user hasn't removed. */
-  placed(): Promise<WidgetName[]>;
+  getPlacedWidgets(): Promise<WidgetName[]>;
   /**
    * Returns whether a widget is on a home screen or open now. Widgets that the user has only looked at in a browser
    * don't count.
    */
   isInstalled(): Promise<boolean>;
-  remove(name: WidgetName): Promise<void>;
+  removeWidget(name: WidgetName): Promise<void>;
   /** Starts the regular updates if a widget is placed. Otherwise stops them. */
-  sync(): Promise<void>;
+  startOrStopUpdates(): Promise<void>;
 }
 
 /** Message to an open widget, sent as JSON. */

@@ -2,7 +2,7 @@ import { clock } from "../utils/clock.ts";
 import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
-import type { Push } from "./background.ts";
+import type { CloudPush } from "./background.ts";
 import { BrowserCloudPush } from "./browser_cloud_push.ts";
 import type { ClientDevice } from "./client_device.ts";
 import {
@@ -62,21 +62,23 @@ const connectionCheckTimeoutMs = 3000;
 /** Minimum time between connection checks triggered by user input. */
 const minCheckIntervalMs = 250;
 /** Maximum time for opening a socket after the host has answered an HTTP request. */
-const socketTimeoutMs = 10_000;
+const socketOpenTimeoutMs = 10_000;
+/** Number of failed sockets after which the state is "barred". */
 const maxFailedSockets = 2;
 /** Smaller differences between the clocks of client and host are ignored, as they may only be network delay. */
 const maxIgnoredClockDifferenceMs = 2000;
+/** Time for which confirmations of results are collected before they are sent together. */
 const confirmationDelayMs = 100;
 
 /** Whether this client may not use the host: another client is or was active, or this browser isn't signed in. */
 const hasNoHostAccess = (state: ConnectionState) => ["elsewhere", "taking", "refused", "overtaken"].includes(state);
-const isStateConnected = (state: ConnectionState) => state === "open" || state === "restarted";
+const isConnectedState = (state: ConnectionState) => state === "open" || state === "restarted";
 
 /** Returns the timeout of a call in ms. Infinite: the service has its own timeout. */
 function getCallTimeoutMs(service: string, method: string, args: unknown[]): number {
   if (service === "http") return ((args[0] as HttpRequest | undefined)?.timeoutMs ?? 120_000) + 5000;
   if (service === "settings" || service === "keyValue") return Number.POSITIVE_INFINITY;
-  if (service === "webViews") return method === "callAsync" ? Number.POSITIVE_INFINITY : 60_000;
+  if (service === "webViews") return method === "callAsyncFunction" ? Number.POSITIVE_INFINITY : 60_000;
   return service === "cloud" ? 65_000 : defaultCallTimeoutMs;
 }
 
@@ -85,20 +87,20 @@ function getCallTimeoutMs(service: string, method: string, args: unknown[]): num
  * host. Unsaved settings are sent separately.
  */
 const repeatableMethods: { [S in keyof HostServices]?: readonly (keyof HostServices[S])[] } = {
-  alarms: ["pending", "set", "cancel"],
-  cloud: ["currentUser", "readDocument", "writeDocument"],
-  gameLogin: ["forget"],
+  alarms: ["getScheduledAlarms", "setAlarm", "cancelAlarm"],
+  cloud: ["getCurrentUser", "readDocument", "writeDocument"],
+  gameLogin: ["deleteStoredLogin"],
   keyValue: ["get", "set", "remove"],
-  notifications: ["pending", "schedule", "cancel", "dismiss", "cancelShown"],
-  webViews: ["endSession"],
-  widgets: ["save", "remove"],
+  notifications: ["getScheduledNotifications", "schedule", "cancel", "dismiss", "cancelShownExceptOngoing"],
+  webViews: ["endGameSession"],
+  widgets: ["saveValues", "removeWidget"],
 };
 
 export interface HostConnectionOptions {
-  url: string;
+  webSocketUrl: string;
   /**
-   * Requests the token for opening a socket. Null: this browser isn't signed in. `enteredLink` is a sign-in link that the
-   * user has entered.
+   * Requests the token for opening a socket. Null: this browser isn't signed in. `enteredLink` is a sign-in link that
+   * the user has entered.
    */
   requestToken(enteredLink?: string): Promise<string | null>;
   tabId: string;
@@ -121,7 +123,7 @@ export class HostConnection {
   private readonly _requestHandlers = new Map<string, (...args: never[]) => unknown>();
   private _lastCallNumber = 0;
   /** Numbers of received results that the host still has to forget. */
-  private readonly _unconfirmedResults: number[] = [];
+  private readonly _unconfirmedResultNumbers: number[] = [];
   private _lastMessageNumber = 0;
   private _token = "";
   /** When the user opened the client or came back to it. */
@@ -158,7 +160,7 @@ export class HostConnection {
     this._settingsCache = new SettingsCache(this._createService("settings") as SettingsStore);
     const services = new Map<string, unknown>([["settings", this._settingsCache]]);
     if (config.cloudPush)
-      services.set("push", new BrowserCloudPush(this._createService("push") as Push, config.cloudPush));
+      services.set("push", new BrowserCloudPush(this._createService("push") as CloudPush, config.cloudPush));
     const clientMembers = {
       config,
       clientDevice: this._options.clientDevice,
@@ -173,7 +175,7 @@ export class HostConnection {
           void (this._requestHandlers.get(requestName) === handler && this._requestHandlers.delete(requestName));
       },
       getSocketParams: (path: string) => ({
-        url: new URL(path, this._options.url).href,
+        url: new URL(path, this._options.webSocketUrl).href,
         protocols: [this._token, this._clientId],
       }),
     };
@@ -243,7 +245,7 @@ export class HostConnection {
 
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
   checkConnection() {
-    if (isStateConnected(this.state.value)) {
+    if (isConnectedState(this.state.value)) {
       this._sendMessage(["ping"]);
       this._startSilenceTimer(connectionCheckTimeoutMs);
     } else if (this._retryTimer !== undefined) {
@@ -256,7 +258,7 @@ export class HostConnection {
     return this.state.value === "lost" && (this._settingsCache?.getUnconfirmedChanges().length ?? 0) > 0;
   }
 
-  /** Closes the connection. Only `connect` or `takeOver` opens it again. */
+  /** Closes the connection, without a reconnect. */
   close() {
     this._closeSocket();
   }
@@ -281,7 +283,7 @@ export class HostConnection {
     service: string,
     method: string,
     args: unknown[],
-    canSend = isStateConnected(this.state.value),
+    canSend = isConnectedState(this.state.value),
   ): Promise<unknown> {
     return new Promise((resolve, reject) => {
       // Refuses all calls while another client is active, and calls to web views after a restart of the host, which has
@@ -322,16 +324,16 @@ export class HostConnection {
     });
   }
 
-  private _sendMessage(frame: MessageToHost) {
-    this._sendBytes(encodeMessage(frame));
+  private _sendMessage(message: MessageToHost) {
+    this._sendBytes(encodeMessage(message));
   }
 
   /**
    * Confirms received results in batches. Many can arrive at once, and a message for each would slow the browser down.
    */
   private _confirmResult(number: number) {
-    if (this._unconfirmedResults.push(number) > 1) return;
-    setTimeout(() => this._sendMessage(["got", ...this._unconfirmedResults.splice(0)]), confirmationDelayMs);
+    if (this._unconfirmedResultNumbers.push(number) > 1) return;
+    setTimeout(() => this._sendMessage(["got", ...this._unconfirmedResultNumbers.splice(0)]), confirmationDelayMs);
   }
 
   private _reportUse() {
@@ -339,10 +341,10 @@ export class HostConnection {
     this._sendMessage(["alive", this._lastMessageNumber, this._lastUsedAt && this._lastUseReportAt - this._lastUsedAt]);
   }
 
-  private _sendBytes(frame: Uint8Array<ArrayBuffer>) {
+  private _sendBytes(encodedMessage: Uint8Array<ArrayBuffer>) {
     if (this._socket?.readyState !== WebSocket.OPEN) return;
-    if (frame.length > minLargeMessageBytes) this._socket.send(encodeMessage(["ping", frame.length]));
-    this._socket.send(frame);
+    if (encodedMessage.length > minLargeMessageBytes) this._socket.send(encodeMessage(["ping", encodedMessage.length]));
+    this._socket.send(encodedMessage);
   }
 
   private _connect() {
@@ -367,13 +369,13 @@ export class HostConnection {
     } else {
       this._token = token;
       this._failedSocketCount++;
-      this._startSilenceTimer(socketTimeoutMs);
+      this._startSilenceTimer(socketOpenTimeoutMs);
       this._openSocket();
     }
   }
 
   private _openSocket() {
-    const socket = new WebSocket(this._options.url, [this._token]);
+    const socket = new WebSocket(this._options.webSocketUrl, [this._token]);
     this._socket = socket;
     socket.binaryType = "arraybuffer";
     socket.onopen = () => {
@@ -433,20 +435,20 @@ export class HostConnection {
     this._retryPauseMs = Math.min(this._retryPauseMs * 2, maxRetryPauseMs);
   }
 
-  private _handleMessage(frame: MessageToClient) {
-    switch (frame[0]) {
+  private _handleMessage(message: MessageToClient) {
+    switch (message[0]) {
       case "welcome":
-        this._onWelcome(frame[1]);
+        this._onWelcome(message[1]);
         return;
       case "elsewhere":
         this._deactivate("elsewhere");
         return;
       case "beat":
         this._reportUse();
-        if (frame[1]) this._startSilenceTimer(connectionTimeoutMs + estimateTransferMs(frame[1]));
+        if (message[1]) this._startSilenceTimer(connectionTimeoutMs + estimateTransferMs(message[1]));
         return;
       case "reply": {
-        const [, callNumber, ok, value] = frame;
+        const [, callNumber, ok, value] = message;
         this._confirmResult(callNumber);
         const pendingCall = this._pendingCalls.get(callNumber);
         this._pendingCalls.delete(callNumber);
@@ -457,10 +459,10 @@ export class HostConnection {
       case "event":
       case "ask":
         // Ignores messages that had already arrived before the reconnect.
-        if (frame[1] <= this._lastMessageNumber) return;
-        this._lastMessageNumber = frame[1];
-        if (frame[0] === "event") this._emitEvent(frame[2], frame[3], frame[1]);
-        else unawaited(this._handleRequest(frame[1], frame[2], frame[3]), frame[2]);
+        if (message[1] <= this._lastMessageNumber) return;
+        this._lastMessageNumber = message[1];
+        if (message[0] === "event") this._emitEvent(message[2], message[3], message[1]);
+        else unawaited(this._handleRequest(message[1], message[2], message[3]), message[2]);
     }
   }
 
@@ -468,7 +470,7 @@ export class HostConnection {
     // Ignores delayed clock events, which would set the clock back. The welcome message has a newer time.
     if (topic === "clock" && number > this._lastWelcome!.told) this._setClock(event as PlatformEvents["clock"]);
     if (topic === "storage" && this._settingsCache)
-      this._settingsCache.canHostStore = (event as StorageState).trouble === null;
+      this._settingsCache.canHostStore = (event as StorageState).writeError === null;
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
       try {
         listener(event as never);
@@ -509,7 +511,7 @@ export class HostConnection {
     if (!welcome.resumed) this._lastMessageNumber = 0;
     if (previousWelcome && (isNewHost || !welcome.resumed || welcome.missed || this._mustReload)) {
       const hasNewestSettings = isNewHost || welcome.resumed;
-      unawaited(this._prepareReload(hasNewestSettings && this.state.value === "lost"), "restart");
+      unawaited(this._saveChangesBeforeReload(hasNewestSettings && this.state.value === "lost"), "restart");
       return;
     }
     this.state.set("open");
@@ -521,7 +523,7 @@ export class HostConnection {
    * Sends unconfirmed changes to the host before this client has to reload. If another client was active meanwhile,
    * nothing is sent, as its settings are newer.
    */
-  private async _prepareReload(hasNewestSettings: boolean) {
+  private async _saveChangesBeforeReload(hasNewestSettings: boolean) {
     this._mustReload = true;
     const unsavedChanges = hasNewestSettings ? (this._settingsCache?.getUnconfirmedChanges() ?? []) : [];
     const unrepeatableCalls = [...this._pendingCalls].filter(
@@ -540,7 +542,7 @@ export class HostConnection {
       for (const { encodedMessage } of this._pendingCalls.values()) this._sendBytes(encodedMessage);
     this.state.set(hasNewestSettings ? "restarted" : "overtaken");
     // Updates the storage state, as a full disk may only have concerned the former host.
-    if (hasNewestSettings) unawaited(this._callService("storage", "tell", []), "storage");
+    if (hasNewestSettings) unawaited(this._callService("storage", "emitState", []), "storage");
     for (const [, call] of unrepeatableCalls) call.reject(new PlatformError("gone", "The host was started anew"));
   }
 

@@ -15,7 +15,7 @@ export interface HttpRequest {
   /** Whether a web page's script makes the request. Local addresses are then refused, also after redirects. */
   isFromWebPage?: boolean;
   /** Whether to refuse redirects from https to http, where others could change the response. */
-  staysSecure?: boolean;
+  refusesInsecureRedirects?: boolean;
 }
 
 export interface HttpReply {
@@ -24,9 +24,10 @@ export interface HttpReply {
   status: number;
   /** Status text, such as "Bad Request". The standard text is used if the server sends none. */
   reason: string;
-  /** Headers by lower-case name. Repeated headers are joined by ", "; `cookies` holds each cookie separately. */
+  /** Headers by lower-case name. Repeated headers are joined by ", ". */
   headers: Record<string, string>;
-  cookies: string[];
+  /** Values of the "Set-Cookie" headers, one for each cookie. */
+  setCookieHeaders: string[];
   /** The raw bytes. `decodeReplyText` returns them as text. */
   body: Uint8Array;
 }

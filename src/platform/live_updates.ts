@@ -27,6 +27,7 @@ export interface LiveUpdate {
 export interface LiveUpdates {
   /** Shows or changes the live update. "over": the user has dismissed it, or it has already ended. */
   show(kind: LiveUpdateKind, update: LiveUpdate): Promise<"started" | "updated" | "over">;
+  /** Removes the live update of this kind. */
   end(kind: LiveUpdateKind): Promise<void>;
-  shown(kind: LiveUpdateKind): Promise<LiveUpdate | null>;
+  getShownUpdate(kind: LiveUpdateKind): Promise<LiveUpdate | null>;
 }

@@ -47,6 +47,7 @@ type LiveViewRequestBody =
    * screen's `devicePixelRatio`) changes. A phone's keyboard makes the box smaller; the focused field stays visible.
    */
   | { is: "show"; view: number; id: string; width: number; height: number; ratio: number }
+  /** The client no longer shows the view. */
   | { is: "hide"; view: number }
   /** Confirms that this picture is on the screen. The host sends new pictures only as fast as they are confirmed. */
   | { is: "drawn"; view: number; picture: number }
@@ -125,7 +126,9 @@ type LiveViewRequestBody =
     }
   /** Moves one end of the selection to this point. */
   | { is: "select"; view: number; edge: "start" | "end"; x: number; y: number }
+  /** Selects everything in the focused field or in the web page. */
   | { is: "selectAll"; view: number }
+  /** Removes the selection, but not the selected text. */
   | { is: "unselect"; view: number }
   /** Copies the selection. The host answers with "copied", with an empty text if nothing is selected. */
   | { is: "copy"; view: number; cut: boolean }
@@ -164,8 +167,10 @@ export interface FocusedTextField extends TextFieldAttributes, Rect {
    * that contains the caret.
    */
   value: string;
+  /** Selected part of `value`. Both numbers are equal if there is only a caret. */
   start: number;
   end: number;
+  /** Null: no limit. */
   maxLength: number | null;
   readOnly: boolean;
 }
@@ -187,7 +192,7 @@ export type LiveViewEvent =
   | { is: "fields"; view: number; scrollX: number; scrollY: number; fields: VisibleTextField[] }
   /** The focused field, sent when the focus, its value or its selection changes. Null: no field has the focus. */
   | { is: "focus"; view: number; field: FocusedTextField | null; turn?: number }
-  /** Beginning with picture `from`, the document with this number is shown. */
+  /** Beginning with picture `from`, the document with this number is shown. `isLed`: see "led". */
   | { is: "document"; view: number; document: number; from: number; isLed: boolean }
   /**
    * Whether the app is about to open another address in this view. Until a new document is shown, the web page only
@@ -242,7 +247,9 @@ export type LiveViewEvent =
    */
   | { is: "pull"; view: number };
 
+/** One frame of a web page's live view. */
 export interface Picture {
+  /** Number that the client has given the view. */
   view: number;
   /** Number of the picture, for "drawn". */
   picture: number;

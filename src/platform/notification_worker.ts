@@ -6,7 +6,7 @@ const pushCacheName = "push";
 const workerKeyCacheKey = "/push-key";
 
 /** Returns the key by which the host recognises this browser's service worker. Creates the key if there is none. */
-export function getWorkerKey(): Promise<string> {
+export function getOrCreateWorkerKey(): Promise<string> {
   // Two callers may request the key at once. The lock prevents them from creating two keys.
   return navigator.locks.request(workerKeyCacheKey, async () => {
     const cache = await caches.open(pushCacheName);

@@ -6,14 +6,18 @@ export interface NotificationChannel {
   id: string;
   name: string;
   description: string;
+  /** Id of the group in which a phone's settings would list the channel. */
   group?: string;
   importance?: NotificationImportance;
   /** Path of a file under "sounds/", true for the device's default sound, false for none. */
   sound?: boolean | string;
   /** Durations in ms, alternating between pause and vibration, beginning with a pause. Empty: no vibration. */
   vibration?: number[];
+  /** Colour of a phone's notification light, as 32-bit ARGB. Browsers offer none, and neither of the next two. */
   lightColor?: number;
+  /** Whether the app's icon shows that there are notifications. */
   badge?: boolean;
+  /** Whether notifications also appear while the device is set to "Do not disturb". */
   bypassDnd?: boolean;
 }
 
@@ -22,6 +26,7 @@ export interface NotificationAction {
   title: string;
   /** Label of a text field. If set, the user can type a reply, which the response contains as `input`. */
   inputLabel?: string;
+  /** Whether a tap on the action brings the app to the front. */
   opensApp?: boolean;
 }
 
@@ -31,6 +36,7 @@ export const findReplyAction = ({ actions = [] }: { actions?: NotificationAction
 
 /** The event that a scheduled notification or alarm announces. The notification is rescheduled when the event moves. */
 export interface Reminder {
+  /** Kind of event, such as "travel". */
   purpose: string;
   /** Number of the event, or id of the player concerned. */
   subject: number;
@@ -46,6 +52,7 @@ export interface Notification {
   id: number;
   title: string;
   body: string;
+  /** Text that tells the app what to open after a tap. */
   payload?: string;
   /** Created if it doesn't exist yet. */
   channel: NotificationChannel;
@@ -56,6 +63,7 @@ export interface Notification {
   /** Whether the notification stays until the app cancels it. */
   ongoing?: boolean;
   actions?: NotificationAction[];
+  /** The event that the notification announces. Missing: the notification announces none. */
   reminder?: Reminder;
   /** Id of the push that this notification shows. Each push is shown only once. */
   push?: string;
@@ -71,19 +79,23 @@ export interface ScheduledNotification extends Notification {
 }
 
 export interface ShownNotification extends Notification {
+  /** Epoch milliseconds. */
   shownAt: number;
   /** Delay of the notification because the host was stopped or the computer slept. 0: the notification came in time. */
   lateMs: number;
 }
 
+/** What the user did with a notification: a tap on it or on one of its actions, or a typed reply. */
 export interface NotificationResponse {
   purpose: string;
   id: number;
   payload?: string;
+  /** Id of the tapped action. Missing: the user tapped the notification itself. */
   actionId?: string;
+  /** The reply that the user has typed. */
   input?: string;
   /** Whether the user wants to type a reply. The notification then stays in the tray. */
-  toAnswer?: boolean;
+  wantsToReply?: boolean;
 }
 
 /** Maximum number of notifications in the tray, not counting ongoing ones. A chat can bring thousands in a day. */
@@ -100,31 +112,34 @@ export interface Notifications {
   show(notification: Notification): Promise<void>;
   /** Rejects with "refused" if the time has passed. Replaces a scheduled notification with the same purpose and id. */
   schedule(notification: ScheduledNotification): Promise<void>;
-  pending(): Promise<ScheduledNotification[]>;
-  shown(): Promise<ShownNotification[]>;
+  getScheduledNotifications(): Promise<ScheduledNotification[]>;
+  getShownNotifications(): Promise<ShownNotification[]>;
   /** Removes the notification, whether scheduled or shown. Without an id, removes all of this purpose. */
   cancel(purpose: string, id?: number): Promise<void>;
   /** Removes all shown notifications except ongoing ones. `until`: keeps those that were shown later. */
-  cancelShown(until?: number): Promise<void>;
+  cancelShownExceptOngoing(until?: number): Promise<void>;
   /** Handles a tap or reply, whether in the client or in a notification that the browser shows. */
-  respond(response: NotificationResponse): Promise<void>;
+  handleResponse(response: NotificationResponse): Promise<void>;
+  /** Removes a notification for the user. Ongoing ones stay, except live updates. */
   dismiss(purpose: string, id: number): Promise<void>;
   /** Returns the notification response that opened the app, only once. Null: the app was opened in another way. */
   takeLaunchResponse(): Promise<NotificationResponse | null>;
-  channels(): Promise<NotificationChannel[]>;
+  getChannels(): Promise<NotificationChannel[]>;
   /** Creates missing channels. For existing ones, only name and description change. */
   createChannels(channels: NotificationChannel[]): Promise<void>;
   deleteChannel(id: string): Promise<void>;
-  deleteChannels(): Promise<void>;
+  deleteAllChannels(): Promise<void>;
+  /** Returns whether notifications may be scheduled to the exact time. Null: the user hasn't decided. */
   canScheduleExact(): Promise<boolean | null>;
   /** Asks the user to allow exact alarms. Returns the decision, or null if there is none. */
   requestExactAlarms(): Promise<boolean | null>;
 }
 
 export interface Alarm {
-  /** Id for `cancel`. A new alarm replaces the one with the same id. */
+  /** Id for `cancelAlarm`. A new alarm replaces the one with the same id. */
   id: string;
   kind: "alarm" | "timer";
+  /** When the alarm rings, in epoch milliseconds. */
   at: number;
   message: string;
   vibrate: boolean;
@@ -135,7 +150,7 @@ export interface Alarm {
 /** Alarms and timers of the device. A due alarm is shown as a notification with the field `rings`. */
 export interface Alarms {
   /** Rejects with "refused" if the time has passed. */
-  set(alarm: Alarm): Promise<void>;
-  cancel(id: string): Promise<void>;
-  pending(): Promise<Alarm[]>;
+  setAlarm(alarm: Alarm): Promise<void>;
+  cancelAlarm(id: string): Promise<void>;
+  getScheduledAlarms(): Promise<Alarm[]>;
 }

@@ -4,7 +4,7 @@
  * serialised.
  */
 import type { Awards } from "./awards.ts";
-import type { BackgroundTasks, Push, PushMessage } from "./background.ts";
+import type { BackgroundTasks, CloudPush, PushMessage } from "./background.ts";
 import type { ClientDevice } from "./client_device.ts";
 import type { Chat, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts";
 import type { Device, PublicConfig, Reachability } from "./device.ts";
@@ -23,7 +23,7 @@ export interface HostServices {
   settings: SettingsStore;
   keyValue: KeyValueStore;
   /** A second, separate set of values, for data that arrives by push. */
-  inbox: KeyValueStore;
+  pushInbox: KeyValueStore;
   storage: StorageReporter;
   http: Http;
   device: Device;
@@ -33,7 +33,7 @@ export interface HostServices {
   alarms: Alarms;
   tasks: BackgroundTasks;
   widgets: HomeWidgets;
-  push: Push;
+  push: CloudPush;
   webPush: WebPush;
   awards: Awards;
   cloud: Cloud;
@@ -52,6 +52,7 @@ export interface PlatformEvents {
    * in epoch milliseconds.
    */
   clock: { offset: number; now: number };
+  /** Whether the internet is reachable. */
   reachability: boolean;
   storage: StorageState;
   "notification.shown": ShownNotification;
@@ -64,18 +65,21 @@ export interface PlatformEvents {
   /** The live update that is shown now. Null: it has ended. */
   liveUpdate: { kind: LiveUpdateKind; update: LiveUpdate | null };
   /** Something outside the app has opened it: a deep link, a widget's link, a quick action or a shared file. */
-  opened: { link: string } | { file: string; bytes: Uint8Array };
+  appOpened: { link: string } | { file: string; bytes: Uint8Array };
 }
 
 /** Requests from the host that the client answers. */
 export interface ClientRequests extends WebViewRequests {
-  /** Returns whether the client shows this push. After `until` (epoch milliseconds) the host shows the push itself. */
-  push(push: PushMessage, until: number): Promise<boolean>;
+  /**
+   * Offers a push to the client. Returns whether the client has handled it. After `until` (epoch milliseconds) the host
+   * shows the push itself.
+   */
+  handlePush(push: PushMessage, until: number): Promise<boolean>;
   /**
    * Returns where the client shows new notifications now. Null: nowhere, as the client is hidden and its browser shows
    * none.
    */
-  alertsShownIn(): Promise<"page" | "notifications" | null>;
+  getNotificationTarget(): Promise<"page" | "notifications" | null>;
 }
 
 export interface Platform extends HostServices {
@@ -96,6 +100,7 @@ export interface Platform extends HostServices {
 
 let currentPlatform: Platform | undefined;
 
+/** Returns the platform interface. Throws before `setPlatform` was called. */
 export function platform(): Platform {
   if (!currentPlatform) throw new Error("The platform is not there yet");
   return currentPlatform;

@@ -26,7 +26,7 @@ function createSlowHost(stored: Record<string, SettingValue> = {}) {
   };
   const store: SettingsStore = {
     get: (key) => enqueueCall("get", () => values.get(key)),
-    all: () => enqueueCall("all", () => [...values]),
+    getAll: () => enqueueCall("all", () => [...values]),
     put: (key, value) => enqueueCall(`${key}=${value}`, () => putValue(key, value)),
     remove: (key) => enqueueCall(`${key} gone`, () => void values.delete(key)),
     putAll: (all) =>
@@ -45,7 +45,7 @@ function createSlowHost(stored: Record<string, SettingValue> = {}) {
 test("answers reads from memory, including earlier changes", async () => {
   const host = createSlowHost({ a: 1, b: 2 });
   const cache = new SettingsCache(host.store);
-  const earlyCalls = [cache.get("a"), cache.put("a", 5), cache.get("a"), cache.remove("b"), cache.all()];
+  const earlyCalls = [cache.get("a"), cache.put("a", 5), cache.get("a"), cache.remove("b"), cache.getAll()];
   await host.answer();
   expect(await Promise.all([earlyCalls[0], earlyCalls[2], earlyCalls[4]])).toEqual([5, 5, [["a", 5]]]);
   expect(host.calls.filter((call) => call === "all")).toHaveLength(1);
@@ -99,7 +99,7 @@ test("rejects only the refused change and goes back to the stored values", async
   await host.answer();
   expect(await Promise.all([first, refusedChange, acceptedChange])).toEqual([undefined, "The disk is full", undefined]);
   const lateChange = cache.put("d", 4);
-  const all = cache.all();
+  const all = cache.getAll();
   await host.answer();
   await host.answer();
   await lateChange;

@@ -44,7 +44,7 @@ export class SettingsCache implements SettingsStore {
   async get(key: string) {
     return (await this._loadValues()).get(key);
   }
-  async all(): Promise<[string, unknown][]> {
+  async getAll(): Promise<[string, unknown][]> {
     return [...(await this._loadValues())];
   }
   put(key: string, value: SettingValue) {
@@ -60,7 +60,7 @@ export class SettingsCache implements SettingsStore {
   private async _loadValues(): Promise<SettingValues> {
     if (this._values) return this._values;
     this._pendingLoad ??= this._hostSettings
-      .all()
+      .getAll()
       .then((all) => {
         const values = new Map(all);
         // The host may have read its values before it got these changes. It answers in call order, so none of them is

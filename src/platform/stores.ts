@@ -2,10 +2,13 @@ export type SettingValue = boolean | number | bigint | string | string[];
 
 /** Whether the host can store data. */
 export interface StorageState {
-  /** Why the newest changes are only in the host's memory. Null: everything is on disk. */
-  trouble: "full" | "refused" | "away" | null;
+  /**
+   * Why the newest changes are only in the host's memory: the disk is full, refuses writing or doesn't respond
+   * ("away"). Null: everything is on disk.
+   */
+  writeError: "full" | "refused" | "away" | null;
   /** Paths of files with damaged data, which are kept for repair. Emptied once the user has been informed. */
-  unreadable: string[];
+  damagedFiles: string[];
 }
 
 /**
@@ -16,9 +19,9 @@ export interface StorageReporter {
   /** Emits the current state as the event "storage", as happens at each change of the state. */
   emitState(): Promise<void>;
   /** Appends unreadable data to "backup/NAME.txt" in the documents folder, unless the file already contains it. */
-  keepUnreadable(name: string, text: string): Promise<void>;
+  backUpUnreadableData(name: string, text: string): Promise<void>;
   /** Clears the list of damaged files, as the user has been informed. */
-  forgetUnreadable(): Promise<void>;
+  clearDamagedFiles(): Promise<void>;
 }
 
 /** The settings database. Calls take effect in call order. A write resolves when it is stored. */
@@ -27,7 +30,7 @@ export interface SettingsStore {
   get(key: string): Promise<unknown>;
   put(key: string, value: SettingValue): Promise<void>;
   remove(key: string): Promise<void>;
-  all(): Promise<[string, unknown][]>;
+  getAll(): Promise<[string, unknown][]>;
   /** Stores all entries or none. Other keys stay unchanged. */
   putAll(entries: [string, SettingValue][]): Promise<void>;
 }
@@ -40,7 +43,7 @@ export interface KeyValueStore {
   set(key: string, value: StoredValue): Promise<void>;
   remove(key: string): Promise<void>;
   /** Adds a text to the list under this key. Creates the list if it doesn't exist. */
-  append(key: string, text: string): Promise<void>;
+  appendToList(key: string, text: string): Promise<void>;
   /** Returns and removes the value in one step. */
   take(key: string): Promise<StoredValue | undefined>;
 }

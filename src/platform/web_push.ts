@@ -11,15 +11,15 @@ export interface PushDelivery {
    * Public key with which the calling browser subscribes. Null: the browser runs on the host's computer, whose desktop
    * shows notifications.
    */
-  key: string | null;
+  applicationServerKey: string | null;
   /** Whether notifications appear on the host's computer, on its desktop or in a browser. */
-  atComputer: boolean;
+  appearsOnHostComputer: boolean;
 }
 
 /** Sends notifications to the user's browsers. A subscription ends when its browser is signed out. */
 export interface WebPush {
   /** Returns how notifications reach the user now. */
-  getDelivery(): Promise<PushDelivery>;
+  getPushDelivery(): Promise<PushDelivery>;
   /**
    * Sends further notifications for the calling browser to this subscription. Returns false if the browser's push
    * service refused the last one. With `workerKey`, the browser's service worker can report a new subscription while no

@@ -6,9 +6,9 @@ export interface PageScript {
   name: string;
   source: string;
   /** The unchanged source, which runs if `source` isn't a valid script. */
-  asWritten?: string;
+  originalSource?: string;
   /** Whether to run before the web page's own scripts or after the web page has loaded. */
-  at: "start" | "end";
+  runAt: "start" | "end";
   /** URL patterns for which the script runs. Missing: all URLs. */
   matches?: readonly string[];
   /** Further URL patterns for which the script runs. */
@@ -18,7 +18,7 @@ export interface PageScript {
 }
 
 export interface ViewSettings {
-  /** In percent. */
+  /** Size of texts in percent. */
   textZoom: number;
   /** Percent of the web page's normal size. 0: the size that the web page requests. */
   initialScale: number;
@@ -29,6 +29,7 @@ export interface ViewSettings {
   background: number;
   /** Whether web pages see `prefers-color-scheme: dark`. */
   prefersDark: boolean;
+  /** Whether the engine may use cached files. */
   cache: boolean;
   /** Text that is added to the engine's user agent. */
   agentSuffix: string;
@@ -39,8 +40,8 @@ export interface NewViewOptions {
   url?: string;
   /** Id of a window that a web page has opened. The new view takes over this window. */
   windowId?: string;
-  /** Whether the view doesn't belong to the browser's tabs. `pauseAll` and `setScripts` ignore such views. */
-  isApart?: boolean;
+  /** Whether the view doesn't belong to the browser's tabs. `pauseAll` and `setTabScripts` ignore such views. */
+  isOutsideTabs?: boolean;
   /** Scripts for this view only. They run before the scripts of all views. */
   scripts: PageScript[];
   settings: ViewSettings;
@@ -51,7 +52,7 @@ export interface Cookie {
   value: string;
   domain?: string;
   path?: string;
-  /** Missing: the cookie ends with the session. */
+  /** When the cookie expires, in epoch milliseconds. Missing: the cookie ends with the session. */
   expiresMs?: number;
   secure?: boolean;
   httpOnly?: boolean;
@@ -72,7 +73,7 @@ export interface SiteLogin {
   password: string;
 }
 
-/** The element at a point. `type`: 5 image, 7 link, 8 image inside a link, 0 anything else. */
+/** What lies under a finger or the mouse. `type`: 5 image, 7 link, 8 image inside a link, 0 anything else. */
 export interface HitResult {
   type: number;
   /** URL of the link for type 7, URL of the image for types 5 and 8. */
@@ -88,6 +89,7 @@ export interface UploadedFile {
   name: string;
 }
 
+/** An entry of a web page's local or session storage. */
 export interface StorageItem {
   key: string;
   value: string;
@@ -101,57 +103,55 @@ export interface StorageItem {
 export interface WebViews {
   /** Returns what the user has to install. Null: the engine can start. */
   getMissingSoftware(): Promise<string | null>;
-  version(): Promise<string>;
   /** Starts the engine before the first view is created. */
   prewarm(): Promise<void>;
 
-  create(view: string, options: NewViewOptions): Promise<void>;
-  dispose(view: string): Promise<void>;
+  create(viewId: string, options: NewViewOptions): Promise<void>;
+  dispose(viewId: string): Promise<void>;
   /** Returns the ids of all views in the host. A reloaded client closes them or uses them again. */
-  list(): Promise<string[]>;
+  getViewIds(): Promise<string[]>;
 
-  load(view: string, url: string): Promise<void>;
-  loadHtml(view: string, html: string, baseUrl: string): Promise<void>;
-  reload(view: string): Promise<void>;
+  loadUrl(viewId: string, url: string): Promise<void>;
+  loadHtml(viewId: string, html: string, baseUrl: string): Promise<void>;
+  reload(viewId: string): Promise<void>;
   /** Returns false if there is no page to go back to. */
-  goBack(view: string): Promise<boolean>;
-  goForward(view: string): Promise<boolean>;
-  /** Returns null if the renderer has crashed. */
-  url(view: string): Promise<string | null>;
-  title(view: string): Promise<string | null>;
-  html(view: string): Promise<string | null>;
+  goBack(viewId: string): Promise<boolean>;
+  goForward(viewId: string): Promise<boolean>;
+  /** Returns the URL of the current page, or null if its process has crashed. */
+  getUrl(viewId: string): Promise<string | null>;
+  getHtml(viewId: string): Promise<string | null>;
 
   /**
    * Runs the source in the main frame and returns its value, or null if JSON can't represent it. Exceptions appear in
    * the web page's console. During a navigation, the call waits and then runs in the new document. A handler of
    * "webView.navigate" must therefore not await it. `html` answers at once even then.
    */
-  evaluate(view: string, source: string): Promise<unknown>;
+  evaluate(viewId: string, source: string): Promise<unknown>;
   /** Runs the source as the body of an async function with these arguments, and returns its result. */
-  callAsync(view: string, body: string, args: Record<string, unknown>): Promise<unknown>;
+  callAsyncFunction(viewId: string, body: string, args: Record<string, unknown>): Promise<unknown>;
   /**
    * Replaces the scripts of all present and future views. They only run in http and https pages. A web page that is
    * already loading keeps its scripts.
    */
-  setScripts(scripts: PageScript[]): Promise<void>;
+  setTabScripts(scripts: PageScript[]): Promise<void>;
 
-  settings(view: string): Promise<ViewSettings>;
-  setSettings(view: string, settings: Partial<ViewSettings>): Promise<void>;
-  scroll(view: string): Promise<{ x: number; y: number }>;
-  scrollTo(view: string, x: number, y: number): Promise<void>;
-  /** Returns false if the web page doesn't contain the text. */
-  findAll(view: string, text: string): Promise<boolean>;
-  findNext(view: string, forward: boolean): Promise<void>;
-  clearMatches(view: string): Promise<void>;
+  setSettings(viewId: string, settings: Partial<ViewSettings>): Promise<void>;
+  getScrollOffset(viewId: string): Promise<{ x: number; y: number }>;
+  scrollTo(viewId: string, x: number, y: number): Promise<void>;
+  /** Highlights all places that contain the text. Returns false if the web page doesn't contain it. */
+  findAll(viewId: string, text: string): Promise<boolean>;
+  findNext(viewId: string, forward: boolean): Promise<void>;
+  clearMatches(viewId: string): Promise<void>;
 
   /** Stops the view's timers and requests. `evaluate` still works. */
-  pause(view: string): Promise<void>;
-  resume(view: string): Promise<void>;
+  pause(viewId: string): Promise<void>;
+  resume(viewId: string): Promise<void>;
+  /** Pauses all tabs of the browser. Views outside the tabs go on. */
   pauseAll(): Promise<void>;
   resumeAll(): Promise<void>;
 
   clearCache(): Promise<void>;
-  cookies(url: string): Promise<Cookie[]>;
+  getCookies(url: string): Promise<Cookie[]>;
   /** Rejects if the engine refuses the cookie. A cookie with a domain is also valid for all subdomains. */
   setCookie(url: string, cookie: Cookie): Promise<void>;
   deleteCookie(
@@ -162,28 +162,30 @@ export interface WebViews {
     partition?: Cookie["partition"],
   ): Promise<void>;
   deleteAllCookies(): Promise<void>;
-  /** Stores the user's session on the game's website for `restoreSession`. The session stays in the host. */
-  keepSession(): Promise<void>;
+  /** Stores the user's session on the game's website for `restoreGameSession`. The session stays in the host. */
+  storeGameSession(): Promise<void>;
   /**
-   * Restores the stored session. `plainTextSession`: a session from the settings, where an older version stored it. It replaces
-   * the stored one.
+   * Restores the stored session. `plainTextSession`: a session from the settings, where an older version stored it. It
+   * replaces the stored one.
    */
-  restoreSession(plainTextSession?: string): Promise<void>;
-  /** Deletes the stored session. The browser stays logged in. */
-  forgetSession(): Promise<void>;
+  restoreGameSession(plainTextSession?: string): Promise<void>;
+  /** Deletes the stored copy of the session. The browser stays logged in. */
+  deleteStoredGameSession(): Promise<void>;
   /** Logs the browser out, even while the engine is off, and deletes the stored session. */
-  endSession(): Promise<void>;
-  storageItems(view: string, kind: "local" | "session"): Promise<StorageItem[]>;
-  setStorageItem(view: string, kind: "local" | "session", key: string, value: string): Promise<void>;
-  removeStorageItem(view: string, kind: "local" | "session", key: string): Promise<void>;
+  endGameSession(): Promise<void>;
+  getStorageItems(viewId: string, kind: "local" | "session"): Promise<StorageItem[]>;
+  setStorageItem(viewId: string, kind: "local" | "session", key: string, value: string): Promise<void>;
+  removeStorageItem(viewId: string, kind: "local" | "session", key: string): Promise<void>;
   /** Returns the used and the available storage of the view's origin, in bytes. */
-  quota(view: string): Promise<{ usage: number; quota: number }>;
-  deleteOrigin(view: string): Promise<void>;
-  logins(): Promise<SiteLogin[]>;
+  getStorageUsage(viewId: string): Promise<{ usage: number; quota: number }>;
+  /** Deletes everything that the view's current website has stored, except cookies. */
+  deleteSiteData(viewId: string): Promise<void>;
+  /** Returns the logins that the user has entered for HTTP authentication. */
+  getSiteLogins(): Promise<SiteLogin[]>;
   /** Deletes the logins, so that the websites ask for them again. */
-  forgetLogins(logins: readonly Pick<SiteLogin, "host" | "realm">[]): Promise<void>;
+  deleteSiteLogins(logins: readonly Pick<SiteLogin, "host" | "realm">[]): Promise<void>;
   /** Returns a file that the web page has loaded, without a new request. Null: the engine no longer has it. */
-  loadedFile(view: string, url: string): Promise<Uint8Array | null>;
+  getLoadedFile(viewId: string, url: string): Promise<Uint8Array | null>;
 
   /**
    * Cancels a download. Finished downloads are in the temporary folder under "downloads/"; their last progress event
@@ -194,16 +196,16 @@ export interface WebViews {
    * Appends bytes to an upload. Large files need several calls, as one large message would delay all others on the
    * connection.
    */
-  addToUpload(upload: UploadedFile, bytes: Uint8Array): Promise<void>;
+  appendToUpload(upload: UploadedFile, bytes: Uint8Array): Promise<void>;
   /** Answers the event "chooseFiles" with the uploaded files. */
-  answerFileChooser(view: string, chooser: string, uploads: UploadedFile[]): Promise<void>;
+  answerFileChooser(viewId: string, chooser: string, uploads: UploadedFile[]): Promise<void>;
 }
 
 /**
  * Something that happened in a view, emitted as the event "webView". At "loadStart" the new document exists and its
  * scripts begin to run.
  */
-export type WebViewEvent = { view: string } & (
+export type WebViewEvent = { viewId: string } & (
   | { is: "loadStart"; url: string }
   | { is: "progress"; percent: number }
   | { is: "loadStop"; url: string }
@@ -243,7 +245,7 @@ export interface WebViewRequests {
    * answer. `byTap`: the user interacted with this web page just before.
    */
   "webView.navigate": (
-    view: string,
+    viewId: string,
     to: { url: string; isMainFrame: boolean; method: string; byTap: boolean },
   ) => boolean | Promise<boolean>;
   /**
@@ -251,21 +253,21 @@ export interface WebViewRequests {
    * `windowId` within some seconds. Otherwise the window is closed before it sends any request.
    */
   "webView.createWindow": (
-    view: string,
+    viewId: string,
     window: { windowId: string; url: string | null; byTap: boolean },
   ) => boolean | Promise<boolean>;
   "webView.login": (
-    view: string,
+    viewId: string,
     request: { host: string; realm: string },
   ) => Promise<{ user: string; password: string } | null>;
   /** `host`: host name of the web page that shows the dialog. Empty: its URL has none. */
   "webView.dialog": (
-    view: string,
+    viewId: string,
     dialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; text: string; initial: string; host: string },
   ) => Promise<{ accept: boolean; text?: string }>;
   /** A web page calls a handler of the app by its name. If the handler throws, the web page's promise rejects. */
   "webView.handler": (
-    view: string,
+    viewId: string,
     call: { name: string; args: unknown[]; origin: string; url: string; isMainFrame: boolean },
   ) => unknown;
 }

@@ -3,7 +3,8 @@ import { TimeFormatter } from "../services/time_formatter.ts";
 import { toDate } from "../utils/days.ts";
 
 /**
- * Returns a formatter that writes a time in the player's time format and time zone. A number is in epoch milliseconds.
+ * Returns a formatter for one moment, which writes it in the player's time format and time zone. A number is in epoch
+ * milliseconds.
  */
 export function createTimeFormatter(moment: number | Date): TimeFormatter {
   const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");

@@ -300,9 +300,9 @@ test("counts seconds of use from the first valid key on, only while the app is v
 test("applies remote configuration at start-up and shows the news dialogs one by one", async () => {
   runFlags.appUpdatedThisRun = true;
   const offer = JSON.stringify({ latest_version_code: 99_999, details: "Newer" });
-  device.remoteConfig.fetch = async () => ({ ffscouter_enabled: "false", kuvo_update_details: offer });
+  device.remoteConfig.refreshIfOlderThan = async () => ({ ffscouter_enabled: "false", kuvo_update_details: offer });
   const realtime: Record<string, unknown> = { "announcement/version": 3, "announcement/text": "Hello all" };
-  device.cloud.readRealtime = async (path) => realtime[path];
+  device.cloud.readRealtimeValue = async (path) => realtime[path];
   const navigation = the("Navigation");
   const closedDialogNames: string[] = [];
   const closeNextDialog = () =>
@@ -363,8 +363,8 @@ test("shows the list of changes after each reload until the player has closed it
 });
 
 test("keeps a feature disabled by the server while the server can't be reached", async () => {
-  device.remoteConfig.fetch = () => Promise.reject(new Error("no network"));
-  device.remoteConfig.values = async () => ({ ovik_upload_enabled: "false" });
+  device.remoteConfig.refreshIfOlderThan = () => Promise.reject(new Error("no network"));
+  device.remoteConfig.getValues = async () => ({ ovik_upload_enabled: "false" });
   await shell.startApp();
   await vi.waitFor(() => expect(the("SettingsProvider").ovikUploadEnabledRemoteConfig).toBe(false));
 });

@@ -6,7 +6,7 @@ import { DrawerSection, drawerSections, normalizeLaunchSection } from "../models
 import { platform } from "../platform/platform.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
-import type { ClientLocation } from "../services/reload_client.ts";
+import type { PageToReopen } from "../services/reload_client.ts";
 import { clock, ticker } from "../utils/clock.ts";
 import { errorText, log } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
@@ -66,7 +66,7 @@ function isUsageReportDue() {
 /** Whether this device's push token differs from the one that the cloud knows. */
 async function hasNewPushToken(): Promise<boolean> {
   const token = await platform()
-    .push.token()
+    .push.getToken()
     .catch(() => null);
   return token !== null && token !== (await prefs.getFCMToken());
 }
@@ -84,7 +84,7 @@ export class DrawerPageState {
   isAppLoaded = false;
   isDrawerOpen = false;
   /** Where the player was before the app reloaded itself. Null after a normal start. */
-  locationBeforeReload: ClientLocation | null = null;
+  locationBeforeReload: PageToReopen | null = null;
   /** Resolves once settings and player are loaded. Links and notifications that open the app wait for this. */
   readonly whenSettingsLoaded: Promise<void>;
   readonly notificationAndLinkRouter = new NotificationAndLinkRouter(this);
@@ -160,7 +160,7 @@ export class DrawerPageState {
     const launchNotification = await platform()
       .notifications.takeLaunchResponse()
       .catch(() => null);
-    if (launchNotification?.toAnswer)
+    if (launchNotification?.wantsToReply)
       unawaited(the("NotificationTray").openReplyField(launchNotification), "notification");
     else if (launchNotification?.payload)
       unawaited(this.notificationAndLinkRouter.openNotificationPayload(launchNotification.payload), "notification");
@@ -200,11 +200,7 @@ export class DrawerPageState {
       const connectivity = ConnectivityHandler.instance;
       if (connectivity.isEnabled) {
         const internetConnection = connectivity.initialized.then(() => connectivity.waitForInternetConnection());
-        await withTimeout(
-          internetConnection,
-          maxInternetWaitMs,
-          new Error("the first picture doesn't wait for it any longer"),
-        );
+        await withTimeout(internetConnection, maxInternetWaitMs, new Error("The app starts without internet"));
       }
     } catch (error) {
       log(`connectivity: ${errorText(error)}`);

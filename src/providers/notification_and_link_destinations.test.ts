@@ -120,7 +120,7 @@ test.each<[string | null, number, string]>([
 ])("opens the foreign stocks for a flight to %s that lands in %i s: %s", async (destination, secondsLeft, expected) => {
   settings.travelNotificationTapAction = "foreignStocks";
   settings.travelLiveActivityTapAction = "foreignStocks";
-  const travel = { destination, timestamp: clock.seconds() + secondsLeft, departed: 0, timeLeft: 0 };
+  const travel = { destination, timestamp: clock.epochSeconds() + secondsLeft, departed: 0, timeLeft: 0 };
   const state = destination ? { ...BarsStatusCooldownsModel.createEmpty(), travel } : null;
   standIn("OwnStatusController", { fetchStatus: async () => state, statusModel: null });
   await router.openNotificationPayload("travel");

@@ -4,7 +4,7 @@
  */
 import type { Pages } from "../config/pages.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
-import { getAlertAppearance } from "../services/push_notifications.ts";
+import { getAlertNotificationOptions } from "../services/push_notifications.ts";
 import { toSecureAddress } from "../services/secure_address.ts";
 import type { SettingsProvider } from "./settings_provider.ts";
 
@@ -15,7 +15,8 @@ export type TapDestination =
   | { url: string }
   | { section: DrawerSection; props?: object; fallback?: TapDestination }
   | { page: keyof Pages; props: object; fallback: TapDestination }
-  | { chain: { ids: string[]; names: string[]; note: string } }
+  /** An attack that several players have agreed on. */
+  | { jointAttack: { ids: string[]; names: string[]; note: string } }
   /** The list of attackers that the player's faction can hit back. `fallback` opens if the list can't be loaded. */
   | { retals: "all"; fallback: TapDestination }
   /** The items sold in the country where the player is or is flying to. `fallback` opens if the player is at home. */
@@ -117,7 +118,7 @@ const destinationsByPayloadPattern: [
   [
     /^499-(\d+(?:,\d+)*)-([^-]*)-([^-]*)$/,
     ([ids, names, time]) => ({
-      chain: {
+      jointAttack: {
         ids: ids!.split(","),
         names: names!.split(",").map(unescapeSeparators),
         note: `Attacks due to commence at ${unescapeSeparators(time!)}!`,
@@ -143,7 +144,8 @@ export function getPayloadDestination(payload: string, choices: TapDestinationSe
 export const getPushDestination = (
   data: Record<string, string>,
   choices: TapDestinationSettings,
-): TapDestination | null => getPayloadDestination(getAlertAppearance(data, { name: "", pattern: [] }).payload, choices);
+): TapDestination | null =>
+  getPayloadDestination(getAlertNotificationOptions(data, { name: "", pattern: [] }).payload, choices);
 
 const quickActionPaths: Record<string, string> = {
   open_zendra: "",

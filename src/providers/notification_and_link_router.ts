@@ -41,7 +41,7 @@ export class NotificationAndLinkRouter {
       if (payload && actionId === undefined) unawaited(this.openNotificationPayload(payload), "notification");
     });
     platform().on("push.opened", ({ data }) => unawaited(this.openPushNotification(data), "push"));
-    platform().on("opened", (openedItem) => {
+    platform().on("appOpened", (openedItem) => {
       unawaited(
         "link" in openedItem ? this.openLink(openedItem.link) : this.openFile(openedItem.bytes),
         "opened from outside",
@@ -89,7 +89,7 @@ export class NotificationAndLinkRouter {
   private _openDestination(destination: destinations.TapDestination, tap: BrowserTapType) {
     if ("game" in destination) openLink(getGameUrl(destination.game), tap);
     else if ("url" in destination) openLink(destination.url, tap);
-    else if ("chain" in destination) unawaited(startJointAttack(destination.chain), "chain");
+    else if ("jointAttack" in destination) unawaited(startJointAttack(destination.jointAttack), "joint attack");
     else if ("retals" in destination) unawaited(this._openRetaliationTargets(destination.fallback, tap), "retaliation");
     else if ("stocks" in destination) unawaited(this._openForeignStocks(destination.fallback, tap), "foreign stocks");
     else if ("page" in destination) {

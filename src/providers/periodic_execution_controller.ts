@@ -5,8 +5,7 @@ import { unawaited } from "../utils/unawaited.ts";
 
 interface TaskDetails {
   callback: () => Promise<unknown>;
-  /** Minimum time between two runs. */
-  hours: number;
+  minHoursBetweenRuns: number;
 }
 
 const logName = "Periodic Execution Controller";
@@ -19,6 +18,7 @@ const hourMs = 3_600_000;
 export class PeriodicExecutionController {
   private readonly _tasks = new Map<string, TaskDetails>();
 
+  /** Registers a task and runs it at once. A task with the same name is only replaced with `overwrite`. */
   async registerTask(name: string, callback: () => Promise<unknown>, overwrite = false) {
     // Doesn't wait for the cancellation: if the caller cancelled the task during that wait, the code below would
     // register it again.
@@ -27,7 +27,7 @@ export class PeriodicExecutionController {
       log(`Task with name "${name}" already exists`, logName);
       return;
     }
-    this._tasks.set(name, { callback, hours: 24 });
+    this._tasks.set(name, { callback, minHoursBetweenRuns: 24 });
     try {
       await callback();
       await prefs.setLastExecutionTime(name, clock.now());
@@ -50,7 +50,7 @@ export class PeriodicExecutionController {
 
   async checkAndExecuteTasks() {
     for (const [name, task] of [...this._tasks]) {
-      if (clock.getMsSince(await prefs.getLastExecutionTime(name)) < task.hours * hourMs) continue;
+      if (clock.getMsSince(await prefs.getLastExecutionTime(name)) < task.minHoursBetweenRuns * hourMs) continue;
       await task.callback();
       await prefs.setLastExecutionTime(name, clock.now());
     }

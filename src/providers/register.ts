@@ -62,10 +62,10 @@ export const coreFeature: Feature = {
   },
   onPlayerChanged: () => findCreatedInstance("FirestoreHelper")?.discardDocument(),
   onSignedOut: deleteCloudUser,
-  onAnotherPlayer() {
+  onDifferentPlayerSignedIn() {
     the("SettingsProvider").resetPlayerSettings();
     // Doesn't wait for the calendar: the new player's sign-in waits for this function, and the game may respond slowly.
     unawaited(the("GameCalendar").reloadForNewPlayer(), "calendar");
   },
-  onAnotherFaction: clearNaturalNerves,
+  onFactionChanged: clearNaturalNerves,
 };

@@ -34,10 +34,10 @@ export class RemoteConfigLoader {
 
   private async _fetchConfig() {
     const { remoteConfig } = platform();
-    const values = await remoteConfig.fetch(minFetchIntervalSeconds).catch((error) => {
+    const values = await remoteConfig.refreshIfOlderThan(minFetchIntervalSeconds).catch((error) => {
       log(`Remote configuration: ${errorText(error)}`);
       // Uses the last known values while the server can't be reached.
-      return remoteConfig.values();
+      return remoteConfig.getValues();
     });
     this.applyConfigValues(values);
   }

@@ -54,6 +54,7 @@ function createLineCountField(key: "kuvo_eventsShowNumber" | "kuvo_messagesShowN
 }
 
 export const settingFields = {
+  /** Time of the last usage report to the alert server, in epoch milliseconds; 0: a report is due. */
   lastAppUse: createStoredField("kuvo_lastAppUse", "updateLastUsed"),
   currentBrowser: createChoiceField<BrowserSetting, "changeBrowser">(
     "app",
@@ -143,12 +144,15 @@ export const settingFields = {
     "changeBrowserRefreshMethod",
   ),
   browserShowNavArrowsAppbar: createStoredField("kuvo_browserShowNavArrowsAppbar"),
+  /** Whether the back button on a drawer section closes the app ("exit") or opens the drawer ("stay"). */
   onBackButtonAppExit: createStoredField("kuvo_onBackButtonAppExit", "changeOnAppExit"),
   chatRemoveEnabled: createStoredField("kuvo_chatRemovalEnabled", "changeChatRemoveEnabled"),
   highlightChat: createStoredField("kuvo_highlightChat", "changeHighlightChat"),
   highlightColor: createStoredField("kuvo_highlightColor", "changeHighlightColor"),
   highlightWordList: createStoredField("kuvo_highlightChatWordsList", "changeHighlightWordList"),
+  /** Whether the game's flight animation is hidden. */
   removeAirplane: createStoredField("kuvo_removeAirplane", "changeRemoveAirplane"),
+  /** Whether the on-screen keyboard covers the web page instead of resizing it. */
   androidFastKeyboard: createStoredField("kuvo_androidFastKeyboard"),
   removeForeignItemsDetails: createStoredField("kuvo_removeForeignItemsDetails"),
   preventBasketKeyboard: createStoredField("kuvo_preventBasketKeyboard"),
@@ -160,10 +164,14 @@ export const settingFields = {
   cityShopsBuyMaxEnabled: createStoredField("kuvo_cityShopsBuyMaxEnabled"),
   foreignStocksBuyMaxEnabled: createStoredField("kuvo_foreignStocksBuyMaxEnabled"),
   removeTravelQuickReturnButton: createStoredField("kuvo_removeTravelQuickReturnButton"),
+  /** Whether the game's profile pages show what the app knows about the player. */
   extraPlayerInformation: createStoredField("kuvo_extraPlayerInformation", "changeExtraPlayerInformation"),
+  /** The optional lines in messages that share an attack target: "estimates", "spies" and "ffscouter". */
   shareAttackOptions: createStoredField("kuvo_shareAttackOptions", "shareOptions"),
+  /** -1: the user hasn't decided yet; 0: off; 1: on. */
   ffScouterEnabledStatus: createStoredField("kuvo_ffScouterEnabledStatus"),
   preferFFScouterOverEstimated: createStoredField("kuvo_preferFFScouterOverEstimated"),
+  /** Age in months from which a spy gives way to FFScouter's estimate; 0: never. */
   ffsOverrideSpyMonths: createStoredField("kuvo_ffsOverrideSpyMonths"),
   ovikStatsEnabledStatus: createStoredField("kuvo_ovikStatsEnabledStatus"),
   autoBackupReminderEnabled: createStoredField("kuvo_autoBackupReminderEnabled"),
@@ -226,11 +234,14 @@ export const settingFields = {
     "changeAppBarTop",
   ),
   oCrimesEnabled: createStoredField("kuvo_OCrimesEnabled", null),
+  /** Due time of the organized crime that the user has hidden, in epoch milliseconds; 0: none. */
   oCrimeDisregarded: createStoredField("kuvo_OCrimeDisregarded", "changeOCrimeDisregarded"),
+  /** Due time of the last organized crime in the user's events, in epoch milliseconds; 0: none. */
   oCrimeLastKnown: createStoredField("kuvo_OCrimeLastKnown"),
   playerInOCv2: createStoredField("kuvo_PlayerAlreadyInOCv2"),
   showAllRentedOutProperties: createStoredField("kuvo_showAllRentedOutProperties"),
   allowScreenRotation: createStoredField("kuvo_allowScreenRotation", null),
+  /** What a tap on the life bar opens: the medical items in the "inventory" or of the "faction", or "ask". */
   lifeBarOption: createStoredField("kuvo_LifeBarOption", "changeLifeBarOption"),
   educationBarEnabled: createStoredField("kuvo_educationBarEnabled"),
   virusBarEnabled: createStoredField("kuvo_virusBarEnabled"),
@@ -253,8 +264,10 @@ export const settingFields = {
   travelLifeExcessWarning: createStoredField("kuvo_travelLifeExcessWarning"),
   travelLifeExcessWarningThreshold: createStoredField("kuvo_travelLifeExcessWarningThreshold"),
   travelDrugCooldownWarning: createStoredField("kuvo_travelDrugCooldownWarning"),
+  /** The warning appears if the cooldown ends within this many hours. */
   travelDrugCooldownWarningThreshold: createStoredField("kuvo_travelDrugCooldownWarningThreshold"),
   travelBoosterCooldownWarning: createStoredField("kuvo_travelBoosterCooldownWarning"),
+  /** The warning appears if the cooldown ends within this many hours. */
   travelBoosterCooldownWarningThreshold: createStoredField("kuvo_travelBoosterCooldownWarningThreshold"),
   travelWalletMoneyWarning: createStoredField("kuvo_travelWalletMoneyWarning"),
   tradeCalculatorEnabled: createStoredField("kuvo_tradeCalculatorActive"),
@@ -274,8 +287,11 @@ export const settingFields = {
     "changeRankedWarsInProfileShowTotalHours",
   ),
   stockExchangeInMenu: createStoredField("kuvo_stockExchangeInMenu", "changeStockExchangeInMenu"),
+  /** Fee in percent that the user pays when selling the items. */
   foreignStockSellingFee: createStoredField("kuvo_foreignStockSellingFee", "changeForeignStockSellingFee"),
+  /** Ids of the status icons that the dashboard hides. */
   iconsFiltered: createStoredField("kuvo_iconsFiltered", "changeIconsFiltered"),
+  /** Ids of the steps of guided tours that the user has seen. */
   showCases: createStoredField("kuvo_showCases", null),
   travelTicket: createChoiceField<TravelTicket, "changeTravelTicket">(
     "private",
@@ -285,10 +301,12 @@ export const settingFields = {
     "changeTravelTicket",
   ),
   foreignStocksDataProvider: createStoredField("kuvo_foreignStocksDataProvider"),
+  /** Number of items that the user can carry on a flight. */
   stockCapacity: createStoredField("kuvo_stockCapacity"),
   showArrivalTime: createStoredField("kuvo_showArrivalTime"),
   showBarsCooldownAnalysis: createStoredField("kuvo_showBarsCooldownAnalysis"),
   stockAutoFilterOnTravel: createStoredField("kuvo_stockAutoFilterOnTravel"),
+  /** Whether the browser skips targets who can't be attacked now. The first target has its own setting. */
   targetSkippingAll: createStoredField("kuvo_targetSkipping", "changeTargetSkippingAll"),
   targetSkippingFirst: createStoredField("kuvo_targetSkippingFirst", "changeTargetSkippingFirst"),
   zendraStatsChartDateTime: createStoredField("kuvo_zendraStatsChartDateTime", "setZendraStatsChartDateTime"),
@@ -324,6 +342,7 @@ export const settingFields = {
   darkThemeToSync: createStoredField("zendraVesk_themeToSync", "darkThemeToSyncFromWeb"),
   debugMessages: createStoredField("kuvo_debugMessages"),
   shortcutsEnabledProfile: createStoredField("kuvo_enableShortcuts"),
+  /** Whether attack pages show the same information about the player as profile pages. */
   profileCheckAttackEnabled: createStoredField("kuvo_profileCheckAttackEnabled"),
   showShortcutEditIcon: createStoredField("kuvo_showShortcutEditIcon"),
   appwidgetDarkMode: createStoredField("kuvo_appwidgetDarkMode"),
@@ -332,7 +351,9 @@ export const settingFields = {
   appwidgetCooldownTapOpenBrowser: createStoredField("kuvo__appwidgetCooldownTapOpensBrowser"),
   appwidgetCooldownTapOpenBrowserDestination: createStoredField("kuvo__appwidgetCooldownTapOpensBrowserDestination"),
   appwidgetRacingTapOpenBrowser: createStoredField("kuvo__appwidgetRacingTapOpensBrowser"),
+  /** 0: permission never requested; 1: the app explains why it is needed; 2: never ask again. */
   exactPermissionDialogShownAndroid: createStoredField("kuvo_exactPermissionDialogShownAndroid"),
+  /** Whether downloads are shared with another app instead of saved. */
   downloadActionShare: createStoredField("kuvo_downloadActionShare"),
   zctClockHighlightsEvents: createStoredField("kuvo_zctClockHighlightsEvents"),
   showWikiInDrawer: createStoredField("kuvo_showWikiInDrawer"),
@@ -360,6 +381,7 @@ export const settingFields = {
   expandBasicInfo: createStoredField("kuvo_ExpandBasicInfo"),
   expandNetworth: createStoredField("kuvo_ExpandNetworth"),
   profileSectionOrder: createStoredField("kuvo_ProfileSectionOrder"),
+  /** The `...NotificationType` settings choose between notification, alarm and timer. */
   travelNotificationType: createNotificationTypeField("kuvo_travelNotificationType"),
   energyNotificationType: createNotificationTypeField("kuvo_energyNotificationType"),
   nerveNotificationType: createNotificationTypeField("kuvo_nerveNotificationType"),
@@ -373,10 +395,15 @@ export const settingFields = {
   boosterNotificationType: createNotificationTypeField("kuvo_boosterNotificationType"),
   rankedWarNotificationType: createNotificationTypeField("kuvo_rankedWarNotificationType"),
   raceStartNotificationType: createNotificationTypeField("kuvo_raceStartNotificationType"),
+  /** Energy at which the reminder is due. */
   energyNotificationValue: createStoredField("kuvo_energyNotificationValue"),
   nerveNotificationValue: createStoredField("kuvo_nerveNotificationValue"),
   travelNotificationTitle: createStoredField("kuvo_travelNotificationTitle"),
   travelNotificationBody: createStoredField("kuvo_travelNotificationBody"),
+  /**
+   * How early a reminder comes. The `...Ahead` settings of travel and loot are codes; all others are in seconds, for
+   * alarms in minutes.
+   */
   travelNotificationAhead: createStoredField("kuvo_travelNotificationAhead"),
   travelAlarmAhead: createStoredField("kuvo_travelAlarmAhead"),
   travelTimerAhead: createStoredField("kuvo_travelTimerAhead"),
@@ -385,6 +412,7 @@ export const settingFields = {
   lootAlarmAhead: createStoredField("kuvo_lootAlarmAhead"),
   lootTimerAhead: createStoredField("kuvo_lootTimerAhead"),
   lootTimerType: createStoredField("kuvo_lootTimerType"),
+  /** Ids of the NPCs that the loot page hides. */
   lootFiltered: createStoredField("kuvo_lootFiltered"),
   hospitalNotificationAhead: createStoredField("kuvo_hospitalNotificationAhead"),
   hospitalAlarmAhead: createStoredField("kuvo_hospitalAlarmAhead"),

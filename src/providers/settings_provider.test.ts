@@ -141,7 +141,7 @@ test("limits the number of lines from a backup to what the dashboard can draw", 
 test("keeps a value that the player sets during the load", async () => {
   await platform.settings.put("kuvo_highlightChat", true);
   // Changes the setting during the last step of the load, which queries the device.
-  platform.device.info = async () => {
+  platform.device.getDeviceInfo = async () => {
     settings.changeHighlightChat(false);
     return { apiLevel: 34, brand: "", model: "", buildId: "" };
   };
@@ -221,7 +221,7 @@ test("runs the side effects of setters", async () => {
 test("never stores settings from remote configuration", async () => {
   settings.ovikUploadEnabledRemoteConfig = false;
   settings.reviveUhcPrice = "free";
-  expect([settings.ovikUploadEnabledRemoteConfig, await platform.settings.all()]).toEqual([false, []]);
+  expect([settings.ovikUploadEnabledRemoteConfig, await platform.settings.getAll()]).toEqual([false, []]);
   expect(new SettingsProvider().reviveUhcPrice).toBe("1.8 million or 2 Xanax each");
 });
 
@@ -295,13 +295,13 @@ test("ignores a response about organized crimes that arrives after a change of p
 test("adds the device to the browser's user agent", async () => {
   WebviewConfig.deviceBlock = "";
   const name = platform.config.agentName;
-  expect(WebviewConfig.agentSuffix).toBe(
+  expect(WebviewConfig.userAgentSuffix).toBe(
     `${name} ##deviceBrand=unknown##deviceModel=unknown##deviceSoftware=unknown##`,
   );
-  platform.device.info = async () => ({ apiLevel: 34, brand: "", model: "Phone 7", buildId: "B1" });
+  platform.device.getDeviceInfo = async () => ({ apiLevel: 34, brand: "", model: "Phone 7", buildId: "B1" });
   await settings.loadPreferences();
-  expect(WebviewConfig.agentSuffix).toBe(`${name} ##deviceBrand=##deviceModel=Phone 7##deviceSoftware=B1##`);
-  platform.device.info = () => Promise.reject(new Error("unknown"));
+  expect(WebviewConfig.userAgentSuffix).toBe(`${name} ##deviceBrand=##deviceModel=Phone 7##deviceSoftware=B1##`);
+  platform.device.getDeviceInfo = () => Promise.reject(new Error("unknown"));
   await loadSettings({ kuvo_highlightChat: false });
   expect(settings.highlightChat).toBe(false);
 });

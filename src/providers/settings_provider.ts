@@ -170,8 +170,8 @@ export class SettingsProvider extends SettingsBase {
   }
 
   /**
-   * Asks the game whether the player's faction uses the newer organized crimes ("OC v2"). Returns false if the game's
-   * response doesn't decide that.
+   * Asks the game whether the player's faction uses the newer organized crimes ("OC v2") and stores the answer in
+   * `playerInOCv2`. Returns whether the game gave an answer, not the answer itself.
    */
   async checkIfUserIsOnOCv2(): Promise<boolean> {
     if (await prefs.getPlayerInOCv2()) {

@@ -120,7 +120,7 @@ test("moves addresses to the current website, except for those that the player c
   expect(provider.activeShortcuts.map(provider.getAddress)).toEqual([
     `${platform.config.gameSite}/gym.php`,
     "https://old.example/changed.php",
-    platform.config.services.support_thread,
+    platform.config.serviceUrls.support_thread,
     "https://forum.example/new",
   ]);
 });

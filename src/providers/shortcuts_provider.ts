@@ -203,7 +203,7 @@ const resetShortcut = action((shortcut: Shortcut) => {
 
 /** Creates the built-in shortcuts with their original values. */
 function configureStockShortcuts(): Shortcut[] {
-  const { support_thread: supportThreadUrl } = platform().config.services;
+  const { support_thread: supportThreadUrl } = platform().config.serviceUrls;
   return predefinedShortcuts.flatMap(([color, rows]) =>
     rows.map(([name, nickname, path, icon]) => {
       const url = (name === appForumShortcutName && supportThreadUrl) || getGameUrl(path);

@@ -6,8 +6,8 @@ type SortValue = number | string;
 interface SortCriterion<P> {
   getValue(player: P): SortValue;
   /**
-   * Players of a lower group come first in ascending and descending order. For example, players without a note are
-   * always last.
+   * Returns the player's group. Lower groups always come first, whether the order is ascending or descending. For
+   * example, players without a note are always last.
    */
   getGroup?(player: P): number;
 }
@@ -26,6 +26,7 @@ interface HospitalSortCriteria<P> extends SortCriteria<P> {
   okayPlayersSort: string;
 }
 
+/** Determines a player's position in the sorted list. Players are compared by the first field that differs. */
 interface SortRank {
   section: number;
   group: number;

@@ -69,9 +69,9 @@ export async function enqueueUpdateOffer() {
 /** Queues the server's announcement, unless the player has already closed it. */
 export async function enqueueAnnouncement() {
   const { cloud } = platform();
-  const version = await cloud.readRealtime("announcement/version");
+  const version = await cloud.readRealtimeValue("announcement/version");
   if (typeof version !== "number" || version <= (await prefs.getAppStatsAnnouncementDialogVersion())) return;
-  const text = await cloud.readRealtime("announcement/text");
+  const text = await cloud.readRealtimeValue("announcement/text");
   if (typeof text !== "string" || text === "") return;
   const showAnnouncement = async () => {
     await the("Navigation").openDialog("AnnouncementDialog", { text });

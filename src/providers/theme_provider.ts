@@ -8,6 +8,7 @@ export type AppTheme = "light" | "dark" | "extraDark";
 export const isAppTheme = (text: string): text is AppTheme =>
   text === "light" || text === "dark" || text === "extraDark";
 
+/** ARGB colours of the themes: light, dark, extra dark, and extra dark without tinted texts and backgrounds. */
 const themeColors = {
   canvasColor: [0xfffafafa, 0xff212121, 0xff000000, 0xff000000],
   secondBackgroundColor: [0xffeeeeee, 0xff424242, 0xff0c0c0c, 0xff000000],
@@ -90,7 +91,7 @@ export class ThemeProvider {
 
   private async _load() {
     const storedTheme = await prefs.getAppTheme();
-    unawaited(platform().telemetry.userProperty("theme", storedTheme), "theme");
+    unawaited(platform().telemetry.setUserProperty("theme", storedTheme), "theme");
     const usesMaterial3 = await prefs.getUseMaterial3();
     const hasNoTextColors = await prefs.getAccesibilityNoTextColors();
     runInAction(() => {

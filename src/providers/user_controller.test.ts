@@ -21,9 +21,9 @@ let platform: TestPlatform;
 let user: UserController;
 let respond: () => string | Promise<string>;
 const hooks = {
-  onAnotherFaction: vi.fn(),
-  onAnotherCompany: vi.fn(),
-  onAnotherPlayer: vi.fn(),
+  onFactionChanged: vi.fn(),
+  onCompanyChanged: vi.fn(),
+  onDifferentPlayerSignedIn: vi.fn(),
   onSignedOut: vi.fn(),
 };
 
@@ -32,7 +32,12 @@ beforeEach(async () => {
   respond = () => "<p>down";
   Object.defineProperty(platform, "http", {
     value: {
-      request: async () => ({ status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await respond()) }),
+      request: async () => ({
+        status: 200,
+        headers: {},
+        setCookieHeaders: [],
+        body: new TextEncoder().encode(await respond()),
+      }),
     },
   });
   vi.clearAllMocks();
@@ -107,7 +112,7 @@ test("treats an unreadable stored profile as no user", async () => {
 
 test("reports a new faction or company once", async () => {
   user.setUserDetails(createProfile({ faction: { faction_id: 123 }, job: { company_id: 9 } }));
-  await vi.waitFor(() => expect(hooks.onAnotherCompany).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(hooks.onCompanyChanged).toHaveBeenCalledOnce());
   expect(await prefs.getLastKnownFaction()).toBe(123);
 
   user.setUserDetails(createProfile({ faction: { faction_id: 123 } }));
@@ -115,22 +120,22 @@ test("reports a new faction or company once", async () => {
   expect(user.factionId).toBe(123);
   user.factionId = 0;
   await vi.waitFor(async () => expect(await prefs.getLastKnownFaction()).toBe(0));
-  await vi.waitFor(() => expect(hooks.onAnotherFaction.mock.calls).toEqual([[123], [0]]));
+  await vi.waitFor(() => expect(hooks.onFactionChanged.mock.calls).toEqual([[123], [0]]));
 });
 
 test("stores a faction and company set by the dashboard, so that they are known at the next start without the game", async () => {
   user.setUserDetails(createProfile({ faction: { faction_id: 0 }, job: { company_id: 9 } }));
-  await vi.waitFor(() => expect(hooks.onAnotherCompany).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(hooks.onCompanyChanged).toHaveBeenCalledOnce());
   user.factionId = 123;
   user.companyId = 0;
-  await vi.waitFor(() => expect(hooks.onAnotherCompany).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(hooks.onCompanyChanged).toHaveBeenCalledTimes(2));
 
   user = register("UserController", new UserController());
   await user.loadPreferences();
   await user.whenProfileRefreshed;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true, factionId: 123, companyId: 0 });
   await prefs.getLastKnownCompany();
-  expect([hooks.onAnotherFaction.mock.calls, hooks.onAnotherCompany.mock.calls]).toEqual([[[123]], [[9], [0]]]);
+  expect([hooks.onFactionChanged.mock.calls, hooks.onCompanyChanged.mock.calls]).toEqual([[[123]], [[9], [0]]]);
 });
 
 test("uses a service's own key only while that key is enabled", async () => {
@@ -152,9 +157,9 @@ test("keeps a service's key for its player and deletes it for another, even if t
   await user.removeApiKey();
   expect(hooks.onSignedOut).toHaveBeenCalledOnce();
   user.setUserDetails(createProfile({}));
-  expect([user.alternativeOvikKey, hooks.onAnotherPlayer.mock.calls]).toEqual(["own ovik key", []]);
+  expect([user.alternativeOvikKey, hooks.onDifferentPlayerSignedIn.mock.calls]).toEqual(["own ovik key", []]);
   user.removeUser();
-  hooks.onAnotherPlayer.mockReturnValueOnce(new Promise(() => undefined));
+  hooks.onDifferentPlayerSignedIn.mockReturnValueOnce(new Promise(() => undefined));
   user.setUserDetails(createProfile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
   expect(user.alternativeOvikKey).toBe("AnotherPlayersKey");
   expect(await prefs.getAlternativeOvikKey()).toBe("");
@@ -162,7 +167,7 @@ test("keeps a service's key for its player and deletes it for another, even if t
   user = register("UserController", new UserController());
   await user.loadPreferences();
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(8));
-  expect(hooks.onAnotherPlayer.mock.calls).toEqual([[8], [8]]);
+  expect(hooks.onDifferentPlayerSignedIn.mock.calls).toEqual([[8], [8]]);
 });
 
 test("delays the next player's cloud sign-in until that player is stored", async () => {

@@ -194,7 +194,7 @@ export class UserController {
     const deletions = [
       this.whenPreviousPlayerSignedOut,
       ...Object.keys(playerSettings).map((key) => PrefsDatabase.remove(key)),
-      notifyFeatures("onAnotherPlayer", playerId),
+      notifyFeatures("onDifferentPlayerSignedIn", playerId),
     ];
     // Stores the new player last: if the page closes before the previous player's data is deleted, the next start
     // deletes it again.
@@ -205,7 +205,7 @@ export class UserController {
     // Delays the cloud sign-in until the new player is stored. Otherwise the next start could repeat the deletion and
     // remove this player's cloud data.
     this.whenPreviousPlayerSignedOut = storeNewPlayer().catch((error) =>
-      log(`What was another player's: ${errorText(error)}`),
+      log(`Error deleting the previous player's data: ${errorText(error)}`),
     );
   }
 
@@ -259,7 +259,7 @@ async function reportFactionOrCompanyChange(groupKind: keyof typeof factionAndCo
   if (lastKnownId === id) return;
   log(`${groupKind} changed from ${lastKnownId} to ${id}!!`);
   unawaited(store(id), `last known ${groupKind}`);
-  await notifyFeatures(`onAnother${groupKind}`, id);
+  await notifyFeatures(`on${groupKind}Changed`, id);
 }
 
 function trimSecretKey(key: string): string {

@@ -1,17 +1,18 @@
 import type { Alarm, Notification } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
-import { clearFcmInbox } from "./background_push.ts";
+import { deletePendingStockAlerts } from "./background_push.ts";
 
-/** Cancels the notifications and alarms of the previous player after another player has signed in. */
-export async function cancelAlertsOfOtherPlayers(player: number) {
+/** Cancels the notifications and alarms of all other players, e.g. after another player has signed in. */
+export async function cancelAlertsOfOtherPlayers(signedInPlayerId: number) {
   const { notifications, alarms } = platform();
-  const isOfOtherPlayer = ({ reminder }: Notification | Alarm) => reminder?.player !== player;
-  const notificationsToCancel = [...(await notifications.pending()), ...(await notifications.shown())].filter(
-    isOfOtherPlayer,
-  );
+  const isOfOtherPlayer = ({ reminder }: Notification | Alarm) => reminder?.player !== signedInPlayerId;
+  const notificationsToCancel = [
+    ...(await notifications.getScheduledNotifications()),
+    ...(await notifications.getShownNotifications()),
+  ].filter(isOfOtherPlayer);
   await Promise.all([
     ...notificationsToCancel.map(({ purpose, id }) => notifications.cancel(purpose, id)),
-    ...(await alarms.pending()).filter(isOfOtherPlayer).map(({ id }) => alarms.cancel(id)),
-    clearFcmInbox(),
+    ...(await alarms.getScheduledAlarms()).filter(isOfOtherPlayer).map(({ id }) => alarms.cancelAlarm(id)),
+    deletePendingStockAlerts(),
   ]);
 }

@@ -4,13 +4,13 @@ import { unawaited } from "../utils/unawaited.ts";
 
 /** Sends usage statistics, once the cloud services have started. */
 export const analytics = {
-  event(name: string, fields: Record<string, string | number> = {}) {
-    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.event(name, fields), "analytics");
+  logEvent(name: string, fields: Record<string, string | number> = {}) {
+    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.logEvent(name, fields), "analytics");
   },
-  userProperty(name: string, value: string) {
-    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.userProperty(name, value), "analytics");
+  setUserProperty(name: string, value: string) {
+    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.setUserProperty(name, value), "analytics");
   },
-  screen(name: string) {
-    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.screen(name), "analytics");
+  logScreenView(name: string) {
+    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.logScreenView(name), "analytics");
   },
 };

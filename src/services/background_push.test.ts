@@ -27,11 +27,11 @@ test("adds stock alerts that arrived while the app was closed, each once", async
 
 test("keeps stock alerts that arrive during the transfer or can't be stored", async () => {
   await receivePush("Alerts stocks", "B");
-  const { settings, inbox } = testDevice;
+  const { settings, pushInbox } = testDevice;
   const { put } = settings;
   settings.put = () => Promise.reject(new Error("full"));
   await drainFcmInbox();
-  expect(await inbox.get("kuvo_pending_stock_updates")).toEqual(["B"]);
+  expect(await pushInbox.get("kuvo_pending_stock_updates")).toEqual(["B"]);
 
   settings.put = async (key, value) => {
     settings.put = put;

@@ -1,7 +1,7 @@
 import type { PushMessage } from "../platform/background.ts";
 import { platform } from "../platform/platform.ts";
 import { errorText, log } from "../utils/log.ts";
-import { readChatMessage, showSendbirdNotification } from "./chat_notifications.ts";
+import { parseChatMessage, showSendbirdNotification } from "./chat_notifications.ts";
 import { prefs } from "./prefs.ts";
 
 /** Key of the stock alert texts that arrived while the app was closed. The app takes them over when it is opened. */
@@ -11,14 +11,14 @@ const pendingStockAlertsKey = "kuvo_pending_stock_updates";
 export async function messagingBackgroundHandler(push: PushMessage) {
   const { data, notification } = push;
   try {
-    const message = readChatMessage(push);
+    const message = parseChatMessage(push);
     if (message) await showSendbirdNotification(message);
   } catch (error) {
     log(`FCM sendbird alert error: ${errorText(error)}`);
   }
   try {
     if (!data.channelId?.includes("Alerts stocks") || !notification?.body) return;
-    await platform().inbox.append(pendingStockAlertsKey, notification.body);
+    await platform().pushInbox.appendToList(pendingStockAlertsKey, notification.body);
   } catch (error) {
     log(`FCM stock alert error: ${errorText(error)}`);
   }
@@ -30,32 +30,33 @@ export async function messagingBackgroundHandler(push: PushMessage) {
  */
 export async function sendNewPushToken(token: string) {
   const { cloud, chat } = platform();
-  const user = await cloud.currentUser();
+  const user = await cloud.getCurrentUser();
   const documentWrite = user && cloud.writeDocument("players", user.uid, { token, tokenErrors: 0 }, "update");
-  await Promise.all([documentWrite, chat.movePush(token)]);
+  await Promise.all([documentWrite, chat.replacePushToken(token)]);
 }
 
-/** Moves the waiting stock alerts into the setting from which the app shows them, one alert per line. */
+/** Moves stock alerts that arrived while the app was closed into the setting that the app shows, one alert per line. */
 export async function drainFcmInbox() {
   try {
-    const { inbox } = platform();
-    const pendingAlerts = await inbox.get(pendingStockAlertsKey);
+    const { pushInbox } = platform();
+    const pendingAlerts = await pushInbox.get(pendingStockAlertsKey);
     if (!Array.isArray(pendingAlerts) || pendingAlerts.length === 0) return;
-    await addStockAlerts(pendingAlerts);
+    await appendStoredStockAlerts(pendingAlerts);
     // Empties the inbox only after the texts are stored, so that an error loses nothing. Another alert may have arrived
     // in the meantime.
-    const takenAlertTexts = await inbox.take(pendingStockAlertsKey);
+    const takenAlertTexts = await pushInbox.take(pendingStockAlertsKey);
     if (Array.isArray(takenAlertTexts) && takenAlertTexts.length > pendingAlerts.length)
-      await addStockAlerts(takenAlertTexts.slice(pendingAlerts.length));
+      await appendStoredStockAlerts(takenAlertTexts.slice(pendingAlerts.length));
   } catch (error) {
     log(`Drain stock inbox error: ${errorText(error)}`);
   }
 }
 
-/** Deletes waiting stock alerts, which belong to a previous player. */
-export const clearFcmInbox = () => platform().inbox.remove(pendingStockAlertsKey);
+/** Deletes the stock alerts that arrived while the app was closed. They belong to a previous player. */
+export const deletePendingStockAlerts = () => platform().pushInbox.remove(pendingStockAlertsKey);
 
-async function addStockAlerts(texts: string[]) {
+/** Appends the texts to the setting with the stock alerts. */
+async function appendStoredStockAlerts(texts: string[]) {
   const storedTexts = await prefs.getDataStockMarket();
   await prefs.setDataStockMarket([...(storedTexts === "" ? [] : [storedTexts]), ...texts].join("\n"));
 }

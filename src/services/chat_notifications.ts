@@ -11,8 +11,9 @@ import { prefs } from "./prefs.ts";
 export interface ChatMessage {
   sender: string;
   text: string;
+  /** Address of the chat, as the chat service names it. */
   channelUrl: string;
-  push?: string;
+  pushId?: string;
 }
 
 export const chatNotificationPurpose = "chat";
@@ -58,11 +59,11 @@ export async function removeSendBirdNotificationsChannel() {
 }
 
 /** Reads the chat message from a push with the text "sender: message". Returns null for other pushes. */
-export function readChatMessage({ id, data: { sendbird, message } }: PushMessage): ChatMessage | null {
+export function parseChatMessage({ id, data: { sendbird, message } }: PushMessage): ChatMessage | null {
   if (sendbird === undefined || !message) return null;
   const [sender = "", ...textParts] = message.split(":");
   const channelUrl = readJsonObject(sendbird).object("channel").text("channel_url");
-  return { sender: sender.trim() || "Chat", text: textParts.join(":").trim(), channelUrl, push: id };
+  return { sender: sender.trim() || "Chat", text: textParts.join(":").trim(), channelUrl, pushId: id };
 }
 
 /** Returns the chat to which a reply to this notification is sent. */
@@ -88,7 +89,7 @@ function createNotificationId(): number {
  * Shows a notification for a chat message, except for the user's own messages and for chats that the user has turned
  * off.
  */
-export async function showSendbirdNotification({ sender, text, channelUrl, push }: ChatMessage) {
+export async function showSendbirdNotification({ sender, text, channelUrl, pushId }: ChatMessage) {
   if (!(await prefs.getSendbirdNotificationsEnabled())) return;
   if (sender.toLowerCase() === (await getUserName()).toLowerCase()) return;
   const [, chatLabel = "", isExcluded] = chatKinds.find(([part]) => channelUrl.includes(part)) ?? [];
@@ -99,7 +100,7 @@ export async function showSendbirdNotification({ sender, text, channelUrl, push 
   await platform().notifications.show({
     purpose: chatNotificationPurpose,
     id: createNotificationId(),
-    push,
+    push: pushId,
     title: chatLabel ? `${sender} ${chatLabel}` : sender,
     body: text,
     payload: writeJson({ channelUrl }),

@@ -11,6 +11,7 @@ const collectionPeriodMs = 500;
 const maxAuthGateWaitMs = 15_000;
 const pauseBetweenDialogsMs = 100;
 
+/** Keeps dialogs waiting at start-up while the app restores the user's sign-in to the cloud. */
 class AuthGate {
   private _resolveOpened!: () => void;
   isOpen = false;
@@ -26,6 +27,7 @@ class AuthGate {
 
 /** Shows the dialogs that are requested at start-up one after the other, the highest priority first. */
 class DialogQueueClass {
+  /** Called once, when no dialog is left. */
   onQueueEmpty: (() => void) | undefined;
   private _pendingDialogs: DialogRequest[] = [];
   private _authGate: AuthGate | undefined;
@@ -44,7 +46,10 @@ class DialogQueueClass {
     this._authGate.open();
   }
 
-  /** Adds a dialog. `showDialog` shows it and resolves when it is closed. */
+  /**
+   * Adds a dialog. `showDialog` opens the dialog and resolves when it is closed. The dialog is skipped if `isMounted`
+   * returns false at its turn.
+   */
   enqueue(showDialog: () => Promise<unknown>, name: string, priority: number, isMounted = () => true) {
     log(`DialogQueue: Enqueuing dialog '${name}' with priority ${priority}`);
     const insertionIndex = this._pendingDialogs.findIndex((queued) => queued.priority < priority);
@@ -54,6 +59,7 @@ class DialogQueueClass {
     if (!this._isCollecting) this._showNextWhenReady();
   }
 
+  /** Shows no dialog for half a second, so that the one with the highest priority comes first. */
   startCollectingDialogs() {
     if (this._isCollecting) return;
     this._isCollecting = true;

@@ -5,7 +5,7 @@ const encodingPrefix = "KUVO_B64:";
 
 /** Encodes the list of userscripts, a JSON text, for the settings. */
 export const encodeScripts = (text: string): string => encodingPrefix + toBase64(new TextEncoder().encode(text));
-/** Whether the stored list is encoded. Older versions stored plain JSON. */
+/** Whether the stored list of userscripts is encoded. Older versions stored plain JSON. */
 export const areScriptsEncoded = (stored: string): boolean => stored.startsWith(encodingPrefix);
-/** Decodes the stored list. Throws if it is damaged. */
+/** Decodes the stored list of userscripts. Throws if the list is damaged. */
 export const decodeScripts = (stored: string): string => decodeUtf8(fromBase64(stored.slice(encodingPrefix.length)));

@@ -53,7 +53,7 @@ test.each([
 test("deletes a cancelled alarm with its stored details, but keeps them when cancelling fails", async () => {
   const ids = ["loot_alarm_rangers", "other"];
   for (const id of ids) {
-    await testDevice.alarms.set({
+    await testDevice.alarms.setAlarm({
       id,
       at: clock.now() + 60_000,
       kind: "alarm",
@@ -64,10 +64,10 @@ test("deletes a cancelled alarm with its stored details, but keeps them when can
   }
   await testDevice.settings.put("kuvo_iosAlarmMetadata", '{"loot_alarm_rangers":{"a":1},"other":{}}');
   await AlarmKitServiceIos.cancelAlarm("loot_alarm_rangers");
-  expect((await testDevice.alarms.pending()).map(({ id }) => id)).toEqual(["other"]);
+  expect((await testDevice.alarms.getScheduledAlarms()).map(({ id }) => id)).toEqual(["other"]);
   expect([...(await prefs.getIosAlarmMetadata()).keys()]).toEqual(["other"]);
 
-  testDevice.alarms.cancel = () => Promise.reject(new Error("no clock app"));
+  testDevice.alarms.cancelAlarm = () => Promise.reject(new Error("no clock app"));
   await AlarmKitServiceIos.cancelAlarm("other");
   expect([...(await prefs.getIosAlarmMetadata()).keys()]).toEqual(["other"]);
 });

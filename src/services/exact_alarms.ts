@@ -7,8 +7,8 @@ import { prefs } from "./prefs.ts";
 export const notificationTypes = ["notification", "alarm", "timer"] as const;
 export type NotificationType = (typeof notificationTypes)[number];
 
-/** Whether the app has asked for permission to set exact alarms: 0 = not yet, 1 = asked once, 2 = never ask again. */
 export interface ExactAlarmSettings {
+  /** Whether the app has asked for permission to set exact alarms: 0 = not yet, 1 = asked once, 2 = never ask again. */
   exactPermissionDialogShownAndroid: number;
 }
 
@@ -38,13 +38,14 @@ export async function assessExactAlarmsPermissionsAndroid(settings: ExactAlarmSe
   }
 }
 
+/** Describes the alarm for an event of the dashboard, such as "energy". */
 export interface AlarmKitProfileDescriptor {
   id: string;
   title: string;
   tag: string;
 }
 
-const alarmTitles: Record<string, string> = {
+const alarmTitlesByEvent: Record<string, string> = {
   travel: "Travel alarm",
   energy: "Energy alarm",
   nerve: "Nerve alarm",
@@ -57,7 +58,8 @@ const alarmTitles: Record<string, string> = {
   rankedWar: "Ranked war alarm",
   raceStart: "Race start alarm",
 };
-const irregularAlarmIds: Record<string, string> = { rankedWar: "ranked_war", raceStart: "race_start" };
+/** Events whose alarm id doesn't end with the event's own name. */
+const alarmIdSuffixesByEvent: Record<string, string> = { rankedWar: "ranked_war", raceStart: "race_start" };
 const getOwnPropertyValue = (texts: Record<string, string>, key: string) =>
   Object.hasOwn(texts, key) ? texts[key] : undefined;
 
@@ -65,15 +67,15 @@ const getOwnPropertyValue = (texts: Record<string, string>, key: string) =>
 export const AlarmKitServiceIos = {
   /** Returns the alarm's id, title and tag for an event of the dashboard. */
   profileDescriptor: (key: string): AlarmKitProfileDescriptor => ({
-    id: `profile_${getOwnPropertyValue(irregularAlarmIds, key) ?? key}`,
-    title: getOwnPropertyValue(alarmTitles, key) ?? "Alarm",
+    id: `profile_${getOwnPropertyValue(alarmIdSuffixesByEvent, key) ?? key}`,
+    title: getOwnPropertyValue(alarmTitlesByEvent, key) ?? "Alarm",
     tag: key === "travel" ? key : `profile:${key}`,
   }),
 
   /** Cancels an alarm. Errors are logged; the stored details of an alarm that couldn't be cancelled are kept. */
   async cancelAlarm(id: string) {
     try {
-      await platform().alarms.cancel(id);
+      await platform().alarms.cancelAlarm(id);
       await prefs.removeIosAlarmMetadata(id);
     } catch (error) {
       log(`⏰ Error canceling alarm: ${errorText(error)}`, "AlarmKit");

@@ -1,6 +1,7 @@
 import type { HealingPages } from "../models/browser/healing_pages.ts";
 import { getGameUrl } from "./open_link.ts";
 
+/** The choices of the browser's medical menu during a chain: the user's own and the faction's medical items. */
 export const chainingAidPopupChoices: readonly HealingPages[] = [
   {
     description: "Personal",

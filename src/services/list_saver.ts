@@ -22,7 +22,7 @@ export class ListSaver {
     onClientLeave(this._saveOnLeave);
   }
 
-  /** Saves the list with the next periodic write. For changes that the user didn't make by hand. */
+  /** Saves the list within 30 seconds. For changes that the user didn't make by hand. */
   saveLater() {
     this._hasChanges = true;
     this._cancelTimer ??= ticker.every(saveIntervalSeconds, () => unawaited(this.saveNow(), this._name));
@@ -32,7 +32,7 @@ export class ListSaver {
     this._cancelTimer?.();
     this._cancelTimer = undefined;
     this._hasChanges = true;
-    this._currentWrite ??= this._writeAll().finally(() => {
+    this._currentWrite ??= this._writeUntilUnchanged().finally(() => {
       this._currentWrite = null;
     });
     return this._currentWrite;
@@ -45,7 +45,8 @@ export class ListSaver {
     unawaited(this._writeList(), this._name);
   };
 
-  private async _writeAll() {
+  /** Writes the list, and again if it has changed meanwhile. */
+  private async _writeUntilUnchanged() {
     while (this._hasChanges) {
       this._hasChanges = false;
       await this._writeList();

@@ -18,7 +18,7 @@ async function readMemoryUsage(name: string, getUsage: () => Promise<MemoryUsage
 /** Memory usage in bytes, or null if it isn't available. */
 export const MemoryInfo = {
   /** Returns the app's memory usage: "dalvikPss", "nativePss", "otherPss" and "totalPss". */
-  getMemoryInfoDetailed: () => readMemoryUsage("getMemoryInfoDetailed", () => platform().device.appMemory()),
+  getMemoryInfoDetailed: () => readMemoryUsage("getMemoryInfoDetailed", () => platform().device.getAppMemory()),
   /** Returns the device's memory: "totalMem" and "availMem". */
-  getDeviceMemoryInfo: () => readMemoryUsage("getDeviceMemoryInfo", () => platform().device.deviceMemory()),
+  getDeviceMemoryInfo: () => readMemoryUsage("getDeviceMemoryInfo", () => platform().device.getDeviceMemory()),
 };

@@ -28,7 +28,7 @@ test("replaces all 39 channels for a new vibration pattern, even after two chang
   await configureNotificationChannels();
   await configureNotificationChannels();
   await Promise.all([rebuildNotificationChannels("long"), rebuildNotificationChannels("short")]);
-  const channels = new Map((await testDevice.notifications.channels()).map((channel) => [channel.id, channel]));
+  const channels = new Map((await testDevice.notifications.getChannels()).map((channel) => [channel.id, channel]));
   expect(channels.size).toBe(39);
   expect([...channels.keys()].filter((id) => / short( s)?$/.test(id))).toHaveLength(39);
   expect(channels.get("Alerts travel short s")).toMatchObject({

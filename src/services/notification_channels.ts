@@ -20,53 +20,53 @@ const vibrationModifiers: VibrationModifier[] = [
 ];
 
 const redColor = 0xffff0000;
-const boardSound = "slow_spring_board";
+const springBoardSound = "slow_spring_board";
 const seatbeltSound = "aircraft_seatbelt";
 const carSound = "car_start";
 const swordSound = "sword_clash";
 
 /** The channel's description and sound, and whether its id (and name) ends in " s". */
-type ChannelDetails = [description: string, sound: string, mark?: "s" | "s in the id only"];
+type ChannelDetails = [description: string, sound: string, suffix?: "s" | "s in the id only"];
 
 const channelDetails = {
-  "Alerts test": ["Alerts troubleshooting notification", boardSound],
+  "Alerts test": ["Alerts troubleshooting notification", springBoardSound],
   "Alerts travel": ["Automatic alerts for travel", seatbeltSound, "s"],
-  "Alerts restocks": ["Automatic alerts for foreign restocks", boardSound],
-  "Alerts abroad stay": ["Automatic reminders while staying abroad", boardSound],
+  "Alerts restocks": ["Automatic alerts for foreign restocks", springBoardSound],
+  "Alerts abroad stay": ["Automatic reminders while staying abroad", springBoardSound],
   "Manual travel": ["Manual notifications for travel", seatbeltSound, "s"],
   "Manual flight departure": ["Manual notifications for delayed flight departure", seatbeltSound, "s"],
-  "Alerts energy": ["Automatic alerts for energy", boardSound],
-  "Manual energy": ["Manual notifications for energy", boardSound],
-  "Alerts nerve": ["Automatic alerts for nerve", boardSound],
-  "Manual nerve": ["Manual notifications for nerve", boardSound],
-  "Alerts hospital": ["Automatic alerts for hospital", boardSound],
-  "Manual hospital": ["Manual notifications for hospital", boardSound],
-  "Manual jail": ["Manual notifications for jail", boardSound],
-  "Manual war": ["Manual notifications for war", boardSound],
+  "Alerts energy": ["Automatic alerts for energy", springBoardSound],
+  "Manual energy": ["Manual notifications for energy", springBoardSound],
+  "Alerts nerve": ["Automatic alerts for nerve", springBoardSound],
+  "Manual nerve": ["Manual notifications for nerve", springBoardSound],
+  "Alerts hospital": ["Automatic alerts for hospital", springBoardSound],
+  "Manual hospital": ["Manual notifications for hospital", springBoardSound],
+  "Manual jail": ["Manual notifications for jail", springBoardSound],
+  "Manual war": ["Manual notifications for war", springBoardSound],
   "Manual race start": ["Manual notifications for race start", carSound],
-  "Alerts drugs": ["Automatic alerts for drugs", boardSound],
-  "Manual drugs": ["Manual notifications for drugs", boardSound],
+  "Alerts drugs": ["Automatic alerts for drugs", springBoardSound],
+  "Manual drugs": ["Manual notifications for drugs", springBoardSound],
   "Alerts racing": ["Automatic alerts for racing", carSound],
-  "Alerts messages": ["Automatic alerts for messages", boardSound],
-  "Alerts events": ["Automatic alerts for events", boardSound],
-  "Alerts trades": ["Automatic alerts for trades", boardSound],
+  "Alerts messages": ["Automatic alerts for messages", springBoardSound],
+  "Alerts events": ["Automatic alerts for events", springBoardSound],
+  "Alerts trades": ["Automatic alerts for trades", springBoardSound],
   "Alerts loot": ["Automatic alerts for loot", swordSound, "s"],
   "Manual loot": ["Manual notifications for loot", swordSound],
-  "Manual life": ["Manual notifications for life", boardSound],
-  "Alerts life": ["Automatic alerts for life", boardSound],
-  "Alerts medical": ["Automatic alerts for medical", boardSound],
-  "Manual medical": ["Manual notifications for medical", boardSound],
-  "Alerts booster": ["Automatic alerts for booster", boardSound],
-  "Manual booster": ["Manual notifications for booster", boardSound],
-  "Alerts stale user": ["Automatic alerts for inactivity", boardSound],
-  "Alerts refills": ["Automatic alerts for refills", boardSound],
-  "Alerts stocks": ["Automatic alerts for stocks", boardSound],
+  "Manual life": ["Manual notifications for life", springBoardSound],
+  "Alerts life": ["Automatic alerts for life", springBoardSound],
+  "Alerts medical": ["Automatic alerts for medical", springBoardSound],
+  "Manual medical": ["Manual notifications for medical", springBoardSound],
+  "Alerts booster": ["Automatic alerts for booster", springBoardSound],
+  "Manual booster": ["Manual notifications for booster", springBoardSound],
+  "Alerts stale user": ["Automatic alerts for inactivity", springBoardSound],
+  "Alerts refills": ["Automatic alerts for refills", springBoardSound],
+  "Alerts stocks": ["Automatic alerts for stocks", springBoardSound],
   "Alerts assists": ["Automatic alerts for assists", swordSound, "s"],
   "Alerts retals": ["Automatic alerts for retals", swordSound, "s"],
-  "Manual chain": ["Manual notifications for chain", boardSound],
-  "Manual scripts": ["Manual notifications for scripts", boardSound],
-  "Alerts forums": ["Automatic alerts for forums", boardSound, "s in the id only"],
-  "Manual webview": ["Manual notifications from browser", boardSound],
+  "Manual chain": ["Manual notifications for chain", springBoardSound],
+  "Manual scripts": ["Manual notifications for scripts", springBoardSound],
+  "Alerts forums": ["Automatic alerts for forums", springBoardSound, "s in the id only"],
+  "Manual webview": ["Manual notifications from browser", springBoardSound],
   "Alerts information": ["Information messages", seatbeltSound, "s"],
 } as const satisfies Record<string, ChannelDetails>;
 
@@ -94,8 +94,8 @@ export function getChannel(subject: ChannelSubject, { name, pattern }: Vibration
 }
 
 /**
- * Returns the channel for a rare kind of reminder, such as "war member" or "education". It is created with the first
- * such notification.
+ * Returns the channel for a rare kind of reminder, such as "war member" or "education". The device creates the channel
+ * with the first notification that uses it.
  */
 export function getReminderChannel(subject: string, vibration: VibrationModifier): NotificationChannel {
   const name = `Manual ${subject} ${vibration.name}`;
@@ -125,5 +125,5 @@ export async function configureNotificationChannels(patternName = "") {
 export async function rebuildNotificationChannels(patternName: string) {
   const modifier = await getNotificationChannelsModifiers(patternName);
   // Both requests are sent together, so that no other change of the pattern can come between them.
-  await Promise.all([platform().notifications.deleteChannels(), createAllChannels(modifier)]);
+  await Promise.all([platform().notifications.deleteAllChannels(), createAllChannels(modifier)]);
 }

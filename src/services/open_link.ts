@@ -13,7 +13,7 @@ export const getAttackUrl = (playerId: number | string): string =>
 export function openLink(url: string, tap: BrowserTapType = "short") {
   const browser = find("WebViewProvider");
   if (browser) unawaited(browser.openBrowserPreference(tap, url), "open link");
-  else platform().clientDevice.openExternally(url);
+  else platform().clientDevice.openUrlExternally(url);
 }
 
 /** A tapped link, and whether it was a short or a long tap. */

@@ -20,7 +20,8 @@ export interface ServiceResponse {
   text: string;
 }
 
-export const isServiceConfigured = (service: ServiceName): boolean => platform().config.services[service] !== undefined;
+export const isServiceConfigured = (service: ServiceName): boolean =>
+  platform().config.serviceUrls[service] !== undefined;
 
 export const jsonHeaders = { "Content-Type": "application/json; charset=UTF-8" };
 
@@ -34,7 +35,7 @@ export async function requestService(
   options: RequestOptions = {},
 ): Promise<ServiceResponse> {
   const { body, headers = body === undefined ? undefined : jsonHeaders, timeoutMs, id } = options;
-  const baseUrl = platform().config.services[service];
+  const baseUrl = platform().config.serviceUrls[service];
   if (!baseUrl) throw new PlatformError("notConfigured", "the service has no address in the configuration");
   const method = body === undefined ? "GET" : "POST";
   const httpResponse = await platform().http.request({

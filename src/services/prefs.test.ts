@@ -93,7 +93,7 @@ test("returns defaults when reading fails, and throws when writing fails", async
   const failOnAccess = () => Promise.reject(new Error("no disk"));
   Object.assign(platform.settings, {
     get: failOnAccess,
-    all: failOnAccess,
+    getAll: failOnAccess,
     put: failOnAccess,
     putAll: failOnAccess,
     remove: failOnAccess,
@@ -291,5 +291,5 @@ test("stores the saved trip and the racing switch only for background work", asy
     true,
   ]);
   await prefs.setLiveActivityCurrentTripBackup(null);
-  expect([await prefs.getLiveActivityCurrentTripBackup(), await platform.settings.all()]).toEqual([null, []]);
+  expect([await prefs.getLiveActivityCurrentTripBackup(), await platform.settings.getAll()]).toEqual([null, []]);
 });

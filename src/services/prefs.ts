@@ -143,6 +143,7 @@ function createPlainAccessors(): PlainAccessors {
   return accessors as PlainAccessors;
 }
 
+/** The getter and setter of every setting, without any conversion of the stored value. */
 const plainPrefs = createPlainAccessors();
 
 /** Returns the getter and the setter of one setting. */
@@ -155,7 +156,8 @@ export function getPlainAccessors<K extends SettingKey>(key: K) {
   };
 }
 
-const unlimitedTravelEnergyThreshold = 110;
+/** Stored as the upper limit of the travel warning's energy range if there is none. */
+const noUpperEnergyLimitPercent = 110;
 const removeUnusedTabsTaskName = "removeUnusedTabs";
 const getPeriodicTaskKey = (task: string) => `kuvo_periodic_${task}`;
 
@@ -315,7 +317,7 @@ const specialPrefs = {
   async setTravelEnergyRangeWarningRange(min: number, max: number) {
     await Promise.all([
       plainPrefs.setTravelEnergyRangeWarningThresholdMin(min),
-      plainPrefs.setTravelEnergyRangeWarningThresholdMax(Math.min(max, unlimitedTravelEnergyThreshold)),
+      plainPrefs.setTravelEnergyRangeWarningThresholdMax(Math.min(max, noUpperEnergyLimitPercent)),
     ]);
   },
 
@@ -334,6 +336,7 @@ const specialPrefs = {
 
   getLastExecutionTime: (task: string) => PrefsDatabase.getInt(getPeriodicTaskKey(task), 0),
   setLastExecutionTime: (task: string, time: number) => PrefsDatabase.setInt(getPeriodicTaskKey(task), time),
+  /** Makes the removal of unused tabs due again. */
   removeLastExecutionTime: () => PrefsDatabase.remove(getPeriodicTaskKey(removeUnusedTabsTaskName)),
 
   setOwnDetails: (text: string) => saveWithBackgroundCopy("kuvo_ownDetails", plainPrefs.setOwnDetails, text),

@@ -70,7 +70,7 @@ export const PrefsDatabase = {
 
   async getKeys(): Promise<string[]> {
     try {
-      return (await platform().settings.all()).map(([key]) => key);
+      return (await platform().settings.getAll()).map(([key]) => key);
     } catch (error) {
       logDatabase(`Error getting all keys: ${errorText(error)}`);
       return [];
@@ -79,7 +79,7 @@ export const PrefsDatabase = {
 
   async getAll(): Promise<Map<string, unknown>> {
     try {
-      const all = new Map(await platform().settings.all());
+      const all = new Map(await platform().settings.getAll());
       logDatabase(`Exported ${all.size} keys for backup`);
       return all;
     } catch (error) {

@@ -11,7 +11,7 @@ afterEach(() => testDevice.end());
 /** Shows the notification for a push and returns it. */
 async function showPush(data: Record<string, string>) {
   await showNotificationBoth({ title: "T", body: "B", ...data }, 901);
-  const [shownNotification] = await testDevice.notifications.shown();
+  const [shownNotification] = await testDevice.notifications.getShownNotifications();
   return shownNotification!;
 }
 

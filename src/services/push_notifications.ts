@@ -25,9 +25,9 @@ const darkGreenColor = 0xff388e3c;
  * Icon, colour, and the payload that tells the app's router what a tap opens. The router depends on the exact payload
  * texts.
  */
-type AlertLook = [icon: string, color: number, payload: string | ((data: PushData) => string)];
+type IconColorPayload = [icon: string, color: number, payload: string | ((data: PushData) => string)];
 
-const alertLooks: Partial<Record<ChannelSubject, AlertLook>> = {
+const notificationOptionsBySubject: Partial<Record<ChannelSubject, IconColorPayload>> = {
   "Alerts energy": ["notification_energy", greenColor, "energy"],
   "Alerts nerve": ["notification_nerve", redColor, "nerve"],
   "Alerts life": ["notification_life", redColor, "life"],
@@ -65,17 +65,20 @@ const alertLooks: Partial<Record<ChannelSubject, AlertLook>> = {
   "Alerts forums": ["notification_forums", greenColor, ({ bulkDetails = "" }) => `forums###${bulkDetails}`],
 };
 
-interface NotificationAppearance {
+interface AlertNotificationOptions {
   channel: NotificationChannel;
   icon: string;
   color: number;
   payload: string;
 }
 
-/** Returns the look of an alert and the payload for its tap, by the subject in the channel's id. */
-export function getAlertAppearance(data: PushData, vibration: VibrationModifier): NotificationAppearance {
+/** Returns an alert's channel, icon, colour and payload, by the subject in the channel's id. */
+export function getAlertNotificationOptions(data: PushData, vibration: VibrationModifier): AlertNotificationOptions {
   const channelId = data.sendbird == null ? (data.channelId ?? "") : "sendbird";
-  for (const [subject, alertLook] of Object.entries(alertLooks) as [ChannelSubject, AlertLook][]) {
+  for (const [subject, alertLook] of Object.entries(notificationOptionsBySubject) as [
+    ChannelSubject,
+    IconColorPayload,
+  ][]) {
     if (!channelId.includes(subject)) continue;
     const [icon, color, payload] = alertLook;
     const payloadText = typeof payload === "string" ? payload : payload(data);
@@ -109,6 +112,6 @@ export async function createPushNotification(data: PushData, id: number, push?: 
     title: data.title ?? "",
     body: data.body ?? "",
     priority: "max",
-    ...getAlertAppearance(data, await getNotificationChannelsModifiers()),
+    ...getAlertNotificationOptions(data, await getNotificationChannelsModifiers()),
   };
 }

@@ -8,11 +8,11 @@ test("shows unread toasts again after a reload, except those with a button or ab
   await testApp();
   vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reloadClient();
-  showToast({ text: "OdetteMarsh is now OK!", atTop: true, content: <b>OdetteMarsh</b> });
+  showToast({ text: "OdetteMarsh is now OK!", isAtTop: true, content: <b>OdetteMarsh</b> });
   showToast({ text: "Removed", action: { text: "Undo", run: () => undefined } });
   showToast({ text: "Retrying", isAboutWorkInProgress: true });
   dispatchEvent(new Event("pagehide"));
   // Checks only the last toast, because earlier tests may have left other ones.
-  expect(takeSavedToasts().slice(-1)).toEqual([{ text: "OdetteMarsh is now OK!", atTop: true }]);
+  expect(takeSavedToasts().slice(-1)).toEqual([{ text: "OdetteMarsh is now OK!", isAtTop: true }]);
   expect(takeSavedToasts()).toEqual([]);
 });

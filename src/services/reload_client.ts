@@ -3,20 +3,21 @@ import type { DrawerSection } from "../models/drawer_section.ts";
 import { createSessionStorageValue } from "../utils/session_storage_value.ts";
 import { getUnreadToasts, type ToastRequest } from "../utils/toasts.ts";
 
-export interface ClientLocation {
+/** The page on which the client was reloaded. */
+export interface PageToReopen {
   section: DrawerSection;
   isInBrowser: boolean;
 }
 
-const storedLocation = createSessionStorageValue<ClientLocation>("kuvo_place");
-const savedToasts = createSessionStorageValue<ToastRequest[]>("kuvo_unreadToasts");
+const pageToReopenStorage = createSessionStorageValue<PageToReopen>("kuvo_place");
+const savedToastsStorage = createSessionStorageValue<ToastRequest[]>("kuvo_unreadToasts");
 
 /** Reloads the client, and returns the user to the same page afterwards. */
 export function reloadClient() {
   const shell = find("DrawerPageState");
   if (shell?.isAppLoaded) {
     const isBrowserOpen = find("WebViewProvider")?.browserShowInForeground ?? false;
-    storedLocation.set({ section: shell.currentSection, isInBrowser: isBrowserOpen });
+    pageToReopenStorage.set({ section: shell.currentSection, isInBrowser: isBrowserOpen });
   }
   // Saves unread toasts only when the page closes. Code that waits for the host fails during the reload, and may then
   // show another toast.
@@ -32,21 +33,21 @@ function saveUnreadToasts() {
   const unreadToasts = getUnreadToasts().filter(
     ({ action, isAboutWorkInProgress }) => !action && !isAboutWorkInProgress,
   );
-  savedToasts.set([
+  savedToastsStorage.set([
     ...getSavedToasts(),
     ...unreadToasts.map(({ content, ...toastWithoutContent }) => toastWithoutContent),
   ]);
 }
-const getSavedToasts = () => savedToasts.get() ?? [];
+const getSavedToasts = () => savedToastsStorage.get() ?? [];
 
 /** Shows this toast after a reload if the client closes before `response` is settled. */
-export function showToastIfInterrupted<T>(response: Promise<T>, toast: ToastRequest): Promise<T> {
-  savedToasts.set([...getSavedToasts(), toast]);
-  return response.finally(() => savedToasts.set(getSavedToasts().filter(({ text }) => text !== toast.text)));
+export function showToastIfReloadInterrupts<T>(response: Promise<T>, toast: ToastRequest): Promise<T> {
+  savedToastsStorage.set([...getSavedToasts(), toast]);
+  return response.finally(() => savedToastsStorage.set(getSavedToasts().filter(({ text }) => text !== toast.text)));
 }
 
 /** Returns the toasts to show after a reload, and clears the list. */
-export const takeSavedToasts = (): ToastRequest[] => savedToasts.take() ?? [];
+export const takeSavedToasts = (): ToastRequest[] => savedToastsStorage.take() ?? [];
 
 /** Returns the page to reopen after a reload, or null after a normal start. */
-export const takeLastLocation = storedLocation.take;
+export const takePageToReopen = pageToReopenStorage.take;

@@ -42,7 +42,9 @@ test("sends crash reports without secrets once the cloud is ready, and only logs
     if (!isAvailable) throw new Error("no line");
     sentReports.push(texts);
   };
-  Object.defineProperty(platform, "telemetry", { value: { crashLine: receiveReport, crashReport: receiveReport } });
+  Object.defineProperty(platform, "telemetry", {
+    value: { addCrashLogLine: receiveReport, sendCrashReport: receiveReport },
+  });
   keepOutOfLogs("hidden-key");
   logErrorToCrashlytics("Too early", new Error("x"));
   runFlags.cloudServicesReady = true;
@@ -55,10 +57,10 @@ test("sends crash reports without secrets once the cloud is ready, and only logs
 
 test("returns null for memory usage that the device can't measure", async () => {
   const failingDevice = {
-    appMemory: async () => {
+    getAppMemory: async () => {
       throw new PlatformError("other", "not measured", "E1");
     },
-    deviceMemory: async () => ({ totalMem: 8, availMem: 2 }),
+    getDeviceMemory: async () => ({ totalMem: 8, availMem: 2 }),
   };
   Object.defineProperty(platform, "device", { value: failingDevice });
   expect(await MemoryInfo.getMemoryInfoDetailed()).toBeNull();

@@ -38,6 +38,6 @@ test("opens tabs from the local game as the same pages of the real game", () => 
   onTestFinished(() => void Object.assign(config, originalConfig));
   const localAddress = `${originalConfig.gameSite}/item.php#medical-items`;
   expect(toSecureAddress(localAddress)).toBe(localAddress);
-  Object.assign(config, { localGame: false, gameSite: "https://www.zendra.test" });
+  Object.assign(config, { usesLocalGame: false, gameSite: "https://www.zendra.test" });
   expect(toSecureAddress(localAddress)).toBe("https://www.zendra.test/item.php#medical-items");
 });

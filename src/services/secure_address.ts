@@ -12,10 +12,10 @@ const localGameUrlPattern = /^http:\/\/www\.zendra\.localhost(?::\d+)?(?=[/?#]|$
 export function toSecureAddress(address: string): string {
   const text = address.replace(/^https?:/i, (scheme) => scheme.toLowerCase());
   if (!text.startsWith("http:")) return text;
-  const { localGame, gameSite, gameApi, services } = platform().config;
+  const { usesLocalGame, gameSite, gameApi, serviceUrls } = platform().config;
   // Converts an address of the local game, e.g. from a saved tab, to the same page of the real game.
-  if (!localGame && localGameUrlPattern.test(text)) return text.replace(localGameUrlPattern, gameSite);
-  const httpOrigins = [gameSite, gameApi, ...Object.values(services)].flatMap((serviceAddress) =>
+  if (!usesLocalGame && localGameUrlPattern.test(text)) return text.replace(localGameUrlPattern, gameSite);
+  const httpOrigins = [gameSite, gameApi, ...Object.values(serviceUrls)].flatMap((serviceAddress) =>
     URL.canParse(serviceAddress) && serviceAddress.startsWith("http:") ? [new URL(serviceAddress).origin] : [],
   );
   return text.replace(/^http:\/\/[^/?#\s]*/, (origin) =>

@@ -33,6 +33,7 @@ export const statsRanksTriggers = [
   "Elite",
   "Invincible",
 ];
+/** The possible ranges of a player's total battle stats. */
 const statsResults = ["< 2k", "2k - 25k", "20k - 250k", "200k - 2.5M", "2M - 25M", "20M - 250M", "> 200M"];
 
 const countReachedTriggers = (value: number, triggers: number[]) =>

@@ -9,7 +9,7 @@ import { errorText, log } from "../utils/log.ts";
  */
 export async function saveUnreadableText(name: string, text: string) {
   try {
-    await platform().storage.keepUnreadable(name, text);
+    await platform().storage.backUpUnreadableData(name, text);
   } catch (error) {
     log(`${name} could not be put aside: ${errorText(error)}`);
   }

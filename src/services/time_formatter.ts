@@ -82,7 +82,7 @@ export class TimeFormatter {
     return `${this.formatHour}, ${this.formatDayMonth}`;
   }
 
-  /** Time that has passed since: "1 day, 2 hours, 1 minute". */
+  /** Age of the time: "1 day, 2 hours, 1 minute", or "seconds" if less than a minute. */
   get formatTimeAgo(): string {
     const minutes = Math.floor((clock.now() - this._time.getTime()) / 60_000);
     if (minutes < 1) return "seconds";

@@ -31,22 +31,25 @@ function closeTopLayer(): boolean {
   return true;
 }
 
-// How many times in a row "back" can be pressed before the browser leaves the app.
-const maxBackPresses = 10;
+/**
+ * Number of history entries that the app adds, one for each "back" that it can handle without a tap in between. The next
+ * one leaves the app.
+ */
+const spareHistoryEntryCount = 10;
 
 export interface BackRequest {
   /** The element that the user last touched or focused. */
-  lastTouched: Element | null;
+  lastTouchedElement: Element | null;
   /** Whether "back" came from the Escape key, which users often press once more than needed. */
-  isByKey: boolean;
+  isFromEscapeKey: boolean;
 }
 
 /** Calls `onBack` for each "back" that closes no dialog. If `onBack` returns false, the browser leaves the app. */
-export function listenToBack(onBack: (back: BackRequest) => boolean) {
-  let lastTouched: Element | null = null;
+export function listenForBackNavigation(onBack: (back: BackRequest) => boolean) {
+  let lastTouchedElement: Element | null = null;
   for (const event of ["pointerdown", "focusin"]) {
     const updateLastTouched = ({ target }: Event) => {
-      if (target instanceof Element) lastTouched = target;
+      if (target instanceof Element) lastTouchedElement = target;
     };
     window.addEventListener(event, updateLastTouched, { capture: true });
   }
@@ -55,11 +58,12 @@ export function listenToBack(onBack: (back: BackRequest) => boolean) {
   // Adds history entries for several "backs" with each tap, because phone browsers skip entries that were added without
   // a tap.
   const pushSpareEntries = () => {
-    for (let entry = countSpareEntries() + 1; entry <= maxBackPresses; entry++) history.pushState({ kuvo: entry }, "");
+    for (let entry = countSpareEntries() + 1; entry <= spareHistoryEntryCount; entry++)
+      history.pushState({ kuvo: entry }, "");
   };
   window.addEventListener("pointerup", pushSpareEntries, { capture: true });
   window.addEventListener("popstate", () => {
-    if (!isLeaving && (closeTopLayer() || onBack({ lastTouched, isByKey: false }))) {
+    if (!isLeaving && (closeTopLayer() || onBack({ lastTouchedElement, isFromEscapeKey: false }))) {
       pushSpareEntries();
       return;
     }
@@ -70,7 +74,7 @@ export function listenToBack(onBack: (back: BackRequest) => boolean) {
   window.addEventListener("keydown", (event) => {
     if (event.key !== "Escape" || event.defaultPrevented || isTypingText(event.target)) return;
     const top = findTopLayer();
-    if (!top) onBack({ lastTouched, isByKey: true });
+    if (!top) onBack({ lastTouchedElement, isFromEscapeKey: true });
     // Closes an open sheet while the focus is in the page beside the sheet. A dialog with the focus handles the key
     // itself.
     else if (top.matches(".MuiModal-root") && !top.contains(event.target as Node)) closeTopLayer();

@@ -5,15 +5,15 @@ import { errorText, log } from "./log.ts";
  * game can set and step the clock. `Date.now()` is only for measuring how long the program itself takes.
  */
 class Clock {
-  private _offset = 0;
+  private _offsetMs = 0;
   private _stoppedAt: number | undefined;
-  private readonly _changeListeners = new Set<() => void>();
+  private readonly _adjustmentListeners = new Set<() => void>();
 
   /** Returns the current time in epoch milliseconds. */
   now(): number {
-    return (this._stoppedAt ?? Date.now()) + this._offset;
+    return (this._stoppedAt ?? Date.now()) + this._offsetMs;
   }
-  seconds(): number {
+  epochSeconds(): number {
     return Math.floor(this.now() / 1000);
   }
   date(): Date {
@@ -27,42 +27,42 @@ class Clock {
     const elapsedMs = this.now() - moment;
     return elapsedMs >= 0 ? elapsedMs : Number.POSITIVE_INFINITY;
   }
-  get offset() {
-    return this._offset;
+  get offsetMs() {
+    return this._offsetMs;
   }
 
   /** Sets how many milliseconds this clock is ahead of the machine's clock. */
   setOffset(milliseconds: number) {
-    this._offset = milliseconds;
+    this._offsetMs = milliseconds;
     this._notifyListeners();
   }
   /** For tests: stops the clock at this time, in epoch milliseconds, until `step` is called. */
   stopAt(milliseconds: number) {
-    this._offset = 0;
+    this._offsetMs = 0;
     this._stoppedAt = milliseconds;
     this._notifyListeners();
   }
   step(milliseconds: number) {
-    if (this._stoppedAt === undefined) this._offset += milliseconds;
+    if (this._stoppedAt === undefined) this._offsetMs += milliseconds;
     else this._stoppedAt += milliseconds;
     this._notifyListeners();
   }
   /** Makes the clock follow the machine's clock again. */
   reset() {
-    this._offset = 0;
+    this._offsetMs = 0;
     this._stoppedAt = undefined;
     this._notifyListeners();
   }
   /**
-   * Adds a listener for changes of the clock, but not for time that passes normally. Returns a function that removes
-   * the listener.
+   * Adds a listener that is called when the clock is set, stepped or stopped, not when time passes normally. Returns a
+   * function that removes the listener.
    */
-  onChanged(listener: () => void): () => void {
-    this._changeListeners.add(listener);
-    return () => this._changeListeners.delete(listener);
+  onAdjusted(listener: () => void): () => void {
+    this._adjustmentListeners.add(listener);
+    return () => this._adjustmentListeners.delete(listener);
   }
   private _notifyListeners() {
-    for (const listener of this._changeListeners) listener();
+    for (const listener of this._adjustmentListeners) listener();
   }
 }
 
@@ -70,7 +70,7 @@ export const clock = new Clock();
 
 interface RepeatedTask {
   intervalMs: number;
-  nextAt: number;
+  nextRunAt: number;
   run: () => unknown;
 }
 
@@ -84,7 +84,7 @@ class Ticker {
 
   /** Runs the callback every `seconds`, first after one interval. Returns a function that stops the repetition. */
   every(seconds: number, run: () => unknown): () => void {
-    const task = { intervalMs: seconds * 1000, nextAt: clock.now() + seconds * 1000, run };
+    const task = { intervalMs: seconds * 1000, nextRunAt: clock.now() + seconds * 1000, run };
     this._tasks.add(task);
     return () => this._tasks.delete(task);
   }
@@ -99,11 +99,11 @@ class Ticker {
     for (const task of [...this._tasks]) {
       // Skips callbacks that aren't due yet. A tick may come some milliseconds early or late. After the computer has
       // slept, each callback runs once, not once for every missed tick.
-      if (now < task.nextAt - 250 && task.nextAt - now <= task.intervalMs) continue;
-      task.nextAt =
-        now - task.nextAt > task.intervalMs || task.nextAt - now > task.intervalMs
+      if (now < task.nextRunAt - 250 && task.nextRunAt - now <= task.intervalMs) continue;
+      task.nextRunAt =
+        now - task.nextRunAt > task.intervalMs || task.nextRunAt - now > task.intervalMs
           ? now + task.intervalMs
-          : task.nextAt + task.intervalMs;
+          : task.nextRunAt + task.intervalMs;
       try {
         const taskResult = task.run();
         if (taskResult instanceof Promise) taskResult.catch((error) => log(`tick: ${errorText(error)}`));

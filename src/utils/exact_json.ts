@@ -124,10 +124,10 @@ export class JsonObject {
     return this._readValue(key, "a list of objects", (v) => convertElements(v, objectOrUndefined), defaults);
   }
 
-  private _readValue(key: string, expectedType: string, convert: (v: JsonValue) => unknown, defaultValue: unknown[]) {
+  private _readValue(key: string, expectedType: string, convert: (v: JsonValue) => unknown, defaults: unknown[]) {
     const storedValue = this.entries.get(key);
     if (storedValue == null) {
-      if (defaultValue.length > 0) return defaultValue[0] as never;
+      if (defaults.length > 0) return defaults[0] as never;
       throw new JsonError(`${this.getPath(key)}: missing, must be ${expectedType}`);
     }
     const value = convert(storedValue);
@@ -148,9 +148,9 @@ function convertElements<T>(value: JsonValue, convert: (v: JsonValue) => T | und
 }
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: JSON forbids them in texts
-const unescapedCharacters = /[^"\\\u0000-\u001f]*/y;
+const unescapedTextPattern = /[^"\\\u0000-\u001f]*/y;
 const numberPattern = /-?(?:0|[1-9]\d*)(\.\d+)?([eE][+-]?\d+)?/y;
-const maxDepth = 500;
+const maxNestingDepth = 500;
 
 class Parser {
   private readonly _text: string;
@@ -180,7 +180,7 @@ class Parser {
   }
 
   private _parseValue(parent: JsonObject | undefined, parentKey: string, depth: number): JsonValue {
-    if (depth > maxDepth) this._throwError();
+    if (depth > maxNestingDepth) this._throwError();
     this._skipWhitespace();
     const c = this._text[this._position];
     if (c === '"') return this._parseString();
@@ -210,14 +210,14 @@ class Parser {
 
   private _parseString(): string {
     const startPosition = this._position++;
-    unescapedCharacters.lastIndex = this._position;
-    unescapedCharacters.test(this._text);
-    this._position = unescapedCharacters.lastIndex;
+    unescapedTextPattern.lastIndex = this._position;
+    unescapedTextPattern.test(this._text);
+    this._position = unescapedTextPattern.lastIndex;
     if (this._text[this._position] === '"') return this._text.slice(startPosition + 1, this._position++);
     while (this._text[this._position] === "\\") {
-      unescapedCharacters.lastIndex = this._position + 2;
-      unescapedCharacters.test(this._text);
-      this._position = unescapedCharacters.lastIndex;
+      unescapedTextPattern.lastIndex = this._position + 2;
+      unescapedTextPattern.test(this._text);
+      this._position = unescapedTextPattern.lastIndex;
     }
     if (this._text[this._position] !== '"') this._throwError();
     this._position++;

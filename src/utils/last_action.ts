@@ -4,7 +4,7 @@
  */
 export const lastUserActionTimes = { at: Number.NEGATIVE_INFINITY, shownAt: 0 };
 
-/** Events within this time after the call still belong to the same tap. */
+/** Events within this time after a call of `createLastActionCheck` belong to the tap that caused the call. */
 const maxSameTapMs = 300;
 
 /** Returns a function that returns true until the user taps or presses a key again. */
@@ -16,16 +16,16 @@ export function createLastActionCheck(): () => boolean {
 /** Whether a change on the screen at this moment is the result of the user's last action. */
 export const isResultOfUserAction = () => performance.now() < lastUserActionTimes.shownAt;
 
-let frameRequestCount = 0;
+let latestFrameRequestId = 0;
 /**
  * Sets `shownAt` after the next frame has been drawn. Until then, all changes on the screen count as results of the
  * user's last action.
  */
 export function markActionShownAfterNextFrame() {
   lastUserActionTimes.shownAt = Number.POSITIVE_INFINITY;
-  const requestNumber = ++frameRequestCount;
+  const requestId = ++latestFrameRequestId;
   const setShownAt = () => {
-    if (requestNumber === frameRequestCount) lastUserActionTimes.shownAt = performance.now();
+    if (requestId === latestFrameRequestId) lastUserActionTimes.shownAt = performance.now();
   };
   requestAnimationFrame(() => setTimeout(setShownAt));
 }

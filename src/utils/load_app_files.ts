@@ -8,9 +8,9 @@ export class FileLoadError extends Error {
    */
   readonly needsReload: boolean;
 
-  constructor(cause: unknown, needsFreshPage: boolean) {
+  constructor(cause: unknown, needsReload: boolean) {
     super(errorText(cause), { cause });
-    this.needsReload = needsFreshPage;
+    this.needsReload = needsReload;
   }
 }
 

@@ -7,7 +7,7 @@ test("doubles the pauses up to ten minutes, and starts with a short one after a 
   ticker.removeAllCallbacks();
   const attempts: number[] = [];
   const retries = new Retries(() => {
-    attempts.push(clock.seconds());
+    attempts.push(clock.epochSeconds());
     if (attempts.length === 9) retries.cancelRetries();
     else retries.scheduleRetry();
   });

@@ -1,7 +1,7 @@
-/** Types of input fields that hold text, unlike checkboxes and sliders. */
-const textInputTypes = /^(text|search|url|email|number|tel|password|textarea)$/;
+/** Matches the types of input fields that hold text, unlike checkboxes and sliders. */
+const textInputTypePattern = /^(text|search|url|email|number|tel|password|textarea)$/;
 
 /** Whether the element is a field for text. */
 export const isTextField = (element: Element) =>
   element.matches("input, textarea, [contenteditable]") &&
-  textInputTypes.test((element as Partial<HTMLInputElement>).type ?? "text");
+  textInputTypePattern.test((element as Partial<HTMLInputElement>).type ?? "text");

@@ -28,7 +28,7 @@ export interface ToastRequest {
   /** A React element shown instead of the text. */
   content?: unknown;
   /** Whether the toast appears at the top of the screen, over the app and the browser. */
-  atTop?: boolean;
+  isAtTop?: boolean;
   /** The subject of the message. A new toast replaces an earlier one with the same subject. */
   subject?: string;
   /** Whether the toast is about work in progress, which ends when the client reloads. */
@@ -46,9 +46,9 @@ let renderToast: ((request: ToastRequest) => () => void) | undefined;
 const minReadingMs = 2000;
 let recentToasts: { request: ToastRequest; at: number }[] = [];
 
-const findUnreadToastsWithTimes = () => recentToasts.filter(({ at }) => performance.now() - at < minReadingMs);
+const getUnreadToastsWithTimes = () => recentToasts.filter(({ at }) => performance.now() - at < minReadingMs);
 /** Returns the toasts that appeared less than two seconds ago, to be shown again after a reload. */
-export const getUnreadToasts = (): ToastRequest[] => findUnreadToastsWithTimes().map(({ request }) => request);
+export const getUnreadToasts = (): ToastRequest[] => getUnreadToastsWithTimes().map(({ request }) => request);
 
 /** Whether the later toast replaces the earlier one because both have the same subject. */
 export const isReplacedBy = (laterToast: ToastRequest, { subject: earlierSubject }: ToastRequest) =>
@@ -62,7 +62,7 @@ export function setToastRenderer(renderer: typeof renderToast) {
 /** Shows a short message that a tap closes. Returns a function that closes the toast. */
 export function showToast(request: ToastRequest): () => void {
   recentToasts = [
-    ...findUnreadToastsWithTimes().filter((one) => !isReplacedBy(request, one.request)),
+    ...getUnreadToastsWithTimes().filter((one) => !isReplacedBy(request, one.request)),
     { request, at: performance.now() },
   ];
   if (renderToast) return renderToast(request);

@@ -2,12 +2,12 @@ import {
   BarsChain,
   Cooldowns,
   Faction,
+  firstProfileFields,
   Job,
   LastAction,
+  laterProfileFields,
   Married,
   PersonalBars,
-  profileFieldsAfterSignup,
-  profileFieldsBeforeSignup,
   States,
   StrictStatus,
   Travel,
@@ -32,9 +32,9 @@ const TravelWithMethod = record({ destination, method: nullable(text), ...flight
 
 /** The game's data for the home screen widget. */
 export const AppWidgetApiModel = record({
-  ...profileFieldsBeforeSignup,
+  ...firstProfileFields,
   signup: required(dateTime),
-  ...profileFieldsAfterSignup,
+  ...laterProfileFields,
   competition: asIs,
   revivable: nullable(int),
   server_time: nullable(int),

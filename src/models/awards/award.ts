@@ -17,6 +17,7 @@ export interface Award {
   /** Number of players who have this award. */
   circulation: number;
   rarity: string;
+  /** Score for the rarity, in percent. */
   rScore: number;
   /** When the user got the award, in epoch seconds. */
   awardedTime: number;
@@ -24,7 +25,7 @@ export interface Award {
   daysLeft: number | null;
   comment: string;
   /** Why the award is highlighted: the next one to get in its group, or one that gives two or three merits. */
-  merit: "next" | "triple" | "double" | null;
+  highlightReason: "next" | "triple" | "double" | null;
 }
 
 /** Reads a number that the site may send as text. */
@@ -57,6 +58,6 @@ export function awardFromJson(id: string, group: string, json: JsonObject): Awar
     awardedTime: json.number("awarded_time", 0),
     daysLeft: daysLeft === -1 ? Number.POSITIVE_INFINITY : daysLeft,
     comment: textOrUndefined(json.get("comment") ?? "") ?? "",
-    merit: json.has("next") ? "next" : json.has("triple") ? "triple" : json.has("double") ? "double" : null,
+    highlightReason: json.has("next") ? "next" : json.has("triple") ? "triple" : json.has("double") ? "double" : null,
   };
 }

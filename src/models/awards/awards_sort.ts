@@ -25,8 +25,8 @@ export const getAwardsSortLabel = (type: AwardsSortType): string => sortOrders[t
 
 /** Returns the awards in this order. Equal awards keep their previous order. */
 export function sortAwards(awards: readonly Award[], type: AwardsSortType): Award[] {
-  const [, value, direction] = sortOrders[type] as readonly [string, GetSortValue, number];
-  const sortedEntries = awards.map((award) => ({ award, value: value(award) }));
+  const [, getValue, direction] = sortOrders[type] as readonly [string, GetSortValue, number];
+  const sortedEntries = awards.map((award) => ({ award, value: getValue(award) }));
   sortedEntries.sort((one, other) => (one.value < other.value ? -direction : one.value > other.value ? direction : 0));
   const sortedAwards = sortedEntries.map(({ award }) => award);
   // Moves awards with an unknown number of days to the end, after those that will never be reached.

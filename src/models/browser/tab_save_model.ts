@@ -22,6 +22,7 @@ export const TabsSave = record(
     tabKey: alwaysNullField,
     url: nullable(text),
     pageTitle: nullable(text),
+    /** Whether the game's chat is hidden. */
     chat: nullable(bool),
     historyBack: withDefault<string[]>(listOf(text), () => []),
     historyForward: withDefault<string[]>(listOf(text), () => []),

@@ -52,7 +52,7 @@ export interface WebViewPage extends BrowsedPage {
   reloadFromOutside(): Promise<void>;
   closeBrowserFromOutside(): Promise<void>;
   /** Clears the web page's stored data and opens the game's home page. */
-  resetPage(): Promise<void>;
+  clearStorageAndOpenHomePage(): Promise<void>;
   /** Runs a script in the web page. Errors are ignored. */
   runScript(source: string): Promise<unknown>;
 
@@ -73,10 +73,14 @@ export interface WebViewPage extends BrowsedPage {
 
   /** The current and remaining targets of the tab's series of attacks; null for an ordinary page. */
   readonly chainingPayload: ChainingPayload | null;
+  /** Starts a series of attacks in this tab. The caller opens the first target's page. */
   convertToChainingBrowser(payload: ChainingPayload): void;
+  /** Ends the series of attacks. The web page stays open. */
   cancelChainingBrowser(): Promise<void>;
+  /** Opens the attack page of the next target. */
   nextChainAttack(): void;
   openHealingPage(page: HealingPages): void;
+  /** Shows or hides the panel with the faction's chain. */
   openCloseChainWidgetFromOutside(): void;
 
   dispose(): void;

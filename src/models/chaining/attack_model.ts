@@ -60,5 +60,6 @@ export const Attack = record({
 });
 export type Attack = RecordOf<typeof Attack>;
 
+/** The user's recent attacks by id. */
 export const AttackModel = record({ attacks: nullable(mapOrEmptyList(Attack)) });
 export type AttackModel = RecordOf<typeof AttackModel>;

@@ -1,5 +1,6 @@
 import { EnumValues } from "../enum_values.ts";
 
+/** How an attack ended. */
 export type Result =
   "ARRESTED" | "ASSIST" | "ATTACKED" | "ESCAPE" | "HOSPITALIZED" | "LOST" | "MUGGED" | "SPECIAL" | "STALEMATE";
 

@@ -3,10 +3,10 @@ import {
   Cooldowns,
   Job,
   LastAction,
+  laterProfileFields,
   Married,
   OwnFaction,
   PersonalBars,
-  profileFieldsAfterSignup,
   States,
   StrictStatus,
   Travel,
@@ -23,7 +23,7 @@ import {
   text,
 } from "../record.ts";
 
-/** The status icons that the chain watcher needs. Icons 17 and 18 are about races. */
+/** Some of the user's status icons. Icons 17 and 18 are about races. */
 export const Basicicons = record({
   icon6: nullable(text),
   icon4: nullable(text),
@@ -43,7 +43,7 @@ const barsStatusRecord = record({
   honor: nullable(int),
   gender: nullable(text),
   property: nullable(text),
-  ...profileFieldsAfterSignup,
+  ...laterProfileFields,
   revivable: nullable(int),
   profile_image: nullable(text),
   happy: nullable(PersonalBars),
@@ -67,7 +67,7 @@ const barsStatusRecord = record({
   vault_amount: nullable(int),
 });
 
-/** The user's bars, status, travel and cooldowns, for the chain watcher. */
+/** The user's bars, status, travel and cooldowns. */
 export type BarsStatusCooldownsModel = RecordOf<typeof barsStatusRecord>;
 
 export const BarsStatusCooldownsModel = {

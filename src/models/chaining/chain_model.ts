@@ -1,6 +1,7 @@
 import { int, nullable, type RecordOf, real, record, required } from "../record.ts";
 
 export const ChainDetails = record({
+  /** Number of hits. */
   current: nullable(int),
   max: nullable(int),
   /** Seconds until the chain breaks. */
@@ -8,6 +9,7 @@ export const ChainDetails = record({
   modifier: nullable(real),
   /** Remaining seconds of the cooldown after a chain; 0 if there is none. */
   cooldown: nullable(int),
+  /** Epoch seconds. */
   start: nullable(int),
 });
 export type ChainDetails = RecordOf<typeof ChainDetails>;

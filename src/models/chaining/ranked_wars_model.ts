@@ -1,5 +1,6 @@
 import { anyAsText, int, mapOf, mapOrEmptyList, nullable, type RecordOf, record } from "../record.ts";
 
+/** Times, goal and winner of a ranked war. */
 export const War = record({
   start: nullable(int),
   /** When the war ended, in epoch seconds; 0 while it is running. */
@@ -8,6 +9,7 @@ export const War = record({
   target: nullable(int),
   winner: nullable(int),
 });
+/** A faction's score in a ranked war, and the hits of its current chain. */
 export const WarFaction = record({ name: nullable(anyAsText), score: nullable(int), chain: nullable(int) });
 export type WarFaction = RecordOf<typeof WarFaction>;
 

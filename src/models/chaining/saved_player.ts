@@ -8,12 +8,12 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import {
+  firstProfileFields,
   Job,
   LastAction,
   Life,
+  laterProfileFields,
   Married,
-  profileFieldsAfterSignup,
-  profileFieldsBeforeSignup,
   SavedFaction,
   States,
   Status,
@@ -75,9 +75,9 @@ export const appAddedFields = {
 
 /** The player's profile as the game sends it. */
 export const savedProfileFields = {
-  ...profileFieldsBeforeSignup,
+  ...firstProfileFields,
   signup: nullIfInvalid(dateTime),
-  ...profileFieldsAfterSignup,
+  ...laterProfileFields,
   life: nullable(Life),
   status: nullable(Status),
   job: nullable(Job),

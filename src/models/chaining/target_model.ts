@@ -12,7 +12,7 @@ export const TargetModel = record({
   fairFight: withDefault(real, -1),
   userWonOrDefended: withDefault(bool, false),
   ...appAddedFields,
-  /** When the target leaves hospital; 0 outside hospital. */
+  /** When the target leaves hospital, in epoch seconds; 0: not in hospital. */
   hospitalSort: withDefault(int, 0),
   /** Epoch milliseconds. */
   timeAdded: withDefault(int, 0),

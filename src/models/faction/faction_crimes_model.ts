@@ -23,6 +23,7 @@ const Participants: ValueType<Map<string, Participant | null>> = {
     new Map<string, JsonWritable>([...value].map(([id, one]) => [id, one && Participant.toJson(one)])),
 };
 
+/** An organized crime of the user's faction. */
 export const Crime = withCrashReport(
   record({
     crime_id: nullable(int),

@@ -39,6 +39,7 @@ export const Member = record({
   bounty: nullable(text),
   bountyAmount: nullable(int),
   spiesSource: spiesSourceField,
+  /** Spied battle stats with their times. The app stores them but doesn't use them. */
   statsExactTotal: withDefault(int, -1),
   statsExactTotalUpdated: nullable(int),
   statsExactTotalKnown: withDefault(int, -1),
@@ -52,8 +53,11 @@ export const Member = record({
   statsDex: withDefault(int, -1),
   statsDexUpdated: nullable(int),
   statsSort: withDefault(int, 0),
+  /** When the member leaves hospital, in epoch seconds; 0: not in hospital. */
   hospitalSort: withDefault(int, 0),
+  /** Whether `lifeCurrent` and `lifeMaximum` are known from the member's profile. */
   overrideEasyLife: withDefault(bool, false),
+  /** Whether the following counts are known: what the member and the user have used so far. Cans are energy drinks. */
   statsComparisonSuccess: withDefault(bool, false),
   memberXanax: withDefault(int, 0),
   myXanax: withDefault(int, 0),

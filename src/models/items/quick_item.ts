@@ -6,9 +6,11 @@ import { typeValues } from "./item_type.ts";
 const quickItemRecord = record({
   active: nullable(bool),
   visible: nullable(bool),
+  /** The item's id. */
   number: nullable(int),
   name: nullable(text),
   description: nullable(text),
+  /** Number of such items that the user owns. */
   inventory: nullable(int),
   isLoadout: withDefault(bool, false),
   loadoutNumber: nullable(int),

@@ -11,7 +11,7 @@ export interface LootModel {
 export interface LootSchedule {
   /** When the attack begins, in epoch milliseconds; 0 if none is planned. */
   nextAttackAt: number;
-  isOngoing: boolean;
+  isAttackOngoing: boolean;
   /** Why no attack is planned. */
   pauseReason: string;
   /** The characters to attack, in order. */

@@ -1,12 +1,12 @@
 import { asIs, dateTime, int, nullable, type RecordOf, record, recordOrEmptyList, required, text } from "../record.ts";
 import {
   Faction,
+  firstProfileFields,
   Job,
   LastAction,
   Life,
+  laterProfileFields,
   Married,
-  profileFieldsAfterSignup,
-  profileFieldsBeforeSignup,
   States,
   StrictStatus,
 } from "./shared_blocks.ts";
@@ -23,9 +23,9 @@ const Basicicons = record({
 
 /** The basic profile of another player. */
 export const BasicProfileModel = record({
-  ...profileFieldsBeforeSignup,
+  ...firstProfileFields,
   signup: required(dateTime),
-  ...profileFieldsAfterSignup,
+  ...laterProfileFields,
   competition: asIs,
   revivable: nullable(int),
   life: required(Life),

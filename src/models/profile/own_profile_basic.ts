@@ -1,4 +1,4 @@
-import { type JsonObject, readJsonObject, textOrUndefined as textOf, writeJson } from "../../utils/exact_json.ts";
+import { type JsonObject, readJsonObject, textOrUndefined, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import {
   asIs,
@@ -15,12 +15,12 @@ import {
 } from "../record.ts";
 import {
   Faction,
+  firstProfileFields,
   Job,
   LastAction,
+  laterProfileFields,
   Married,
   PersonalBars,
-  profileFieldsAfterSignup,
-  profileFieldsBeforeSignup,
   States,
   Status,
 } from "./shared_blocks.ts";
@@ -39,7 +39,7 @@ const BasicIcons = record(
 const textListField: Field<string[] | null> = {
   readField(json, key) {
     const list = json.get(key);
-    return Array.isArray(list) ? list.flatMap((one) => textOf(one) ?? []) : null;
+    return Array.isArray(list) ? list.flatMap((one) => textOrUndefined(one) ?? []) : null;
   },
   writeField: (value) => value,
   createEmptyValue: () => null,
@@ -49,9 +49,9 @@ const profileRecord = record({
   userApiKey: withDefault(text, ""),
   userApiKeyValid: withDefault(bool, false),
   ...missingIfInvalid({
-    ...profileFieldsBeforeSignup,
+    ...firstProfileFields,
     signup: nullable(text),
-    ...profileFieldsAfterSignup,
+    ...laterProfileFields,
     competition: asIs,
     strength: nullable(int),
     speed: nullable(int),

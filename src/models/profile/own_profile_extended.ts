@@ -17,13 +17,13 @@ import {
 import {
   BarsChain,
   Cooldowns,
+  firstProfileFields,
   Job,
   LastAction,
+  laterProfileFields,
   Married,
   OwnFaction,
   PersonalBars,
-  profileFieldsAfterSignup,
-  profileFieldsBeforeSignup,
   States,
   Status,
   Travel,
@@ -34,6 +34,7 @@ import { ZendraIcons } from "./zendra_icons.ts";
 export const Event = record({ timestamp: nullable(int), event: nullable(text) });
 export type Event = RecordOf<typeof Event>;
 
+/** A message that the user has received in the game. */
 export const ZendraMessage = record({
   timestamp: required(int),
   ID: required(int),
@@ -55,9 +56,9 @@ const Notifications = record({
 
 /** The user's current state. One value of the wrong type makes the whole response invalid. */
 export const OwnProfileExtended = record({
-  ...profileFieldsBeforeSignup,
+  ...firstProfileFields,
   signup: nullable(dateTime),
-  ...profileFieldsAfterSignup,
+  ...laterProfileFields,
   server_time: nullable(int),
   money_onhand: withDefault(int, 0),
   life: nullable(PersonalBars),

@@ -196,6 +196,7 @@ export const EducationV2 = withFallback(
 );
 export type EducationV2 = RecordOf<typeof EducationV2>;
 
+/** One item that the user sells in their bazaar. */
 export const Bazaar = withFallback(
   "Bazaar",
   record({
@@ -223,6 +224,7 @@ const Item = withFallback(
   }),
 );
 
+/** One of the user's listings on the item market. */
 export const Itemmarket = withFallback(
   "Itemmarket",
   record({

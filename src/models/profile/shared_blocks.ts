@@ -24,6 +24,7 @@ export const StrictStatus = record({
 export const Status = record(missingIfInvalid(StrictStatus.fields));
 export type Status = RecordOf<typeof Status>;
 
+/** When the player was last active. `relative` is the same as text, such as "5 minutes ago". */
 export const LastAction = record({ status: nullable(text), timestamp: nullable(int), relative: nullable(text) });
 export type LastAction = RecordOf<typeof LastAction>;
 
@@ -37,9 +38,11 @@ export const PersonalBars = record({
   fulltime: nullable(int),
 });
 export type PersonalBars = RecordOf<typeof PersonalBars>;
+/** The bar of life points. */
 export const Life = PersonalBars;
 export type Life = PersonalBars;
 
+/** The player's job, either in a company of another player or with the game itself. */
 export const Job = record({
   job: nullable(text),
   position: nullable(text),
@@ -94,14 +97,17 @@ export const Travel = record({
 });
 export type Travel = RecordOf<typeof Travel>;
 
-/** The first fields of every profile response. `signup` follows, then `profileFieldsAfterSignup`. */
-export const profileFieldsBeforeSignup = {
+/**
+ * The first fields of every profile response. `signup` follows, whose type differs between responses, and then
+ * `laterProfileFields`.
+ */
+export const firstProfileFields = {
   rank: nullable(text),
   level: nullable(int),
   gender: nullable(text),
   property: nullable(text),
 };
-export const profileFieldsAfterSignup = {
+export const laterProfileFields = {
   awards: nullable(int),
   friends: nullable(int),
   enemies: nullable(int),

@@ -45,6 +45,7 @@ export const Shortcut = record({
   iconColor: optionalColorField,
   /** Whether the user created the shortcut; null if the stored entry lacks this value. */
   isCustom: nullable(bool),
+  /** Whether the address contains the placeholder for this id. */
   addPlayerId: withDefault(bool, false),
   addFactionId: withDefault(bool, false),
   addCompanyId: withDefault(bool, false),

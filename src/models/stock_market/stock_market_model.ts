@@ -16,13 +16,16 @@ export const StockMarketStock = record({
   benefit: nullable(Benefit),
   /** 1 if the user owns shares, else 0. */
   owned: memoryOnly(() => 0),
+  /** Share prices at or above and at or below which the user gets an alert. */
   alertGain: memoryOnlyNumber,
   alertLoss: memoryOnlyNumber,
+  /** The user's profit in money; negative for a loss. */
   gain: memoryOnlyNumber,
   percentageGain: memoryOnlyNumber,
   sharesOwned: memoryOnlyNumber,
 });
 export type StockMarketStock = RecordOf<typeof StockMarketStock>;
 
+/** All companies on the stock market by id. */
 export const StockMarketModel = record({ stocks: nullable(mapOf(StockMarketStock)) });
 export type StockMarketModel = RecordOf<typeof StockMarketModel>;

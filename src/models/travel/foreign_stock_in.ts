@@ -13,6 +13,7 @@ export const ForeignStock = record({
 });
 export type ForeignStock = RecordOf<typeof ForeignStock>;
 
+/** The stocks of one country, and when they were reported. */
 export const CountryDetails = record({ update: nullable(int), stocks: nullable(listOf(ForeignStock)) });
 
 /** The response of the sites that collect foreign stocks, with countries by code. Times are epoch seconds. */

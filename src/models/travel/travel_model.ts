@@ -11,6 +11,7 @@ export class TravelModel {
   /** Time of landing in epoch seconds. */
   timeStamp: number | null = null;
   timeArrival: Date = clock.date();
+  /** Time of departure in epoch seconds. */
   departed: number | null = null;
 
   static fromJson(json: JsonObject): TravelModel {

@@ -11,7 +11,7 @@ import { type TestApp, testApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { AlertsSettingsState } from "./alerts_settings_state.ts";
 import { AlertsTroubleshootingState } from "./alerts_troubleshooting_state.ts";
-import { getNpcsWithAlerts } from "./npc_alerts.ts";
+import { fetchNpcsSupportedByAlerts } from "./npc_alerts.ts";
 
 let cloud: TestCloud;
 let app: TestApp;
@@ -74,7 +74,7 @@ test("keeps a newer result when an older access check fails late", async () => {
 
 test("reports a missing push address, but not a host that doesn't respond", async () => {
   const requestPushToken = vi
-    .spyOn(app.push, "token")
+    .spyOn(app.push, "getToken")
     .mockRejectedValueOnce(new PlatformError("timeout", "took too long"));
   const state = new AlertsSettingsState();
   await state.onShown();
@@ -85,13 +85,13 @@ test("reports a missing push address, but not a host that doesn't respond", asyn
 });
 
 test("sends a new push address to the cloud when the player opens the alerts", async () => {
-  const requestPushToken = vi.spyOn(app.push, "token").mockRejectedValue(new PlatformError("network", "down"));
+  const requestPushToken = vi.spyOn(app.push, "getToken").mockRejectedValue(new PlatformError("network", "down"));
   await the("DrawerPageState").reportUsageToCloud();
   const readStoredDocument = async () => app.cloud.readDocument("players", await the("FirestoreHelper").getUserId());
   expect(await readStoredDocument()).toMatchObject({ token: "error", active: true });
   requestPushToken.mockRestore();
   await new AlertsSettingsState().onShown();
-  await vi.waitFor(async () => expect(await readStoredDocument()).toMatchObject({ token: await app.push.token() }));
+  await vi.waitFor(async () => expect(await readStoredDocument()).toMatchObject({ token: await app.push.getToken() }));
 });
 
 test("restores the alerts of a player whose cloud user was lost", async () => {
@@ -113,17 +113,17 @@ test("reports whether a test notification has arrived, or where it failed", asyn
   expect(state).toMatchObject({ isTesting: false, testResult: "The test notification has arrived." });
 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  app.cloud.call = async () => true;
+  app.cloud.callFunction = async () => true;
   const lostTestNotification = state.testNotification();
   await vi.advanceTimersByTimeAsync(20_000);
   await lostTestNotification;
   vi.useRealTimers();
   expect(state.testResult).toBe("The server has sent it, but it hasn't arrived here within 20 seconds.");
 
-  app.cloud.call = async () => false;
+  app.cloud.callFunction = async () => false;
   await state.testNotification();
   expect(state.testResult).toContain("can't reach this device");
-  app.cloud.call = () => Promise.reject(new Error("down"));
+  app.cloud.callFunction = () => Promise.reject(new Error("down"));
   await state.testNotification();
   expect(state.testResult).toContain("no communication with the server");
 });
@@ -136,7 +136,7 @@ test("updates the player's profile and push address by a soft reset, and keeps t
   const getOwnProfile = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ ...profile, userApiKey: "" });
   const state = new AlertsTroubleshootingState();
   await state.resendPlayerData();
-  const token = await app.push.token();
+  const token = await app.push.getToken();
   const expectedFields = { token, apiKey: userApiKey, energyNotification: true };
   expect(await app.cloud.readDocument("players", uid)).toMatchObject(expectedFields);
 
@@ -156,8 +156,8 @@ test("lists the server's NPCs, and fetches unknown names from the game", async (
     id === "30" ? ({ name: "Mudlark" } as never) : new ApiError({ errorId: 6 }),
   );
   await cloud.state.writeEditableFile("realtime", { loot: { npcs: " 15, 30 ,31, 4" } });
-  const getNpcIds = async () => (await getNpcsWithAlerts()).map(({ id }) => id);
-  expect(await getNpcsWithAlerts()).toMatchObject([{ id: "15" }, { id: "30", name: "Mudlark" }, { id: "4" }]);
+  const getNpcIds = async () => (await fetchNpcsSupportedByAlerts()).map(({ id }) => id);
+  expect(await fetchNpcsSupportedByAlerts()).toMatchObject([{ id: "15" }, { id: "30", name: "Mudlark" }, { id: "4" }]);
   expect(getTarget).toHaveBeenCalledTimes(2);
   await cloud.state.writeEditableFile("realtime", { loot: { npcs: 15 } });
   expect(await getNpcIds()).toEqual([]);

@@ -32,7 +32,7 @@ interface Props {
   text: string;
   options: readonly (readonly [kind: string, label: string])[];
   selectedKinds: readonly string[];
-  /** Whether switching an entry on hides it. Changes the look of the switches. */
+  /** Whether an entry that is switched on sends no alerts. The switches then look different. */
   isExclusionList?: boolean;
   onChange(kind: string, on: boolean): Promise<unknown>;
 }
@@ -47,7 +47,7 @@ function ChoicesDialog({ title, text, options, selectedKinds, isExclusionList, o
           <SwitchRow
             key={kind}
             label={label}
-            hidesContent={isExclusionList}
+            hidesWhenOn={isExclusionList}
             value={selectedKinds.includes(kind)}
             onChange={(on) => unawaited(onChange(kind, on), title)}
           />

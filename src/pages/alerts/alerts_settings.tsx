@@ -59,7 +59,7 @@ const AlertsSettings = observer(() => {
   const isVisible = useIsPageVisible("alerts");
   useEffect(() => {
     if (!isVisible) return;
-    analytics.screen("alerts");
+    analytics.logScreenView("alerts");
     unawaited(state.onShown, "alerts");
   }, [isVisible, state]);
   const { user, loadError } = the("FirestoreHelper");
@@ -235,6 +235,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
 });
 
 interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "value" | "onChange"> {
+  /** The field of the user's cloud document that switches the alert on. */
   field: keyof typeof switchMethodByAlert;
   /** Whether the player must choose something below the switch before any alert is sent. */
   isRequiredChoiceMissing?: boolean;

@@ -10,6 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 /** Whether the player's API key may read the faction's attacks. */
 export type FactionAccess = "checking" | "granted" | "denied" | "unverifiable";
 
+/** A toast replaces an earlier one with the same subject. */
 const retaliationToastSubject = "retaliation alerts";
 
 /** State of the alerts page: the device's push address, and the user's access to the faction's attacks. */
@@ -54,7 +55,7 @@ export class AlertsSettingsState {
 
   private async _checkPushAddress() {
     const pushToken = await platform()
-      .push.token()
+      .push.getToken()
       // Treats a timeout as unknown, because it doesn't mean that the push address is missing.
       .catch((error) => (hasErrorKind(error, "timeout") ? undefined : null));
     runInAction(() => {

@@ -17,7 +17,7 @@ import { LiveUpdatesTester } from "./live_updates_tester.tsx";
 const AlertsTroubleshootingPage = observer(() => {
   const [state] = useState(() => new AlertsTroubleshootingState());
   const [tab, setTab] = useState(0);
-  useEffect(() => analytics.screen("alerts_troubleshooting"), []);
+  useEffect(() => analytics.logScreenView("alerts_troubleshooting"), []);
   return (
     <PageFrame
       title="Troubleshooting"

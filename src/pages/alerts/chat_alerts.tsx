@@ -53,7 +53,7 @@ export const ChatAlerts = observer(() => {
                   key={field}
                   label={label}
                   help={chat[field] ? <HelpWithAllDevicesWarning text={help} /> : help}
-                  hidesContent
+                  hidesWhenOn
                   value={chat[field]}
                   onChange={(exclude) => {
                     chat[field] = exclude;

@@ -8,6 +8,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { CardErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 
+/** Daily period without chat notifications. Times have the form "23:30". */
 interface QuietHours {
   isOn: boolean;
   start: string;

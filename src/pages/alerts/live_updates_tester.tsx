@@ -19,6 +19,7 @@ const travelDirections: readonly (readonly [TripDirection, string])[] = [
   ["repatriation", "Repatriating from hospital"],
 ];
 
+/** Label, description, and seconds until the landing. */
 const travelScenarios = [
   ["Already landed", "Simulates the message after touchdown.", 0],
   ["Final approach (< 1 min)", "Matches the less-than-a-minute warning.", 45],
@@ -27,7 +28,13 @@ const travelScenarios = [
   ["Landing in ~15 minutes", "Longer lead time for extended flights.", 900],
 ] as const;
 
-const raceScenarios: readonly (readonly [string, string, RacingLivePhase, number | null])[] = [
+/** `seconds`: time until the race starts or ends. Null: unknown or over. */
+const raceScenarios: readonly (readonly [
+  label: string,
+  description: string,
+  phase: RacingLivePhase,
+  seconds: number | null,
+])[] = [
   ["Start time pending", "Simulates the waiting state without a reliable countdown yet.", "waiting", null],
   ["Race starts in 1 minute", "Preview the waiting state shortly before the race begins.", "waiting", 75],
   ["Race starts in ~10 minutes", "Longer pre-race countdown used to test promoted ongoing behavior.", "waiting", 600],
@@ -77,7 +84,7 @@ function TravelTester() {
   const [, description, seconds] = travelScenarios[scenarioIndex]!;
   const createUpdate = () => {
     const foreignCountry = foreignLocation.trim() || "Mexico";
-    const arrivalSeconds = clock.seconds() + (hasArrived ? 0 : seconds);
+    const arrivalSeconds = clock.epochSeconds() + (hasArrived ? 0 : seconds);
     const departureSeconds = arrivalSeconds - (seconds > 0 ? seconds + 600 : 1800);
     const destination = direction === "outbound" ? foreignCountry : "Zendra";
     return createTravelUpdate({

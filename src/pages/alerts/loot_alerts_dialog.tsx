@@ -8,7 +8,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { CardErrorMessage, LoadingMessage, TryAgainButton } from "../../widgets/common/status_messages.tsx";
-import { getNpcsWithAlerts, type NpcAlertModel } from "./npc_alerts.ts";
+import { fetchNpcsSupportedByAlerts, type NpcAlertModel } from "./npc_alerts.ts";
 
 const lootLevels = [4, 5];
 
@@ -16,7 +16,7 @@ const lootLevels = [4, 5];
 export default function LootAlertsDialog() {
   const { close } = usePageHandle();
   const [npcs, setNpcs] = useState<NpcAlertModel[] | null>(null);
-  const loadNpcs = async () => setNpcs(await getNpcsWithAlerts());
+  const loadNpcs = async () => setNpcs(await fetchNpcsSupportedByAlerts());
   // biome-ignore lint/correctness/useExhaustiveDependencies: loads only when the dialog opens
   useEffect(() => unawaited(loadNpcs, "NPCs"), []);
   return (

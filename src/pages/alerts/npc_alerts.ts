@@ -13,7 +13,7 @@ export interface NpcAlertModel {
  * Returns the NPCs for which the server sends alerts, in the server's order. Empty if the server is unavailable or the
  * game knows none of them.
  */
-export async function getNpcsWithAlerts(): Promise<NpcAlertModel[]> {
+export async function fetchNpcsSupportedByAlerts(): Promise<NpcAlertModel[]> {
   const npcs: NpcAlertModel[] = [];
   try {
     for (const id of await FirebaseRtdbHelper.getLootNpcs()) {

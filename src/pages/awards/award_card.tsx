@@ -6,7 +6,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { AwardProgress, showInfoToast } from "./award_progress.tsx";
 import { PinButton } from "./pin_button.tsx";
 
-const meritIconsAndTexts = {
+const highlightIconsAndTexts = {
   next: [mdiTrophyOutline, "Next crime to do!"],
   triple: [mdiNumeric3Circle, "Triple merit!"],
   double: [mdiNumeric2Circle, "Double merit!"],
@@ -14,8 +14,8 @@ const meritIconsAndTexts = {
 
 /** An honor or medal with its progress and rarity. */
 export function AwardCard({ award }: { award: Award }) {
-  const { name, group, description, isMedal, achieve, merit, circulation, rarity, rScore } = award;
-  const [meritIcon, meritText] = merit ? meritIconsAndTexts[merit] : [];
+  const { name, group, description, isMedal, achieve, highlightReason, circulation, rarity, rScore } = award;
+  const [highlightIcon, highlightText] = highlightReason ? highlightIconsAndTexts[highlightReason] : [];
   const rarityText = `Circulation: ${formatInteger(circulation)}\n\nRarity: ${rarity}\n\nScore: ${rScore.toFixed(4)}%`;
   return (
     <article className={`k-opening aw-card${achieve >= 1 ? " aw-done" : ""}`} aria-label={name}>
@@ -23,8 +23,12 @@ export function AwardCard({ award }: { award: Award }) {
         {isMedal && <Icon path={mdiMedal} />}
         <h3 className={isMedal ? "k-cut" : "aw-honor k-cut"}>{name}</h3>
         <span className="k-grow" />
-        {meritIcon && meritText && (
-          <IconButton icon={meritIcon} label={`${meritText} ${name}`} onTap={() => showInfoToast(meritText)} />
+        {highlightIcon && highlightText && (
+          <IconButton
+            icon={highlightIcon}
+            label={`${highlightText} ${name}`}
+            onTap={() => showInfoToast(highlightText)}
+          />
         )}
         {achieve < 1 && <PinButton award={award} />}
       </div>

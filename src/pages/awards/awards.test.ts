@@ -26,7 +26,7 @@ const parseAward = (json: object) =>
   awardFromJson("12", "Crimes", readJsonObject(JSON.stringify({ awardType: "Honor", achieve: 0.5, ...json })));
 
 test("sends the API key to Ovik only after the player has agreed", async () => {
-  const listAwards = vi.spyOn(app.awards, "list");
+  const listAwards = vi.spyOn(app.awards, "fetchAwards");
   const state = new AwardsState();
   await state.onShown();
   expect([state.hasConsent, listAwards.mock.calls.length]).toEqual([false, 0]);
@@ -76,7 +76,7 @@ test("keeps the site's order for an unknown sort setting", async () => {
 
 test("reports a missing configuration without asking for consent", async () => {
   await app.end();
-  app = await testApp({ changeConfig: (config) => ({ ...config, client: { ...config.client, services: {} } }) });
+  app = await testApp({ changeConfig: (config) => ({ ...config, client: { ...config.client, serviceUrls: {} } }) });
   const state = new AwardsState();
   await state.onShown();
   expect(state.error).toBe("off");
@@ -113,8 +113,8 @@ test("keeps an award that is pinned while the list is being loaded", async () =>
   await state.giveConsent();
   const awards = the("AwardsProvider");
   const award = state.shownAwards.find(({ achieve }) => achieve < 1)!;
-  const olderResponse = await app.awards.list(app.game.key);
-  vi.spyOn(app.awards, "list").mockImplementationOnce(async () => {
+  const olderResponse = await app.awards.fetchAwards(app.game.key);
+  vi.spyOn(app.awards, "fetchAwards").mockImplementationOnce(async () => {
     await awards.addPinned(award);
     return olderResponse;
   });
@@ -133,29 +133,29 @@ test("waits for a running pin request before it loads the list", async () => {
   const { key } = app.game;
   await simulateFault({ on: "/awards/pin/", seconds: 0.3 });
   const pinRequest = app.awards.togglePin(key, "12");
-  expect(await app.awards.list(key)).toContain('"pinnedAwards":["12"]');
+  expect(await app.awards.fetchAwards(key)).toContain('"pinnedAwards":["12"]');
   await pinRequest;
 });
 
 test("starts a new session once when the site has ended the old one", async () => {
   const { key } = app.game;
-  await app.awards.list(key);
+  await app.awards.fetchAwards(key);
   const endSession = (times: number) => simulateFault({ on: "/awards/", answer: "nonsense", times });
   expect((await endSession(1)).ok).toBe(true);
-  expect(await app.awards.list(key)).toContain("pinnedAwards");
+  expect(await app.awards.fetchAwards(key)).toContain("pinnedAwards");
   await endSession(9);
-  await expect(app.awards.list(key)).rejects.toThrow("can't be read");
+  await expect(app.awards.fetchAwards(key)).rejects.toThrow("can't be read");
 });
 
 test.each([
-  [{}, { daysLeft: null, comment: "", current: 0, merit: null }],
+  [{}, { daysLeft: null, comment: "", current: 0, highlightReason: null }],
   [
     { left: -1, comment: [], current: "15", double: false },
-    { daysLeft: Infinity, comment: "", current: 15, merit: "double" },
+    { daysLeft: Infinity, comment: "", current: 15, highlightReason: "double" },
   ],
   [
     { left: "12", next: true, triple: true, name: " Salt &amp; Pepper ", description: "Win <b>3</b> fights" },
-    { daysLeft: 12, merit: "next", name: "Salt & Pepper", description: "Win 3 fights" },
+    { daysLeft: 12, highlightReason: "next", name: "Salt & Pepper", description: "Win 3 fights" },
   ],
 ])("parses an award: %j", (json, award) => expect(parseAward(json)).toMatchObject(award));
 

@@ -14,8 +14,8 @@ const barColors = { achieved: "#4caf50", missing: "#b04540", touched: "#ffc107" 
 const chartMarginPx = 12;
 
 /** Returns a bar's height as the logarithm of the award's circulation. 0 for awards that at most one player has. */
-const getBarHeight = ({ circulation }: AwardGraphBar) => (circulation > 1 ? Math.log10(circulation) : 0);
-const getMaxPowerOfTen = (entries: readonly AwardGraphBar[]) => Math.ceil(Math.max(1, ...entries.map(getBarHeight)));
+const getPowerOfTen = ({ circulation }: AwardGraphBar) => (circulation > 1 ? Math.log10(circulation) : 0);
+const getMaxPowerOfTen = (entries: readonly AwardGraphBar[]) => Math.ceil(Math.max(1, ...entries.map(getPowerOfTen)));
 const formatAxisLabel = (power: number) =>
   power === 0 ? "0" : power > 2 ? `${10 ** (power - 3)}K` : String(10 ** power);
 
@@ -47,7 +47,7 @@ function drawBars(
   entries.forEach((entry, index) => {
     context.fillStyle =
       index === selectedIndex ? barColors.touched : entry.isAchieved ? barColors.achieved : barColors.missing;
-    const barTop = getGridLineY(getBarHeight(entry), maxPower, height);
+    const barTop = getGridLineY(getPowerOfTen(entry), maxPower, height);
     context.fillRect(
       axisWidth + index * barDistance,
       barTop,

@@ -39,7 +39,7 @@ async function openAwards() {
 }
 
 test("hides a player's awards from the next player, who is asked for their own consent", async () => {
-  const listAwards = vi.spyOn(app.awards, "list");
+  const listAwards = vi.spyOn(app.awards, "fetchAwards");
   await openAwards();
   act(() => the("DrawerPageState").openSection("settings"));
   await signIn("KuvoLocalPlayer2");
@@ -50,7 +50,7 @@ test("hides a player's awards from the next player, who is asked for their own c
 });
 
 test("replaces old awards with an explanation when the site no longer knows the player", async () => {
-  const listAwards = vi.spyOn(app.awards, "list");
+  const listAwards = vi.spyOn(app.awards, "fetchAwards");
   await openAwards();
   listAwards.mockRejectedValueOnce(new PlatformError("refused", "Who is that?"));
   act(() => the("DrawerPageState").openSection("settings"));

@@ -84,7 +84,7 @@ const PlayerAwards = observer(() => {
   const isVisible = useIsPageVisible("awards");
   useEffect(() => {
     if (!isVisible) return;
-    analytics.screen("awards");
+    analytics.logScreenView("awards");
     unawaited(state.onShown(), "awards");
   }, [isVisible, state]);
   const { error, hasConsent } = state;
@@ -140,7 +140,7 @@ const AwardsErrorMessage = observer(({ state }: Props) => {
       </ErrorMessage>
     );
   }
-  const siteUrl = platform().config.services.ovik ?? "";
+  const siteUrl = platform().config.serviceUrls.ovik ?? "";
   return (
     <ErrorMessage
       title="There was an error with Ovik!"

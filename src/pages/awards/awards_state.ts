@@ -18,9 +18,10 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** A bar in the graph of all awards. */
+/** One award in the graph of all awards. */
 export interface AwardGraphBar {
   name: string;
+  /** Number of players who have the award. */
   circulation: number;
   isAchieved: boolean;
   rarity: number;
@@ -36,24 +37,24 @@ interface AwardsData {
   awards: readonly Award[];
   /** Rarity score of the player's awards: the value from the Ovik site, divided by 10,000. */
   rarityScore: number;
-  /** Achieved and total awards by lower-case name, e.g. "allawards" or "crimes". */
+  /** Number of achieved and of all awards, by lower-case category, "allawards", "allmedals" or "allhonors". */
   countsByName: ReadonlyMap<string, AwardCount>;
   graphBars: readonly AwardGraphBar[];
 }
 
-const parseNumber = (value: JsonValue | undefined) =>
+const parseNumberOrZero = (value: JsonValue | undefined) =>
   (value instanceof RealNumber ? value.value : Number(value ?? 0)) || 0;
 
 function parseAwardGraphBar(value: JsonValue): AwardGraphBar[] {
   const [name, circulation, achieved, , rarity] = listOrUndefined(value) ?? [];
   if (typeof name !== "string") return [];
-  const isAchieved = parseNumber(achieved) !== 0;
+  const isAchieved = parseNumberOrZero(achieved) !== 0;
   return [
     {
       name: HtmlParser.fix(name).trim(),
-      circulation: parseNumber(circulation),
+      circulation: parseNumberOrZero(circulation),
       isAchieved,
-      rarity: parseNumber(rarity),
+      rarity: parseNumberOrZero(rarity),
     },
   ];
 }
@@ -166,7 +167,7 @@ export class AwardsState {
         this.error = fault;
       });
     try {
-      const { pinnedIds, ...data } = parseAwardsResponse(await platform().awards.list(alternativeOvikKey));
+      const { pinnedIds, ...data } = parseAwardsResponse(await platform().awards.fetchAwards(alternativeOvikKey));
       if (playerId !== the("UserController").playerId) return;
       runInAction(() => {
         this._awardsData = data;
@@ -184,6 +185,7 @@ export class AwardsState {
   get rarityScore() {
     return this._awardsData?.rarityScore ?? 0;
   }
+  /** Returns the counts of a category, or those of "AllAwards", "AllMedals" or "AllHonors". */
   getAwardCount(name: string): AwardCount {
     return this._awardsData?.countsByName.get(name.toLowerCase()) ?? emptyAwardCount;
   }

@@ -25,7 +25,7 @@ const AddChainTargetDialog = observer(() => {
   const [error, setError] = useState("");
   const [isBusy, run] = useRequestWithToast();
   const addTypedTarget = async () => {
-    const idError = validateTargetId(id.trim(), panicTargets);
+    const idError = getTargetIdError(id.trim(), panicTargets);
     setError(idError);
     if (idError !== "") return;
     if (await run(() => addIdToList("panic", id.trim()))) setId((typed) => (typed === id ? "" : typed));
@@ -93,7 +93,7 @@ function PanicTargetRow({ target }: { target: PanicTargetModel }) {
   );
 }
 
-function validateTargetId(id: string, targets: readonly PanicTargetModel[]): string {
+function getTargetIdError(id: string, targets: readonly PanicTargetModel[]): string {
   if (id === "") return "Cannot be empty!";
   if (targets.length >= maxPanicTargets) return `Maximum ${maxPanicTargets} targets!`;
   if (targets.some((target) => String(target.id) === id)) return "Already in the list!";

@@ -51,7 +51,7 @@ export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly C
   }, [tabs, requestedTab]);
   useEffect(() => {
     if (chosenId === null || !currentTab) return;
-    analytics.screen(currentTab.analyticsName);
+    analytics.logScreenView(currentTab.analyticsName);
     setOpenedIds((before) => (before.includes(currentTab.id) ? before : [...before, currentTab.id]));
   }, [chosenId, currentTab]);
 

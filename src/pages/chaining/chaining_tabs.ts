@@ -62,6 +62,6 @@ export const chainingTabs: readonly ChainingTab[] = [
     icon: mdiMagnify,
     View: createTabView(() => import("../ffscouter/ffscouter_page.tsx")),
     isAvailable: () =>
-      platform().config.services.ffscouter !== undefined && the("SettingsProvider").targetFinderSectionEnabled,
+      platform().config.serviceUrls.ffscouter !== undefined && the("SettingsProvider").targetFinderSectionEnabled,
   },
 ];

@@ -29,5 +29,5 @@ export const chainingFeature: Feature = {
     the("ChainStatusController").deactivateWatcher();
     the("ChainStatusController").resetChain();
   },
-  onAnotherFaction: () => the("ChainStatusController").resetChain(),
+  onFactionChanged: () => the("ChainStatusController").resetChain(),
 };

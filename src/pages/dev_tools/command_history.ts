@@ -1,4 +1,4 @@
-/** Commands entered in the terminal, which the player can recall and run again. */
+/** Commands entered in the terminal, which the user can recall and run again. */
 export class CommandHistory {
   private readonly _commands: string[] = [];
   /** Index of the recalled command. Equals the length of the list while no command is recalled. */

@@ -30,7 +30,7 @@ export const CookiesSection = observer(({ state }: { state: StorageState }) => (
 
 const CookieList = observer(({ state, cookies }: { state: StorageState; cookies: readonly Cookie[] }) => {
   const [opened, setOpened] = useState<{ cookie: Cookie; isEdited: boolean } | null>(null);
-  // Closes only the dialog that sent the request: before its response arrives, the player may have opened another one.
+  // Closes only the dialog that sent the request: before its response arrives, the user may have opened another one.
   const closeDialog = () => setOpened((now) => (now === opened ? null : now));
   const deleteCookie = (cookie: Cookie) => state.deleteCookies([cookie]);
   return (
@@ -95,7 +95,7 @@ function EditCookieDialog({ state, cookie, onClose }: { state: StorageState; coo
     latestExpiryMs.current = date;
     setExpiresMs(date);
   };
-  // Keeps the dialog open if the player has chosen another date while the cookie was being saved.
+  // Keeps the dialog open if the user has chosen another date while the cookie was being saved.
   const saveCookie = async (value: string) =>
     (await state.editCookie(cookie, { value, expiresMs })) && latestExpiryMs.current === expiresMs;
   return (
@@ -119,7 +119,7 @@ function NewCookieForm({ state }: { state: StorageState }) {
   const addCookie = async ({ domain, ...texts }: typeof emptyCookie) => {
     const isAdded = await state.addCookie({ ...texts, domain: domain || undefined, secure: isSecure, expiresMs });
     if (isAdded) {
-      // Resets the fields for the next cookie, except those that the player has changed while this one was being saved.
+      // Resets the fields for the next cookie, except those that the user has changed while this one was being saved.
       setIsSecure((now) => now !== isSecure && now);
       setExpiresMs((now) => (now === expiresMs ? undefined : now));
     }

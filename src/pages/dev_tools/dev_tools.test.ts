@@ -107,11 +107,11 @@ test("keeps a cookie's other attributes when it is edited, and reports a rejecte
     sameSite: "Strict",
   };
   const setCookie = vi.fn(async () => undefined);
-  Object.assign(app.webViews, { cookies: async () => [storedCookie], setCookie, logins: async () => [] });
+  Object.assign(app.webViews, { getCookies: async () => [storedCookie], setCookie, getSiteLogins: async () => [] });
   const engineView = {
-    url: async () => url,
-    storageItems: async () => [],
-    quota: async () => ({ usage: 1, quota: 2 }),
+    getUrl: async () => url,
+    getStorageItems: async () => [],
+    getStorageUsage: async () => ({ usage: 1, quota: 2 }),
   };
   const state = new StorageState(createPageWithView(engineView));
   await state.load();
@@ -129,10 +129,14 @@ test("keeps a cookie's other attributes when it is edited, and reports a rejecte
 });
 
 test("shows the cookies of a web page that doesn't respond", async () => {
-  Object.assign(app.webViews, { cookies: async () => [{ name: "a", value: "1" }], logins: async () => [] });
-  const hangingView = { storageItems: () => new Promise(() => undefined) };
+  Object.assign(app.webViews, { getCookies: async () => [{ name: "a", value: "1" }], getSiteLogins: async () => [] });
+  const hangingView = { getStorageItems: () => new Promise(() => undefined) };
   const state = new StorageState(
-    createPageWithView({ url: async () => "https://a.test/", quota: async () => undefined, ...hangingView }),
+    createPageWithView({
+      getUrl: async () => "https://a.test/",
+      getStorageUsage: async () => undefined,
+      ...hangingView,
+    }),
   );
   unawaited(state.load, "storage");
   await vi.waitFor(() => expect(state.cookies).toHaveLength(1));
@@ -142,12 +146,16 @@ test("shows the cookies of a web page that doesn't respond", async () => {
 test("removes deleted entries from the list at once, and restores them after an error", async () => {
   const logins = ["a", "b"].map((user) => ({ host: "a.test", realm: user, user, password: "" }));
   const { promise: answer, reject: refuse } = Promise.withResolvers<void>();
-  Object.assign(app.webViews, { cookies: async () => [], logins: async () => logins, forgetLogins: () => answer });
+  Object.assign(app.webViews, {
+    getCookies: async () => [],
+    getSiteLogins: async () => logins,
+    deleteSiteLogins: () => answer,
+  });
   const items = [{ key: "a", value: "1" }];
   const engineView = {
-    url: async () => "https://a.test/",
-    storageItems: async () => items,
-    quota: async () => undefined,
+    getUrl: async () => "https://a.test/",
+    getStorageItems: async () => items,
+    getStorageUsage: async () => undefined,
   };
   const state = new StorageState(createPageWithView({ ...engineView, removeStorageItem: () => answer }));
   await state.load();

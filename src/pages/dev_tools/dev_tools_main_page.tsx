@@ -43,7 +43,7 @@ const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPa
   const page = webView && "controller" in webView ? (webView as TabPage) : null;
   const shouldClose = !page || (!isHidden && !browser.isBrowserOnScreen);
   useEffect(() => {
-    // Closes the tools when the tab has closed, or when a notification has led the player out of the browser.
+    // Closes the tools when the tab has closed, or when a notification has led the user out of the browser.
     if (shouldClose) close();
   }, [shouldClose, close]);
 

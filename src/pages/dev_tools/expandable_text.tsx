@@ -2,6 +2,7 @@ import { useState } from "react";
 
 /** Number of characters shown at first. Browsers need minutes to lay out the longest texts of web pages. */
 const maxCollapsedLength = 5000;
+/** Splits a text into parts of at most that length, at line breaks where possible. */
 const textPartPattern = new RegExp(`[^]{1,${maxCollapsedLength}}(?:\\n|$)|[^]{1,${maxCollapsedLength}}`, "gu");
 /** Maximum number of characters in a table row. More than two lines on a wide screen. */
 const maxRowTextLength = 500;

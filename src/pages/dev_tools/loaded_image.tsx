@@ -25,7 +25,7 @@ export function LoadedImage({ page, url, type, size }: Props) {
     let objectUrl = "";
     let isUnmounted = false;
     const loadFile = async () => {
-      const bytes = await page.controller?.view.loadedFile(url).catch(() => null);
+      const bytes = await page.controller?.view.getLoadedFile(url).catch(() => null);
       if (isUnmounted) return;
       // Detects SVG files by their first character, because only they need the exact type. An SVG in an <img> element
       // can't run scripts.

@@ -17,7 +17,7 @@ declare module "../../config/pages.ts" {
   }
   interface DialogResults {
     /**
-     * Result when the player hides the tools to use the web page: for how many seconds, and which tool tab to reopen
+     * Result when the user hides the tools to use the web page: for how many seconds, and which tool tab to reopen
      * afterwards.
      */
     DevToolsMainPage: { seconds: number; tab: number };
@@ -30,5 +30,5 @@ export const devToolsFeature: Feature = {
     TerminalDialog: () => import("../../widgets/webviews/terminal/terminal_dialog.tsx"),
   },
   providers: { TerminalProvider: () => new TerminalProvider() },
-  onAnotherPlayer: () => the("TerminalProvider").removeAllTerminals(),
+  onDifferentPlayerSignedIn: () => the("TerminalProvider").removeAllTerminals(),
 };

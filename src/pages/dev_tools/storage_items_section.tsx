@@ -27,7 +27,7 @@ const emptyStorageItem = { key: "", value: "" };
 /** Lists the entries of the web page's local or session storage, with buttons to add, edit and delete them. */
 export const StorageItemsSection = observer(({ state, kind, name }: Props) => {
   const [opened, setOpened] = useState<{ item: StorageItem; isEdited: boolean } | null>(null);
-  // Closes only the dialog that sent the request: before its response arrives, the player may have opened another one.
+  // Closes only the dialog that sent the request: before its response arrives, the user may have opened another one.
   const closeDialog = () => setOpened((now) => (now === opened ? null : now));
   const items = state.items[kind];
   const sort = state.itemTableSorts[kind];

@@ -46,8 +46,12 @@ test("keeps the dialog open if the value changes while it is being saved", async
 async function openCookies(cookies: readonly Cookie[], setCookie: () => Promise<void>) {
   const app = await testApp();
   onTestFinished(app.end);
-  Object.assign(app.webViews, { cookies: async () => cookies, logins: async () => [], setCookie });
-  const view = { url: async () => "https://a.test/", storageItems: async () => [], quota: async () => undefined };
+  Object.assign(app.webViews, { getCookies: async () => cookies, getSiteLogins: async () => [], setCookie });
+  const view = {
+    getUrl: async () => "https://a.test/",
+    getStorageItems: async () => [],
+    getStorageUsage: async () => undefined,
+  };
   const state = new StorageState(createTestPage({ controller: { view } as never }).page);
   await state.load();
   render(<CookiesSection state={state} />);

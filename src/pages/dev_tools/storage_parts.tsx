@@ -140,7 +140,7 @@ export function EditStorageEntryDialog({
   const [value, setValue] = useState(initialValue);
   const latestValue = useRef(initialValue);
   const saveValue = async () => {
-    // Keeps the dialog open if the player has changed the text while it was being saved.
+    // Keeps the dialog open if the user has changed the text while it was being saved.
     if ((await onSave(value)) && latestValue.current === value) onClose();
   };
   return (
@@ -200,7 +200,7 @@ export function NewStorageEntryForm<F extends string>({
   const submitEntry = async () => {
     setHasSubmitted(true);
     if (fields.some(([field]) => isFieldMissing(field)) || !(await onAdd(texts))) return;
-    // Keeps text that the player has typed for the next entry in the meantime.
+    // Keeps text that the user has typed for the next entry in the meantime.
     setTexts((now) => (now === texts ? initialTexts : now));
     setHasSubmitted(false);
   };

@@ -29,6 +29,7 @@ export class StorageState {
   cookies: readonly Cookie[] | undefined = undefined;
   items: Partial<Record<StorageKind, readonly StorageItem[]>> = {};
   logins: readonly SiteLogin[] | undefined = undefined;
+  /** Used and available storage of the website, in bytes. */
   diskUsage: { usage: number; quota: number } | undefined = undefined;
 
   readonly cookieTableSort = new TableSort<Cookie>(
@@ -91,7 +92,7 @@ export class StorageState {
     const engineView = this._page.controller?.view;
     if (!engineView) return;
     const { webViews } = platform();
-    const currentUrl = await engineView.url().catch(() => null);
+    const currentUrl = await engineView.getUrl().catch(() => null);
     const url = currentUrl && /^https?:/.test(currentUrl) ? currentUrl : null;
     const applyIfLatest = (
       loadedData: Partial<Pick<StorageState, "url" | "cookies" | "items" | "logins" | "diskUsage">>,
@@ -102,13 +103,13 @@ export class StorageState {
     // Loads the storage entries separately: a web page that doesn't respond can't report them, while the engine knows
     // everything else.
     const itemsPromise = Promise.all([
-      url ? engineView.storageItems("local").catch(() => []) : [],
-      url ? engineView.storageItems("session").catch(() => []) : [],
+      url ? engineView.getStorageItems("local").catch(() => []) : [],
+      url ? engineView.getStorageItems("session").catch(() => []) : [],
     ]);
     const [cookies, logins, disk] = await Promise.all([
-      url ? webViews.cookies(url).catch(() => []) : [],
-      webViews.logins().catch(() => []),
-      url ? engineView.quota().catch(() => undefined) : undefined,
+      url ? webViews.getCookies(url).catch(() => []) : [],
+      webViews.getSiteLogins().catch(() => []),
+      url ? engineView.getStorageUsage().catch(() => undefined) : undefined,
     ]);
     applyIfLatest({ url, cookies, logins, diskUsage: disk, items: url === this.url ? this.items : {} });
     const [local, session] = await itemsPromise;
@@ -174,13 +175,13 @@ export class StorageState {
     return this._changeAndReload(async () => this._page.controller?.view.removeStorageItem(kind, key));
   }
   clearSiteData() {
-    return this._changeAndReload(async () => this._page.controller?.view.deleteOrigin());
+    return this._changeAndReload(async () => this._page.controller?.view.deleteSiteData());
   }
 
   deleteLogins(logins: readonly SiteLogin[]) {
     this._replaceEntriesAfterDeletion({ logins: this.logins?.filter((one) => !logins.includes(one)) });
     return this._changeAndReload(() =>
-      platform().webViews.forgetLogins(logins.map(({ host, realm }) => ({ host, realm }))),
+      platform().webViews.deleteSiteLogins(logins.map(({ host, realm }) => ({ host, realm }))),
     );
   }
 }

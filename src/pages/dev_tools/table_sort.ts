@@ -17,8 +17,8 @@ export class TableSort<T> {
   isAscending = true;
   private readonly _columnValueGetters: Record<string, (row: T) => Comparable>;
   private readonly _sortOrderStorage: SortOrderStorage;
-  /** Whether the player has sorted the table before the saved order was loaded. */
-  private _hasPlayerSorted = false;
+  /** Whether the user has sorted the table before the saved order was loaded. */
+  private _hasUserSorted = false;
 
   constructor(
     columns: Record<string, (row: T) => Comparable>,
@@ -28,9 +28,9 @@ export class TableSort<T> {
     this._columnValueGetters = columns;
     this._sortOrderStorage = sortOrderStorage;
     this.column = defaultColumn;
-    makeAutoObservable<TableSort<T>, "_columnValueGetters" | "_sortOrderStorage" | "_hasPlayerSorted">(
+    makeAutoObservable<TableSort<T>, "_columnValueGetters" | "_sortOrderStorage" | "_hasUserSorted">(
       this,
-      { _columnValueGetters: false, _sortOrderStorage: false, _hasPlayerSorted: false },
+      { _columnValueGetters: false, _sortOrderStorage: false, _hasUserSorted: false },
       { autoBind: true },
     );
   }
@@ -42,7 +42,7 @@ export class TableSort<T> {
       this._sortOrderStorage.ascending[0](),
     ]);
     runInAction(() => {
-      if (this._hasPlayerSorted) return;
+      if (this._hasUserSorted) return;
       this.column = getColumnName(index, Object.keys(this._columnValueGetters));
       this.isAscending = isAscending;
     });
@@ -50,7 +50,7 @@ export class TableSort<T> {
 
   /** Sorts by a column. Choosing the same column again reverses the direction. */
   sortBy(column: string) {
-    this._hasPlayerSorted = true;
+    this._hasUserSorted = true;
     this.isAscending = column === this.column ? !this.isAscending : true;
     this.column = column;
     unawaited(this._sortOrderStorage.column[1](Object.keys(this._columnValueGetters).indexOf(column)), "sorting");

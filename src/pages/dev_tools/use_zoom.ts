@@ -13,7 +13,7 @@ const maxScale = 8;
 /** Movement in px that still counts as a tap, because a resting finger is never quite still. */
 const maxTapMovementPx = 5;
 
-/** Lets the player zoom an image with two fingers or the mouse wheel, and move it with one finger. */
+/** Lets the user zoom an image with two fingers or the mouse wheel, and move it with one finger. */
 export function useZoom() {
   const [imageTransform, setImageTransform] = useState(initialTransform);
   const fingerPoints = useRef(new Map<number, Point>());

@@ -32,7 +32,7 @@ const dataPolicy = [
 const scrollToKeySetupDelayMs = 300;
 
 /**
- * Explains FFScouter, the service that estimates battle scores, asks for the player's consent, and sets up an API key
+ * Explains FFScouter, the service that estimates battle scores, asks for the user's consent, and sets up an API key
  * for it.
  */
 const FFScouterInfoPage = observer(({ openKeySetup, isKeyUnregistered }: FFScouterInfoPageProps) => {
@@ -70,7 +70,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isKeyUnregistered }: FFScout
           <div className="k-consent">
             <Button
               variant="contained"
-              loading={state.keyStatus.enabling}
+              loading={state.keyStatus.isEnabling}
               onClick={() => unawaited(state.enableFFScouter(), "enable FFScouter")}
             >
               Accept & Enable FFScouter
@@ -137,7 +137,7 @@ const TermsAndDataPolicy = () => (
     </FormSection>
     <IntegrationSection />
     <hr />
-    {platform().config.localGame && (
+    {platform().config.usesLocalGame && (
       <p style={{ textAlign: "center" }}>FFScouter is developed by InesCalloway [2439595]</p>
     )}
     <p style={{ textAlign: "center" }}>

@@ -29,7 +29,13 @@ beforeEach(async () => {
     const endpoint = /([\w-]+)(\?|$)/.exec(new URL(url).pathname)![1]!;
     requestedEndpoints.push(endpoint);
     const { status = 200, ...reply } = responses[endpoint]!();
-    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(reply)) };
+    return {
+      status,
+      reason: "",
+      headers: {},
+      setCookieHeaders: [],
+      body: new TextEncoder().encode(JSON.stringify(reply)),
+    };
   };
   Object.defineProperty(platform, "http", { value: { request: handleRequest } });
   toasts = recordToasts(({ text }) => text);
@@ -50,18 +56,18 @@ test("checks and registers a new key before the app saves and uses it", async ()
   const page = openPage();
   expect(page.isKeySetupExpanded).toBe(true);
   responses["check-key"] = () => ({ is_registered: false });
-  page.editKey(` ${dedicatedKey} `);
+  page.setTypedKey(` ${dedicatedKey} `);
   await page.checkKey();
-  expect([page.keyStatus.registered, await loadStoredKey()]).toEqual([false, null]);
+  expect([page.keyStatus.isRegistered, await loadStoredKey()]).toEqual([false, null]);
   await page.registerKey();
-  expect(page.keyStatus).toMatchObject({ registered: true, registeredNow: true, savedAsAlternative: true });
+  expect(page.keyStatus).toMatchObject({ isRegistered: true, wasJustRegistered: true, isSavedAsAlternative: true });
   expect([await loadStoredKey(), userController.alternativeFFScouterKey]).toEqual([dedicatedKey, dedicatedKey]);
   await page.enableFFScouter();
   expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([1, 1]);
   expect(requestedEndpoints).toEqual(["check-key", "register"]);
 
   const reopenedPage = openPage();
-  expect([reopenedPage.isKeySetupExpanded, reopenedPage.key, reopenedPage.storedKeyKind]).toEqual([
+  expect([reopenedPage.isKeySetupExpanded, reopenedPage.typedKey, reopenedPage.storedKeyKind]).toEqual([
     false,
     dedicatedKey,
     "dedicated",
@@ -73,15 +79,20 @@ test.each(["checkKey", "registerKey", "enableFFScouter"] as const)(
   "stores no key when the player edits it or leaves the page during %s",
   async (method) => {
     for (const interrupt of [
-      (page: FFScouterInfoPageState) => page.editKey("OwnKey12"),
+      (page: FFScouterInfoPageState) => page.setTypedKey("OwnKey12"),
       ({ dispose }: FFScouterInfoPageState) => dispose(),
     ]) {
       const page = openPage();
-      page.editKey(dedicatedKey);
+      page.setTypedKey(dedicatedKey);
       const pendingCall = page[method]();
       interrupt(page);
       await pendingCall;
-      expect(page.keyStatus).toMatchObject({ checking: false, registering: false, enabling: false, registered: null });
+      expect(page.keyStatus).toMatchObject({
+        isChecking: false,
+        isRegistering: false,
+        isEnabling: false,
+        isRegistered: null,
+      });
       expect([await loadStoredKey(), settings.ffScouterEnabledStatus, toasts.length]).toEqual([null, -1, 0]);
     }
   },
@@ -89,9 +100,13 @@ test.each(["checkKey", "registerKey", "enableFFScouter"] as const)(
 
 test("registers the key in use when the player comes because it isn't registered", async () => {
   const page = new FFScouterInfoPageState({ openKeySetup: true, isKeyUnregistered: true, close: closePage });
-  expect([page.key, page.keyStatus.registered, page.isKeySetupExpanded]).toEqual([mainKey, false, true]);
+  expect([page.typedKey, page.keyStatus.isRegistered, page.isKeySetupExpanded]).toEqual([mainKey, false, true]);
   await page.registerKey();
-  expect([page.keyStatus.registeredNow, requestedEndpoints, await loadStoredKey()]).toEqual([true, ["register"], null]);
+  expect([page.keyStatus.wasJustRegistered, requestedEndpoints, await loadStoredKey()]).toEqual([
+    true,
+    ["register"],
+    null,
+  ]);
 });
 
 test.each([false, true])(
@@ -117,9 +132,9 @@ test.each([
 ])("shows the reason when a registration is refused with error %i", async (code, registerError) => {
   responses.register = () => ({ status: 400, code, error: "The service's own words" });
   const page = openPage();
-  page.editKey(dedicatedKey);
+  page.setTypedKey(dedicatedKey);
   await page.registerKey();
-  expect([page.keyStatus.registerError, page.keyStatus.registered, await loadStoredKey()]).toEqual([
+  expect([page.keyStatus.registerError, page.keyStatus.isRegistered, await loadStoredKey()]).toEqual([
     registerError,
     null,
     null,
@@ -129,10 +144,10 @@ test.each([
 test("never stores the main key as the dedicated key", async () => {
   responses.register = () => ({ status: 400, code: 8, error: "known" });
   const page = openPage();
-  page.editKey(mainKey);
+  page.setTypedKey(mainKey);
   await page.checkKey();
   await page.registerKey();
-  expect([page.isSameAsMainKey, page.keyStatus.registered, await loadStoredKey()]).toEqual([true, true, null]);
+  expect([page.isSameAsMainKey, page.keyStatus.isRegistered, await loadStoredKey()]).toEqual([true, true, null]);
 });
 
 test.each([
@@ -161,7 +176,7 @@ test.each([
 ])("handles the player's consent with %s in the field", async (_, key, answer, status, stored, toast) => {
   responses["check-key"] = answer;
   const page = openPage();
-  page.editKey(key);
+  page.setTypedKey(key);
   page.isKeySetupExpanded && page.toggleKeySetup();
   await page.enableFFScouter();
   expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([status, status === 1 ? 1 : 0]);

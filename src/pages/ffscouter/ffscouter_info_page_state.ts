@@ -1,6 +1,6 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
-import { onFFScouterKeyRegistered } from "../../providers/ffscouter/ffscouter_access.ts";
+import { forgetFFScouterKeyRefusal } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterComm, ffScouterErrorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { prefs } from "../../services/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -8,15 +8,15 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 /** Returns the initial status of the API key in the text field. Each edit of the field resets the status. */
 const createInitialKeyStatus = () => ({
-  checking: false,
-  registering: false,
+  isChecking: false,
+  isRegistering: false,
   /** Whether "Accept & Enable" is waiting for the key check. */
-  enabling: false,
+  isEnabling: false,
   /** Whether FFScouter knows the key; null before the first check. */
-  registered: null as boolean | null,
-  registeredNow: false,
-  savedAsAlternative: false,
-  agreedToPolicy: false,
+  isRegistered: null as boolean | null,
+  wasJustRegistered: false,
+  isSavedAsAlternative: false,
+  hasAgreedToPolicy: false,
   checkError: "",
   registerError: "",
 });
@@ -31,20 +31,20 @@ export interface FFScouterInfoPageProps {
   isKeyUnregistered?: boolean;
 }
 
-/** State of the page where the player agrees to use FFScouter and sets up an API key for it. */
+/** State of the page where the user agrees to use FFScouter and sets up an API key for it. */
 export class FFScouterInfoPageState {
   /** The API key in the text field, saved or not. */
-  key = "";
+  typedKey = "";
   isKeySetupExpanded: boolean;
   keyStatus = createInitialKeyStatus();
   private readonly _closePage: () => void;
 
   constructor({ openKeySetup = false, isKeyUnregistered = false, close }: FFScouterInfoPageProps & { close(): void }) {
     const user = the("UserController");
-    if (user.alternativeFFScouterKeyEnabled) this.key = user.enteredAlternativeKeys.alternativeFFScouterKey;
+    if (user.alternativeFFScouterKeyEnabled) this.typedKey = user.enteredAlternativeKeys.alternativeFFScouterKey;
     if (isKeyUnregistered) {
-      this.key = user.alternativeFFScouterKey.trim();
-      this.keyStatus.registered = false;
+      this.typedKey = user.alternativeFFScouterKey.trim();
+      this.keyStatus.isRegistered = false;
     }
     this.isKeySetupExpanded = openKeySetup || this.storedKeyKind !== "dedicated";
     this._closePage = close;
@@ -52,14 +52,16 @@ export class FFScouterInfoPageState {
   }
 
   get isKeyFormatValid() {
-    return /^[a-zA-Z0-9]{16}$/.test(this.key);
+    return /^[a-zA-Z0-9]{16}$/.test(this.typedKey);
   }
   get isSameAsMainKey() {
-    return this.key !== "" && this.key === the("UserController").apiKey.trim();
+    return this.typedKey !== "" && this.typedKey === the("UserController").apiKey.trim();
   }
   /** Whether the typed key is stored neither as the FFScouter key nor as the main key. */
   get isKeyUnsaved() {
-    return !this.isSameAsMainKey && this.key !== the("UserController").enteredAlternativeKeys.alternativeFFScouterKey;
+    return (
+      !this.isSameAsMainKey && this.typedKey !== the("UserController").enteredAlternativeKeys.alternativeFFScouterKey
+    );
   }
   /** What kind of FFScouter key is stored, regardless of the text field. */
   get storedKeyKind(): "none" | "dedicated" | "same as the main key" {
@@ -72,15 +74,15 @@ export class FFScouterInfoPageState {
     return enteredKeys.alternativeFFScouterKey === apiKey.trim() ? "same as the main key" : "dedicated";
   }
 
-  editKey(text: string) {
-    this.key = text.trim().slice(0, 16);
+  setTypedKey(text: string) {
+    this.typedKey = text.trim().slice(0, 16);
     this.keyStatus = createInitialKeyStatus();
   }
   toggleKeySetup() {
     this.isKeySetupExpanded = !this.isKeySetupExpanded;
   }
   setAgreedToPolicy(agreed: boolean) {
-    this.keyStatus.agreedToPolicy = agreed;
+    this.keyStatus.hasAgreedToPolicy = agreed;
   }
   /** Discards pending requests: a response for an outdated key status is ignored. */
   dispose() {
@@ -88,28 +90,28 @@ export class FFScouterInfoPageState {
   }
 
   async checkKey() {
-    const { key, keyStatus } = this;
-    this._updateKeyStatus({ checking: true, checkError: "" });
+    const { typedKey: key, keyStatus } = this;
+    this._updateKeyStatus({ isChecking: true, checkError: "" });
     const result = await FFScouterComm.checkKey(key);
     if (keyStatus !== this.keyStatus) return;
-    if (result.success) this._updateKeyStatus({ checking: false, registered: result.data.isRegistered });
-    else this._updateKeyStatus({ checking: false, checkError: result.errorMessage });
-    if (keyStatus.registered) this._saveRegisteredKey(key);
+    if (result.success) this._updateKeyStatus({ isChecking: false, isRegistered: result.data.isRegistered });
+    else this._updateKeyStatus({ isChecking: false, checkError: result.errorMessage });
+    if (keyStatus.isRegistered) this._saveRegisteredKey(key);
   }
 
   async registerKey() {
-    const { key, keyStatus } = this;
-    this._updateKeyStatus({ registering: true, registerError: "" });
+    const { typedKey: key, keyStatus } = this;
+    this._updateKeyStatus({ isRegistering: true, registerError: "" });
     const result = await FFScouterComm.registerKey(key);
     if (keyStatus !== this.keyStatus) {
-      // Reports the registration anyway: the key is registered even if the player has edited the field or left the
+      // Reports the registration anyway: the key is registered even if the user has edited the field or left the
       // page.
-      if (result.success) onFFScouterKeyRegistered();
+      if (result.success) forgetFFScouterKeyRefusal();
       return;
     }
-    this._updateKeyStatus({ registering: false });
+    this._updateKeyStatus({ isRegistering: false });
     if (result.success || result.errorCode === ffScouterErrorCodes.alreadyRegistered) {
-      this._updateKeyStatus({ registered: true, registeredNow: result.success });
+      this._updateKeyStatus({ isRegistered: true, wasJustRegistered: result.success });
     } else {
       this._updateKeyStatus({ registerError: registrationErrorTexts[result.errorCode ?? 0] ?? result.errorMessage });
       return;
@@ -118,24 +120,24 @@ export class FFScouterInfoPageState {
   }
 
   saveAsAlternativeKey() {
-    this._saveAlternativeKey(this.key);
+    this._saveAlternativeKey(this.typedKey);
   }
 
   /**
-   * Stores the player's consent to FFScouter. A valid key in the field is checked first; an unregistered key has to be
+   * Stores the user's consent to FFScouter. A valid key in the field is checked first; an unregistered key has to be
    * registered before consent is stored.
    */
   async enableFFScouter() {
-    const { key, keyStatus } = this;
-    if (this.isKeyFormatValid && !this.isSameAsMainKey && !keyStatus.savedAsAlternative) {
-      this._updateKeyStatus({ enabling: true });
+    const { typedKey: key, keyStatus } = this;
+    if (this.isKeyFormatValid && !this.isSameAsMainKey && !keyStatus.isSavedAsAlternative) {
+      this._updateKeyStatus({ isEnabling: true });
       const result = await FFScouterComm.checkKey(key);
       if (keyStatus !== this.keyStatus) return;
-      this._updateKeyStatus({ enabling: false });
+      this._updateKeyStatus({ isEnabling: false });
       if (!result.success) {
         showKeyToast(result.errorMessage, "red");
       } else {
-        this._updateKeyStatus({ registered: result.data.isRegistered });
+        this._updateKeyStatus({ isRegistered: result.data.isRegistered });
         if (!result.data.isRegistered) {
           this._showKeySetup();
           showKeyToast(
@@ -163,7 +165,7 @@ export class FFScouterInfoPageState {
    * key.
    */
   private _saveRegisteredKey(key: string) {
-    onFFScouterKeyRegistered();
+    forgetFFScouterKeyRefusal();
     if (this.isSameAsMainKey) return;
     this._saveAlternativeKey(key);
     showKeyToast("FFScouter key saved. Zendra Kuvo will use it instead of your main key.", "green");
@@ -175,7 +177,7 @@ export class FFScouterInfoPageState {
     user.alternativeFFScouterKey = key;
     unawaited(prefs.setAlternativeFFScouterKeyEnabled(true), "FFScouter key");
     unawaited(prefs.setAlternativeFFScouterKey(key), "FFScouter key");
-    this.keyStatus.savedAsAlternative = true;
+    this.keyStatus.isSavedAsAlternative = true;
   }
 }
 

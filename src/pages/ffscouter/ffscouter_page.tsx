@@ -19,7 +19,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, ErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
-import { useCanCancel } from "../../widgets/common/use_can_cancel.ts";
+import { useCanCancelAfterDelay } from "../../widgets/common/use_can_cancel_after_delay.ts";
 import "./ffscouter.css";
 import { layoutPartAttribute } from "../../utils/layout_parts.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
@@ -98,7 +98,7 @@ interface Props {
  */
 const RefreshAllButton = observer(({ state }: Props) => {
   const refreshRun = state.runningTargetsRefresh;
-  const canStop = useCanCancel(refreshRun);
+  const canStop = useCanCancelAfterDelay(refreshRun);
   if (!refreshRun) {
     return (
       <IconButton

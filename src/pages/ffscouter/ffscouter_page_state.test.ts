@@ -29,7 +29,13 @@ beforeEach(async () => {
   const handleRequest = async ({ url }: { url: string }) => {
     requestParams = new URL(url).searchParams;
     const { status = 200, body } = response;
-    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) };
+    return {
+      status,
+      reason: "",
+      headers: {},
+      setCookieHeaders: [],
+      body: new TextEncoder().encode(JSON.stringify(body)),
+    };
   };
   Object.defineProperty(platform, "http", { value: { request: handleRequest } });
   toasts = recordToasts(({ text }) => text);

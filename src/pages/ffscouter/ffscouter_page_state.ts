@@ -54,7 +54,7 @@ const formatFilterTexts = ({
 
 const noTargetsText = "No targets found matching your criteria. Try adjusting the filters.";
 
-/** Parses saved JSON. Returns undefined for empty or unreadable text: the player can repeat the search. */
+/** Parses saved JSON. Returns undefined for empty or unreadable text: the user can repeat the search. */
 function parseSavedJson<T>(savedText: string, parse: (text: string) => T): T | undefined {
   try {
     return savedText === "" ? undefined : parse(savedText);
@@ -77,12 +77,12 @@ const updateTargetFromProfile = (
   factionId: faction?.factionId ?? null,
   companyId: job?.companyId ?? null,
   companyName: job?.companyName ?? null,
-  statusLastUpdated: clock.seconds(),
+  statusLastUpdated: clock.epochSeconds(),
 });
 
 /**
- * Returns an attack series entry with FFScouter's estimates and the player's own note, or nothing for a target without
- * id.
+ * Returns a list with the target's entry for an attack series, whose note contains FFScouter's estimates and the user's
+ * own note. The list is empty for a target without id.
  */
 function toAttackSeriesEntries(target: FFScouterTarget) {
   const { playerId, name, fairFight } = target;
@@ -96,7 +96,7 @@ function toAttackSeriesEntries(target: FFScouterTarget) {
   return [{ playerId, name: name ?? "", note: noteParts.filter(Boolean).join(" | ") }];
 }
 
-/** State of the FFScouter search page: filters, and the targets found for the current player. */
+/** State of the FFScouter search page: filters, and the targets found for the user. */
 export class FFScouterPageState {
   /** Whether the saved filters and targets are loaded. The filters can't be edited before. */
   isLoaded = false;
@@ -177,14 +177,14 @@ export class FFScouterPageState {
         this.runningTargetsRefresh?.stop();
         this.targets = result.data;
         if (result.data.length === 0) this.error = { message: noTargetsText, code: null };
-        // Keeps the filters open if the player has changed them during the search.
+        // Keeps the filters open if the user has changed them during the search.
         if (filters === this.filters && fieldTexts === this.fieldTexts) this.areFiltersExpanded = false;
         unawaited(this._saveTargets(), "found targets");
       }
     });
   }
 
-  /** Opens the key setup. The "not registered" error is cleared when the player comes back. */
+  /** Opens the key setup. The "not registered" error is cleared when the user comes back. */
   async openKeySetup() {
     await this.openInfoPage({ openKeySetup: true, isKeyUnregistered: true });
   }

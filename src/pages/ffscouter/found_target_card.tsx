@@ -113,7 +113,7 @@ function ElapsedTime({ at, format, title }: { at: number; format(seconds: number
 
 function StatusRow({ target }: { target: FFScouterTarget }) {
   useClockValue((now) => describeStatus(target, Math.floor(now / 1000))[0]);
-  const [text, tone] = describeStatus(target, clock.seconds());
+  const [text, tone] = describeStatus(target, clock.epochSeconds());
   const presence = target.lastActionStatus ?? "Offline";
   return (
     <CardRow>

@@ -31,7 +31,7 @@ const newApiKeyPagePath =
   "&user=hof,faction,basic,profile,cooldowns,refills,attacks,battlestats,personalstats" +
   "&faction=members,rankedwarreport,warfare,wars,rankedwars&zendra=rankedwarreport,rankedwars";
 
-const keyStatusBanners = {
+const bannersByStoredKeyKind = {
   "same as the main key": {
     icon: mdiAlertCircleOutline,
     tone: "red",
@@ -45,10 +45,10 @@ const keyStatusBanners = {
   none: { icon: mdiKeyOutline, tone: "", text: "Set up your FFScouter API key to get started." },
 };
 
-/** Guides the player through creating, registering and saving an API key for FFScouter. */
+/** Guides the user through creating, registering and saving an API key for FFScouter. */
 export const KeySetup = observer(({ state }: { state: FFScouterInfoPageState }) => {
   const { isKeySetupExpanded: isExpanded, storedKeyKind } = state;
-  const { icon, tone, text } = keyStatusBanners[storedKeyKind];
+  const { icon, tone, text } = bannersByStoredKeyKind[storedKeyKind];
   return (
     <div className="k-setup">
       <button type="button" className="k-tap" aria-expanded={isExpanded} onClick={state.toggleKeySetup}>
@@ -99,7 +99,7 @@ const ErrorText = ({ text }: { text: string }) =>
   );
 
 const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { key, isSameAsMainKey, isKeyFormatValid, keyStatus } = state;
+  const { typedKey, isSameAsMainKey, isKeyFormatValid, keyStatus } = state;
   return (
     <SetupStep number={1} title="Create a dedicated API key">
       <p>
@@ -114,10 +114,10 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
       </Button>
       <p className="k-quiet">Once created, copy the new key and paste it below:</p>
       <TextField
-        value={key}
+        value={typedKey}
         type={isSameAsMainKey ? "password" : "text"}
         placeholder="Paste your FFScouter API key here"
-        onChange={(event) => state.editKey(event.target.value)}
+        onChange={(event) => state.setTypedKey(event.target.value)}
         slotProps={{
           htmlInput: {
             "aria-label": "FFScouter API key",
@@ -126,7 +126,9 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
             ...noAutoCorrectProps,
             style: { fontFamily: "monospace" },
           },
-          input: { endAdornment: key && <IconButton icon={mdiClose} label="Clear" onTap={() => state.editKey("")} /> },
+          input: {
+            endAdornment: typedKey && <IconButton icon={mdiClose} label="Clear" onTap={() => state.setTypedKey("")} />,
+          },
         }}
       />
       {isSameAsMainKey && (
@@ -135,7 +137,7 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
           main key private. You can still proceed, but consider using a dedicated key.
         </StatusMessage>
       )}
-      {isKeyFormatValid && !isSameAsMainKey && keyStatus.registered === null && (
+      {isKeyFormatValid && !isSameAsMainKey && keyStatus.isRegistered === null && (
         <StatusMessage tone="green" icon={mdiCheckCircleOutline}>
           Great! You're using a dedicated key.
         </StatusMessage>
@@ -145,16 +147,16 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
 });
 
 const RegisterKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { key, isKeyFormatValid, keyStatus } = state;
+  const { typedKey, isKeyFormatValid, keyStatus } = state;
   return (
     <SetupStep number={2} title="Check & register your key">
-      {key !== "" && !isKeyFormatValid && <p className="k-red">Key must be exactly 16 alphanumeric characters.</p>}
-      {isKeyFormatValid && keyStatus.registered === null && (
+      {typedKey !== "" && !isKeyFormatValid && <p className="k-red">Key must be exactly 16 alphanumeric characters.</p>}
+      {isKeyFormatValid && keyStatus.isRegistered === null && (
         <>
           <p>Check if your key is already registered with FFScouter, or register it now.</p>
           <Button
             variant="outlined"
-            loading={keyStatus.checking}
+            loading={keyStatus.isChecking}
             startIcon={<Icon path={mdiMagnify} />}
             onClick={() => unawaited(state.checkKey(), "check key")}
           >
@@ -163,16 +165,16 @@ const RegisterKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) 
           <ErrorText text={keyStatus.checkError} />
         </>
       )}
-      {keyStatus.registered && (
+      {keyStatus.isRegistered && (
         <StatusMessage tone="green" icon={mdiCheckCircle}>
           <b>
-            {keyStatus.registeredNow
+            {keyStatus.wasJustRegistered
               ? "Key registered successfully with FFScouter!"
               : "This key is already registered with FFScouter. You're all set!"}
           </b>
         </StatusMessage>
       )}
-      {keyStatus.registered === false && <RegistrationForm state={state} />}
+      {keyStatus.isRegistered === false && <RegistrationForm state={state} />}
     </SetupStep>
   );
 });
@@ -188,7 +190,7 @@ const RegistrationForm = observer(({ state }: { state: FFScouterInfoPageState })
       <div className="k-line">
         <Checkbox
           id={id}
-          checked={keyStatus.agreedToPolicy}
+          checked={keyStatus.hasAgreedToPolicy}
           onChange={(_, agreed) => state.setAgreedToPolicy(agreed)}
           sx={{ m: -1 }}
         />
@@ -199,8 +201,8 @@ const RegistrationForm = observer(({ state }: { state: FFScouterInfoPageState })
       </div>
       <Button
         variant="outlined"
-        disabled={!keyStatus.agreedToPolicy}
-        loading={keyStatus.registering}
+        disabled={!keyStatus.hasAgreedToPolicy}
+        loading={keyStatus.isRegistering}
         startIcon={<Icon path={mdiAccountPlusOutline} />}
         onClick={() => unawaited(state.registerKey(), "register key")}
       >
@@ -213,7 +215,7 @@ const RegistrationForm = observer(({ state }: { state: FFScouterInfoPageState })
 
 const SaveKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
   const { isSameAsMainKey, isKeyFormatValid, keyStatus } = state;
-  if (!isKeyFormatValid || !keyStatus.registered) return null;
+  if (!isKeyFormatValid || !keyStatus.isRegistered) return null;
   return (
     <SetupStep number={3} title="Save key in Zendra Kuvo">
       {isSameAsMainKey ? (
@@ -221,7 +223,7 @@ const SaveKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
           You're using your main Zendra Kuvo key. You can configure an alternative key later in Settings &gt;
           Alternative API Keys.
         </p>
-      ) : keyStatus.savedAsAlternative ? (
+      ) : keyStatus.isSavedAsAlternative ? (
         <StatusMessage tone="green" icon={mdiCheckCircle}>
           Saved! FFScouter will use this dedicated key instead of your main Zendra Kuvo key.
         </StatusMessage>

@@ -23,7 +23,7 @@ declare module "../../config/pages.ts" {
     FFScouterFlightDialog: { flight: FFScouterFlight };
     /** Shows the FFScouter info page above an open dialog. */
     FFScouterInfoDialog: FFScouterInfoPageProps;
-    /** Explains FFScouter, asks for the player's consent, and sets up an API key for it. */
+    /** Explains FFScouter, asks for the user's consent, and sets up an API key for it. */
     FFScouterInfoPage: FFScouterInfoPageProps;
   }
 }
@@ -42,5 +42,5 @@ export const ffscouterFeature: Feature = {
     FFScouterFlightsController: () => new FFScouterFlightsController(),
   },
   // Clears the cached fair-fight values when another player signs in, because they apply to one attacker only.
-  onAnotherPlayer: () => the("FFScouterCacheController").clearCache(),
+  onDifferentPlayerSignedIn: () => the("FFScouterCacheController").clearCache(),
 };

@@ -19,11 +19,11 @@ test("reloads by itself until a source answers, and keeps the stocks when a late
   standIn("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
   let reportedStocks = {};
   let requestCount = 0;
-  app.cloud.readRealtime = async () => null;
+  app.cloud.readRealtimeValue = async () => null;
   app.http.request = async () => {
     requestCount++;
     const body = new TextEncoder().encode(JSON.stringify({ stocks: reportedStocks, timestamp: 1 }));
-    return { status: 200, reason: "", headers: {}, cookies: [], body };
+    return { status: 200, reason: "", headers: {}, setCookieHeaders: [], body };
   };
   act(() => the("DrawerPageState").openSection("travel"));
   render(<ForeignStockPage />);
@@ -71,8 +71,8 @@ test("explains a missing configuration instead of asking the player to try again
   });
   standIn("ItemCatalogue", { getItems: async () => new Map() });
   standIn("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
-  app.cloud.readRealtime = async () => null;
-  app.config.services = {};
+  app.cloud.readRealtimeValue = async () => null;
+  app.config.serviceUrls = {};
   act(() => the("DrawerPageState").openSection("travel"));
   render(<ForeignStockPage />);
   await screen.findByText(/No source for foreign stocks is configured/);

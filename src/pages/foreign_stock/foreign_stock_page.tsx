@@ -89,7 +89,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
   const { close } = usePageHandle<"ForeignStockPage">();
   const stockChoices = the("ForeignStockChoices");
   useEffect(() => {
-    analytics.screen("foreign_stock");
+    analytics.logScreenView("foreign_stock");
     unawaited(state.load, "foreign stocks");
     unawaited(the("FirestoreHelper").refreshUser, "restock alerts");
     unawaited(the("DepartureReminders").reminders.loadReminders, "boarding calls");

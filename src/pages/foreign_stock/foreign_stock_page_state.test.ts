@@ -44,7 +44,7 @@ beforeEach(async () => {
     jap: { update: updatedAtSeconds, stocks: [teaStock] },
   };
   const responseBody = new TextEncoder().encode(JSON.stringify({ stocks, timestamp: updatedAtSeconds }));
-  app.http.request = async () => ({ status: 200, reason: "", headers: {}, cookies: [], body: responseBody });
+  app.http.request = async () => ({ status: 200, reason: "", headers: {}, setCookieHeaders: [], body: responseBody });
   await the("SettingsProvider").whenLoaded;
   the("SettingsProvider").changeTravelTicket("standard");
 });
@@ -220,7 +220,7 @@ test.each<[number, Partial<StockHistory>, string, string]>([
   const stockHistory = {
     samples: [],
     averageSoldOutSeconds: 0,
-    restockReliability: 0,
+    restockReliabilityPercent: 0,
     lastSoldOutAt: 0,
     ...historyFields,
   };

@@ -22,8 +22,9 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const retryDelaySeconds = 8;
-/** Pauses before each refresh of the player's money after a visit to a vault. The game reports changes late. */
+/** Pauses before each refresh of the user's money after a visit to a vault. The game reports changes late. */
 const moneyRefreshDelaysSeconds = [5, 10, 20];
+/** Value for items whose circulation is unknown. Sorting by rarity puts them after all rare items. */
 const unknownCirculation = 999_999;
 
 /** Stock history from the cloud: "none" if nothing is stored, "failed" if the cloud didn't answer. */
@@ -32,7 +33,7 @@ export type StockHistoryResult = StockHistory | "none" | "failed";
 export interface CountryFilter {
   country: CountryName;
   name: string;
-  /** Why only this country is shown, as text for the player. */
+  /** Why only this country is shown, as text for the user. */
   filterReason: string;
 }
 
@@ -54,7 +55,7 @@ export class ForeignStockPageState {
    * earlier load stays visible.
    */
   failedSource: "sources" | "game" | null = null;
-  /** Whether the player has removed `countryFilter`. Lasts until they leave the page. */
+  /** Whether the user has removed `countryFilter`. Lasts until they leave the page. */
   isCountryFilterDismissed = false;
   private _openCardKeys: readonly string[] = [];
   private _histories: ReadonlyMap<string, StockHistoryResult> = new Map();
@@ -90,7 +91,7 @@ export class ForeignStockPageState {
   get userStatus() {
     return the("OwnStatusController").statusModel;
   }
-  /** The player's current or last flight; null while their location is unknown. */
+  /** The user's current or last flight; null while their location is unknown. */
   get flight(): Flight | null {
     return this.userStatus?.travel ?? null;
   }
@@ -104,7 +105,7 @@ export class ForeignStockPageState {
     return this._loadPromise !== undefined;
   }
 
-  /** Reloads stocks, items and the player's status. Calls during a load share its result. */
+  /** Reloads stocks, items and the user's status. Calls during a load share its result. */
   load(): Promise<void> {
     this._loadPromise ??= this._fetchAll().finally(() =>
       runInAction(() => {
@@ -136,7 +137,7 @@ export class ForeignStockPageState {
     });
   }
 
-  /** Fetches the player's status. If that fails, an earlier status is good enough. */
+  /** Fetches the user's status. If that fails, an earlier status is good enough. */
   private async _fetchUserStatus(): Promise<true | ApiError> {
     const statusController = the("OwnStatusController");
     return (await statusController.fetchStatus()) || statusController.statusModel
@@ -159,7 +160,7 @@ export class ForeignStockPageState {
       isAboutWorkInProgress: true,
     });
     await pause(retryDelaySeconds, signal);
-    // Removes the "retrying" message, which otherwise stays until the player looks at the app again.
+    // Removes the "retrying" message, which otherwise stays until the user looks at the app again.
     closeToast();
     if (signal.aborted) return null;
     const secondResult = await fetchOnce();
@@ -169,12 +170,12 @@ export class ForeignStockPageState {
     return null;
   }
 
-  /** Cancels requests, retries and money refreshes when the player leaves the page. */
+  /** Cancels requests, retries and money refreshes when the user leaves the page. */
   dispose() {
     this._abortController.abort();
   }
 
-  /** Refreshes the player's money once they close the browser after a visit to a vault. */
+  /** Refreshes the user's money once they close the browser after a visit to a vault. */
   refreshMoneyAfterVaultVisit() {
     const stopListening = the("WebViewProvider").browserHasClosedStream.listen(() => {
       stopListening();
@@ -195,7 +196,7 @@ export class ForeignStockPageState {
     }
   }
 
-  /** The only country whose stocks are shown, e.g. because the player is flying there; null for all countries. */
+  /** The only country whose stocks are shown, e.g. because the user is flying there; null for all countries. */
   get countryFilter(): CountryFilter | null {
     if (this.isCountryFilterDismissed) return null;
     const status = this.userStatus?.status;
@@ -212,7 +213,7 @@ export class ForeignStockPageState {
     this.isCountryFilterDismissed = true;
   }
 
-  /** Number of items that the player can carry home; doubled on Tourism Day. */
+  /** Number of items that the user can carry home; doubled on Tourism Day. */
   get capacity(): number {
     const { stockCapacity } = the("SettingsProvider");
     return isTourismDay(clock.now()) ? 2 * stockCapacity : stockCapacity;
@@ -239,7 +240,7 @@ export class ForeignStockPageState {
     return [...new Map(this.stockData?.stocks.map(addPriceFields).map((stock) => [stock.key, stock])).values()];
   }
 
-  /** Stocks that pass the player's filters, in the chosen order. */
+  /** Stocks that pass the user's filters, in the chosen order. */
   get visibleStocks(): readonly PricedStock[] {
     const stockChoices = the("ForeignStockChoices");
     const onlyCountry = this.countryFilter?.country;

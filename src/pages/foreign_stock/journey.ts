@@ -9,14 +9,14 @@ import {
   getLandingTime,
   type Trip,
 } from "../../services/travel/flights.ts";
-import { getDepletionRate, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
+import { getItemsSoldPerSecond, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { formatClockTime, formatClockTimeAndDate } from "./time_texts.ts";
 
-/** A trip from the player's position to a country and back home. */
+/** A trip from the user's position to a country and back home. */
 export interface Journey extends Trip {
-  /** Where the player is or is flying to: "here" is the country of the stock, "elsewhere" another foreign country. */
-  playerPosition: "home" | "here" | "elsewhere";
+  /** Where the user is or is flying to: "here" is the country of the stock, "elsewhere" another foreign country. */
+  userPosition: "home" | "here" | "elsewhere";
   isFlying: boolean;
   /** Flight time from home to the country, in milliseconds. */
   oneWayFlightMs: number;
@@ -28,30 +28,30 @@ export function getJourney(country: CountryName, flight: Flight, now: number): J
   const isHomeward = CountryHelper.fromName(flight.destination) === "ZENDRA";
   return {
     ...trip,
-    playerPosition: trip.isCurrentDestination ? "here" : isHomeward ? "home" : "elsewhere",
+    userPosition: trip.isCurrentDestination ? "here" : isHomeward ? "home" : "elsewhere",
     isFlying: getLandingTime(flight) > now,
     oneWayFlightMs: TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: country }) * 60_000,
   };
 }
 
-/** Returns the time of arrival back home or, if the player is in the country already, the earliest return to it. */
-const getReturnTime = ({ playerPosition, returnAt, oneWayFlightMs }: Journey) =>
-  playerPosition === "here" ? returnAt + oneWayFlightMs : returnAt;
+/** Returns the time of arrival back home or, if the user is in the country already, the earliest return to it. */
+const getReturnTime = ({ userPosition, returnAt, oneWayFlightMs }: Journey) =>
+  userPosition === "here" ? returnAt + oneWayFlightMs : returnAt;
 
-/** Explains the travel times of a stock if the player isn't at home; otherwise returns "". */
+/** Explains the travel times of a stock if the user isn't at home; otherwise returns "". */
 export function explainTravelTimes(
   journey: Journey,
   { countryFullName }: PricedStock,
   flightDestination: string | null,
 ): string {
-  const { playerPosition, isFlying, arrivalAt: arrival } = journey;
-  if (playerPosition === "home") {
+  const { userPosition, isFlying, arrivalAt: arrival } = journey;
+  if (userPosition === "home") {
     if (!isFlying) return "";
     const arrivalText = `${formatClockTime(arrival)} is your earliest possible arrival time to ${countryFullName}`;
     return `You are flying back to Zendra\n\n${arrivalText} after you land`;
   }
   const positionText = `You are ${isFlying ? "flying to" : "visiting"} ${flightDestination}`;
-  if (playerPosition === "here") {
+  if (userPosition === "here") {
     const [placeWord, leaveWord] = isFlying ? ["there", "quickly"] : ["here", "now"];
     const returnText = `${formatClockTime(getReturnTime(journey))} is your earliest possible return time if you leave ${leaveWord}`;
     return `${positionText}\n\nIf you like it ${placeWord} and would like to come back later, ${returnText}`;
@@ -63,11 +63,13 @@ export function explainTravelTimes(
 export interface TravelAdvice {
   /** Main advice, e.g. "Travel NOW". Empty if there isn't enough data. */
   text: string;
-  /** Whether the stock may be sold out before the player arrives. */
+  /** Whether the stock may be sold out before the user arrives. */
   isSoldOutRisk: boolean;
+  /** When the stock will be sold out, e.g. "Depletes at 14:05 LT". Empty if this is unknown or part of `text`. */
   soldOutText: string;
   /** When to take off in order to land at the next restock, in epoch milliseconds. Null if waiting isn't useful. */
   takeOffAt: number | null;
+  /** When the user lands in the country if they follow the advice, in epoch milliseconds. */
   arrivalAt: number;
 }
 
@@ -96,7 +98,7 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
     }
     return history.averageSoldOutSeconds < 1 ? { ...defaultAdvice, text: "" } : defaultAdvice;
   }
-  const depletionRate = getDepletionRate(history);
+  const depletionRate = getItemsSoldPerSecond(history);
   if (depletionRate === 0) return defaultAdvice;
   const soldOutAt = now + Math.round(quantity / depletionRate) * 1000;
   if (soldOutAt - now > dayMs) return { ...defaultAdvice, soldOutText: "Depletes in more than a day" };
@@ -107,14 +109,14 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
 
 export interface BarStatusAtReturn {
   text: string;
-  /** Whether a bar fills up or a cooldown ends before the player returns, which wastes energy or time. */
+  /** Whether a bar fills up or a cooldown ends before the user returns, which wastes energy or time. */
   isWasted: boolean;
 }
 
 const hourMs = 3_600_000;
 
 /**
- * Checks which bars fill up and which cooldowns end before the player returns. Values missing from the game's response
+ * Checks which bars fill up and which cooldowns end before the user returns. Values missing from the game's response
  * are skipped.
  */
 export function checkBarsAndCooldowns(

@@ -11,13 +11,13 @@ declare module "../../config/pages.ts" {
   interface Pages {
     /** Lists stocks abroad; with `destinationCountry`, only those of that country. */
     ForeignStockPage: { destinationCountry?: string };
-    /** Links to the player's vaults when they don't have enough cash for a trip. */
+    /** Links to the user's vaults when they don't have enough cash for a trip. */
     TravelMoneyDialog: { missingMoney: number; totalCost: number };
   }
   interface DialogResults {
-    /** Result when the player taps a country's flag, which opens the travel agency. */
+    /** Result when the user taps a country's flag, which opens the travel agency. */
     ForeignStockPage: { flagPressed: boolean; shortTap: boolean };
-    /** Result when the player opens one of the vaults. */
+    /** Result when the user opens one of the vaults. */
     TravelMoneyDialog: true;
   }
 }

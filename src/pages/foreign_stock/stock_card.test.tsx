@@ -20,7 +20,7 @@ test.each([
     cleanup();
     await app.end();
   });
-  const travel = { destination, timestamp: clock.seconds() - 60, time_left: 0 };
+  const travel = { destination, timestamp: clock.epochSeconds() - 60, time_left: 0 };
   const json = readJsonObject(JSON.stringify({ cooldowns: {}, travel }));
   standIn("OwnStatusController", { statusModel: BarsStatusCooldownsModel.fromJson(json) });
   standIn("FirestoreHelper", { user: null });

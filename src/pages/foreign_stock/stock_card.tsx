@@ -35,7 +35,7 @@ export interface StockProps {
   stock: PricedStock;
 }
 interface Props extends StockProps {
-  /** Called when the player taps the flag to open the travel agency. */
+  /** Called when the user taps the flag to open the travel agency. */
   onFlagTap(shortTap: boolean): void;
 }
 
@@ -111,7 +111,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
                 </button>
               </div>
               <div className="fs-row fs-money">
-                {loadCost && <CashCheckButton state={state} cash={loadCost} />}
+                {loadCost && <CashCheckButton state={state} loadCost={loadCost} />}
                 <PriceAndProfit state={state} stock={stock} />
                 <CardMenu name={cardTitle} actions={hideActions} />
               </div>
@@ -128,14 +128,13 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
 /** Returns the arrival time, the label and time of the return, and the CSS class of the arrival time. */
 function formatTravelTimes({ country }: PricedStock, flight: Flight | null, now: number): string[] {
   if (!flight) return ["", "", "", ""];
-  const { playerPosition, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
-  const arrivalClass =
-    playerPosition === "here" ? "k-green" : playerPosition === "elsewhere" || isFlying ? "k-orange" : "";
-  // Labels the return time "home" if the player is in this country already. The other texts on the card then use
+  const { userPosition, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
+  const arrivalClass = userPosition === "here" ? "k-green" : userPosition === "elsewhere" || isFlying ? "k-orange" : "";
+  // Labels the return time "home" if the user is in this country already. The other texts on the card then use
   // "return" for coming back to the country.
-  const returnLabel = playerPosition === "here" ? "home" : "back";
+  const returnLabel = userPosition === "here" ? "home" : "back";
   return [
-    playerPosition === "here" && !isFlying ? "LANDED" : formatClockTime(arrival),
+    userPosition === "here" && !isFlying ? "LANDED" : formatClockTime(arrival),
     returnLabel,
     formatClockTime(back),
     arrivalClass,
@@ -189,7 +188,7 @@ function TravelAgencyButton({ stock: { country, countryFullName }, onTap }: Trav
   );
 }
 
-/** The player's cash compared with the price of as many items as they can carry. */
+/** The user's cash compared with the price of as many items as they can carry. */
 interface FullLoadCost {
   cashOnHand: number;
   totalCost: number;
@@ -199,7 +198,7 @@ interface FullLoadCost {
   loadDescription: string;
 }
 
-/** Returns the cost of a full load, or null if the player's cash is unknown. */
+/** Returns the cost of a full load, or null if the user's cash is unknown. */
 function getFullLoadCost({ userStatus, capacity }: ForeignStockPageState, stock: PricedStock): FullLoadCost | null {
   const cashOnHand = userStatus?.moneyOnhand ?? null;
   if (cashOnHand === null) return null;
@@ -220,7 +219,7 @@ function showLoadCostToast({ totalCost, missingMoney, loadDescription }: FullLoa
   showToast({ text, color: missingMoney ? toastColors.red : toastColors.green, seconds: 4 });
 }
 
-function CashCheckButton({ state, cash: loadCost }: { state: ForeignStockPageState; cash: FullLoadCost }) {
+function CashCheckButton({ state, loadCost }: { state: ForeignStockPageState; loadCost: FullLoadCost }) {
   const { cashOnHand, totalCost, missingMoney, stock, loadDescription } = loadCost;
   if (!missingMoney) {
     const text = `You have the ${formatDollars(totalCost)} necessary to buy ${loadDescription}`;

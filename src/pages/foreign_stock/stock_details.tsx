@@ -9,7 +9,7 @@ import {
 } from "../../providers/notifications/alert_toasts.ts";
 import { getDepartureReminderId } from "../../services/travel/delayed_departures.ts";
 import { formatTimeLeft } from "../../services/travel/flights.ts";
-import { getDepletionRate, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
+import { getItemsSoldPerSecond, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatInteger } from "../../utils/numbers.ts";
 import { toastColors } from "../../utils/toasts.ts";
@@ -64,7 +64,7 @@ export const StockDetails = observer(({ state, stock }: Props) => {
 });
 
 function formatDepletionRate(history: StockHistory): string {
-  const hourlyRate = Math.floor(getDepletionRate(history) * 3600);
+  const hourlyRate = Math.floor(getItemsSoldPerSecond(history) * 3600);
   return hourlyRate > 0 ? `${formatInteger(hourlyRate)}/hour` : "unknown";
 }
 
@@ -95,18 +95,18 @@ const TravelAdviceSection = observer(({ state, stock, history }: Props & { histo
   useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();
   const { userStatus, flight } = state;
-  const { averageSoldOutSeconds, restockReliability } = history;
+  const { averageSoldOutSeconds, restockReliabilityPercent } = history;
   const [, reliabilityLabel, tone] = reliabilityLevels.find(
-    ([minReliability]) => restockReliability >= minReliability,
+    ([minReliability]) => restockReliabilityPercent >= minReliability,
   )!;
   const journey = flight && getJourney(stock.country, flight, now);
   const advice = journey && getTravelAdvice(stock.quantity, journey, history, now);
-  const isPlayerHome = journey?.playerPosition === "home" && !journey.isFlying;
+  const isUserHome = journey?.userPosition === "home" && !journey.isFlying;
   return (
     <>
       {journey && advice && (
         <div className="fs-advice">
-          {isPlayerHome ? (
+          {isUserHome ? (
             <DepartureAdvice stock={stock} advice={advice} />
           ) : (
             <div className="k-line">
@@ -136,10 +136,10 @@ const TravelAdviceSection = observer(({ state, stock, history }: Props & { histo
             title="immediate departure"
             checks={checkBarsForImmediateDeparture(userStatus, journey, now)}
           />
-          {isPlayerHome && advice?.takeOffAt && (
+          {isUserHome && advice?.takeOffAt && (
             <BarStatusAtReturnList
               title={`delayed departure: ${formatClockTimeAndDate(advice.takeOffAt)}`}
-              checks={filterWastedBars(
+              checks={getWastedBars(
                 checkBarsAndCooldowns(userStatus, getDelayedReturnAt(journey, advice.takeOffAt), now),
               )}
             />
@@ -151,7 +151,7 @@ const TravelAdviceSection = observer(({ state, stock, history }: Props & { histo
 });
 
 const getDelayedReturnAt = ({ oneWayFlightMs }: Journey, takeOffAt: number) => takeOffAt + 2 * oneWayFlightMs;
-const filterWastedBars = (checks: BarStatusAtReturn[]) => checks.filter(({ isWasted }) => isWasted);
+const getWastedBars = (checks: BarStatusAtReturn[]) => checks.filter(({ isWasted }) => isWasted);
 
 const BarStatusAtReturnList = ({ title, checks }: { title: string; checks: BarStatusAtReturn[] }) => (
   <div className="fs-checks">
@@ -207,7 +207,7 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
   const toggleRestockAlert = async (on: boolean) => {
     if (on) requestNotificationPermission();
     const isSaved = await alerts.updateActiveRestockAlerts({ [alertName]: on ? clock.now() : null });
-    // Shows no message if the player has switched the alert off again during the request.
+    // Shows no message if the user has switched the alert off again during the request.
     if (!isSaved || !on || !hasRestockAlert(stock)) return;
     if (alerts.user?.foreignRestockNotification) {
       const alertSetToast = { text: `Restock alert for ${stock.name} set`, color: toastColors.green, seconds: 5 };

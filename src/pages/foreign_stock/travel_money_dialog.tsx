@@ -21,7 +21,7 @@ interface Props {
   totalCost: number;
 }
 
-/** Links to the player's vaults and copies the amount of money that a trip needs. */
+/** Links to the user's vaults and copies the amount of money that a trip needs. */
 export default function TravelMoneyDialog({ missingMoney, totalCost }: Props) {
   const { close } = usePageHandle<"TravelMoneyDialog">();
   const openVault = (link: TappedLink) => {

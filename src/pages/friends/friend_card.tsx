@@ -42,7 +42,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
     run: () => removePlayerWithUndo(list, friend),
   };
   const refreshFriend = async () => {
-    if (!(await list.updatePlayer(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
+    if (!(await list.refreshPlayer(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
   return (
     <SwipeCard name={name} startActions={[removeAction]}>

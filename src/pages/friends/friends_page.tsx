@@ -25,7 +25,7 @@ const FriendsPage = observer(() => {
   const nameSearch = useNameSearch("Friends", friends);
   const [openedDialog, setOpenedDialog] = useState<"" | "add" | "wipe">("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  useEffect(() => analytics.screen("friends"), []);
+  useEffect(() => analytics.logScreenView("friends"), []);
   const closeDialog = () => setOpenedDialog("");
   const wipeFriendsList = async () => {
     closeDialog();

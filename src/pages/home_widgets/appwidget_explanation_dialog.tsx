@@ -1,6 +1,6 @@
 import { ExplanationDialog } from "../../widgets/common/explanation_dialog.tsx";
 
-/** Shown once, after the player has added their first home-screen widget. */
+/** Shown once, after the user has added their first home-screen widget. */
 export default function AppwidgetExplanationDialog() {
   return (
     <ExplanationDialog

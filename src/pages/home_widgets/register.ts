@@ -29,7 +29,7 @@ function saveWidgetSettingsOnChange() {
       cooldown_tap_opens_browser: settings.appwidgetCooldownTapOpenBrowser,
       racing_tap_opens_browser: settings.appwidgetRacingTapOpenBrowser,
     };
-    unawaited(platform().widgets.save(widgetSettings), "widgets");
+    unawaited(platform().widgets.saveValues(widgetSettings), "widgets");
   });
 }
 
@@ -39,7 +39,7 @@ function saveWidgetSettingsOnChange() {
  */
 async function syncWidgetsWithApiKey() {
   await the("UserController").whenProfileSaved;
-  await platform().widgets.sync();
+  await platform().widgets.startOrStopUpdates();
 }
 
 async function explainFirstWidget() {
@@ -51,7 +51,7 @@ async function explainFirstWidget() {
   DialogQueue.enqueue(showExplanation, "Appwidget Explanation", 3);
 }
 
-/** Home-screen widgets: small web pages with the player's status or the current war. */
+/** Home-screen widgets: small web pages with the user's status or the current war. */
 export const homeWidgetsFeature: Feature = {
   pages: {
     AppwidgetExplanationDialog: () => import("./appwidget_explanation_dialog.tsx"),
@@ -64,9 +64,9 @@ export const homeWidgetsFeature: Feature = {
       () => the("UserController").apiKey,
       () => unawaited(syncWidgetsWithApiKey, "widgets"),
     );
-    await platform().widgets.sync();
+    await platform().widgets.startOrStopUpdates();
     await explainFirstWidget();
   },
-  onResumed: () => platform().widgets.sync(),
+  onResumed: () => platform().widgets.startOrStopUpdates(),
   onPlayerChanged: syncWidgetsWithApiKey,
 };

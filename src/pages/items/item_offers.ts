@@ -39,7 +39,7 @@ export class ItemOffers {
   }
 
   /**
-   * Refreshes the offers if they are outdated or the last request failed. Called when the player looks at them again.
+   * Refreshes the offers if they are outdated or the last request failed. Called when the user looks at them again.
    */
   async refreshIfStale() {
     if (this.error || clock.getMsSince(this._requestedAt) >= minRefreshIntervalMs) await this.refresh();

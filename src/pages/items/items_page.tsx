@@ -7,7 +7,7 @@ import { ItemsSort, itemsSortTypes } from "../../models/items/items_sort.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
-import { MenuButton } from "../../widgets/common/menu_button.tsx";
+import { type MenuAction, MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
 import {
@@ -26,7 +26,7 @@ import { ItemsState } from "./items_state.ts";
 
 /**
  * Minimum number of search results without extra space below the list. A shorter list would move the search field while
- * the player is typing.
+ * the user is typing.
  */
 const minResultsToFillScreen = 12;
 
@@ -37,7 +37,7 @@ const ItemsPage = observer(() => {
   const isVisible = useIsPageVisible("items");
   useEffect(() => {
     if (!isVisible) return;
-    analytics.screen("items");
+    analytics.logScreenView("items");
     unawaited(state.load(), "items");
   }, [isVisible, state]);
   const { isLoaded, error } = state;
@@ -74,12 +74,14 @@ const SortMenu = observer(({ state: { sort, sortBy } }: Props) => (
     icon={mdiSortVariant}
     label="Sort items"
     caption="Sort"
-    actions={itemsSortTypes.map((type) => ({
-      label: new ItemsSort(type).description,
-      more: type.startsWith("totalValue") && "Of all that are in circulation",
-      isChosen: type === sort,
-      run: () => sortBy(type),
-    }))}
+    actions={itemsSortTypes.map(
+      (type): MenuAction => ({
+        label: new ItemsSort(type).description,
+        details: type.startsWith("totalValue") && "Of all that are in circulation",
+        isChosen: type === sort,
+        run: () => sortBy(type),
+      }),
+    )}
   />
 ));
 

@@ -30,7 +30,7 @@ const sortValueGetters: Record<ItemSortKey<ItemsSortType>, (entry: SearchableIte
   name: ({ name }) => name,
   category: ({ type }) => type,
   value: ({ item }) => item.marketValue ?? 0,
-  // The total value of all such items in the game. The game doesn't report how many the player owns.
+  // The total value of all such items in the game. The game doesn't report how many the user owns.
   totalValue: ({ item }) => (item.marketValue ?? 0) * (item.circulation ?? 0),
   circulation: ({ item }) => item.circulation ?? 0,
   id: ({ id }) => Number(id),
@@ -82,7 +82,7 @@ export class ItemsState {
     );
   }
 
-  /** Loads the items, from the cache if it is recent enough. Called whenever the player opens the page. */
+  /** Loads the items, from the cache if it is recent enough. Called whenever the user opens the page. */
   async load() {
     this._settingsPromise ??= this._loadSettings();
     await this._settingsPromise;

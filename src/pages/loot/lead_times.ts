@@ -16,7 +16,7 @@ const commonLeadTimes: readonly LeadTime[] = [
   ["7", "10 minutes", 600],
 ];
 
-/** Lead times that the player can choose for each kind of reminder. */
+/** Lead times that the user can choose for each kind of reminder. */
 export const leadTimes: Record<NotificationType, readonly LeadTime[]> = {
   notification: commonLeadTimes,
   alarm: [

@@ -49,7 +49,7 @@ beforeEach(async () => {
   scheduleResponse = createSchedule(nowSeconds + 30 * minuteSeconds);
   scheduleStatusCode = 200;
   hospitalUntilByBossId = { 4: 0, 15: 0, 19: nowSeconds + 660, 20: 0 };
-  app.cloud.readRealtime = async (path) => databaseValues[path] ?? null;
+  app.cloud.readRealtimeValue = async (path) => databaseValues[path] ?? null;
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id): Promise<TargetModel | ApiError> => {
     const until = hospitalUntilByBossId[id];
     if (until === undefined) return new ApiError({ errorId: 17 });
@@ -62,7 +62,7 @@ beforeEach(async () => {
       status: scheduleStatusCode,
       reason: "",
       headers: {},
-      cookies: [],
+      setCookieHeaders: [],
       body: new TextEncoder().encode(JSON.stringify(scheduleResponse)),
     };
   });
@@ -83,11 +83,11 @@ test("raises a boss's loot level exactly at the level times", () => {
 });
 
 test("loads once the cloud knows a new user", async () => {
-  app.cloud.readRealtime = async () => {
+  app.cloud.readRealtimeValue = async () => {
     throw new PlatformError("refused", "UNAUTHENTICATED");
   };
   const userReady = async () => {
-    app.cloud.readRealtime = async (path) => databaseValues[path] ?? null;
+    app.cloud.readRealtimeValue = async (path) => databaseValues[path] ?? null;
   };
   standIn("AuthRecovery", { waitForCloudUser: userReady });
   await pageState.load();
@@ -135,14 +135,14 @@ test("sorts bosses by the schedule, and refreshes it at most once a minute while
   expect(await countRequests(29 * minuteSeconds)).toBe(0);
   scheduleResponse = createSchedule(0, true);
   expect(await countRequests(minuteSeconds)).toBe(1);
-  expect(pageState.activeSchedule?.isOngoing).toBe(true);
+  expect(pageState.activeSchedule?.isAttackOngoing).toBe(true);
   expect(await countRequests(minuteSeconds - 1)).toBe(0);
 
   // Simulates the end of the attack: its targets are in hospital.
   scheduleResponse = createSchedule(0, false, "tea");
   hospitalUntilByBossId[4] = nowSeconds + 9_000;
   expect(await countRequests(1)).toBe(1);
-  expect(pageState.activeSchedule).toMatchObject({ isOngoing: false, pauseReason: "tea" });
+  expect(pageState.activeSchedule).toMatchObject({ isAttackOngoing: false, pauseReason: "tea" });
   expect(getReleaseOffsets()).toMatchObject({ 4: 9_000 });
 
   scheduleStatusCode = 502;
@@ -161,7 +161,7 @@ test("updates reminders when a boss's time changes, but keeps their original lea
   settings.lootNotificationAhead = "7";
   hospitalUntilByBossId[4] = nowSeconds + 900;
   await pageState.load();
-  const [attack, level] = (await app.notifications.pending()).sort((one, other) => one.at - other.at);
+  const [attack, level] = (await app.notifications.getScheduledNotifications()).sort((one, other) => one.at - other.at);
   expect(level).toMatchObject({
     id: 40043,
     title: "Boss 4 loot",
@@ -171,7 +171,7 @@ test("updates reminders when a boss's time changes, but keeps their original lea
   });
   expect(attack).toMatchObject({ title: "Loot Rangers attack!", body: "Order: Thistle, N-1, Drizzle" });
   expect(getPayloadDestination(attack!.payload!, settings)).toMatchObject({
-    chain: { ids: ["15", "4"], names: ["Thistle, N-1", "Drizzle"] },
+    jointAttack: { ids: ["15", "4"], names: ["Thistle, N-1", "Drizzle"] },
   });
 
   // Checks that the attack reminder stays while the schedule is unavailable, and is removed once the schedule lists no
@@ -197,7 +197,7 @@ test.each([
   settings[kind === "alarm" ? "lootAlarmAhead" : "lootTimerAhead"] = lead;
   await pageState.load();
   await pageState.reminders.toggleReminder(getLevelReminderId("15", 3));
-  expect(await app.alarms.pending()).toMatchObject([{ kind, at: (nowSeconds + seconds) * 1000 }]);
+  expect(await app.alarms.getScheduledAlarms()).toMatchObject([{ kind, at: (nowSeconds + seconds) * 1000 }]);
   await pageState.reminders.toggleReminder(getLevelReminderId("15", 3));
-  expect(await app.alarms.pending()).toEqual([]);
+  expect(await app.alarms.getScheduledAlarms()).toEqual([]);
 });

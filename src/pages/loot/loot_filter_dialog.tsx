@@ -10,7 +10,7 @@ interface Props {
   onClose(): void;
 }
 
-/** Lets the player hide bosses from the loot page. */
+/** Lets the user hide bosses from the loot page. */
 export const LootFilterDialog = observer(({ bosses, onClose }: Props) => {
   const settings = the("SettingsProvider");
   const setBossHidden = (id: string, hides: boolean) => {
@@ -26,7 +26,7 @@ export const LootFilterDialog = observer(({ bosses, onClose }: Props) => {
         {bosses.map(({ id, name }) => (
           <SwitchRow
             key={id}
-            hidesContent
+            hidesWhenOn
             label={name}
             value={settings.lootFiltered.includes(id)}
             onChange={(hides) => setBossHidden(id, hides)}

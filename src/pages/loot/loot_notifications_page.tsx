@@ -17,7 +17,7 @@ const reminderKinds = [
 const LootNotificationsAndroid = observer(({ hasSchedule }: Pages["LootNotificationsAndroid"]) => {
   const settings = the("SettingsProvider");
   const kind = settings.lootNotificationType;
-  useEffect(() => analytics.screen("loot_notification"), []);
+  useEffect(() => analytics.logScreenView("loot_notification"), []);
   return (
     <PageFrame title="Loot options">
       <div className="k-form">

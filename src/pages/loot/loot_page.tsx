@@ -14,10 +14,10 @@ import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../..
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
+import { BossCard } from "./boss_card.tsx";
 import { LootFilterDialog } from "./loot_filter_dialog.tsx";
 import { hasRangersAttackStarted, LootPageState } from "./loot_page_state.ts";
 import { LootRangersCard } from "./loot_rangers_card.tsx";
-import { NpcCard } from "./npc_card.tsx";
 
 /** How often the bosses are reloaded, in seconds. Their times change whenever somebody defeats one. */
 const bossRefreshSeconds = 300;
@@ -36,7 +36,7 @@ const LootPage = observer(() => {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each player has reminders of their own
   useEffect(() => {
     if (!isVisible) return;
-    analytics.screen("loot");
+    analytics.logScreenView("loot");
     unawaited(state.loadIfStale, "loot");
     const stopTimers = [ticker.every(1, state.refreshScheduleIfDue), ticker.every(bossRefreshSeconds, state.load)];
     return () => {
@@ -122,7 +122,7 @@ const BossList = observer(({ state, scroller }: Props & { scroller: HTMLElement 
         </p>
       )}
       <CardGrid scroller={scroller} items={shownBosses} getId={({ id }) => id}>
-        {(boss) => <NpcCard boss={boss} reminders={reminders} />}
+        {(boss) => <BossCard boss={boss} reminders={reminders} />}
       </CardGrid>
     </>
   );

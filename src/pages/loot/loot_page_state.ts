@@ -30,15 +30,15 @@ const maxReleaseDifferenceSeconds = 60;
  * Returns whether the Loot Rangers' attack has started. Its planned time counts, even if the service hasn't reported
  * the start yet.
  */
-export const hasRangersAttackStarted = ({ nextAttackAt, isOngoing }: LootSchedule, now: number) =>
-  isOngoing || (nextAttackAt > 0 && nextAttackAt <= now);
+export const hasRangersAttackStarted = ({ nextAttackAt, isAttackOngoing }: LootSchedule, now: number) =>
+  isAttackOngoing || (nextAttackAt > 0 && nextAttackAt <= now);
 
 function parseSchedule(responseText: string): LootSchedule {
   const { time, npcs, order } = LootRangers.fromJson(readJsonObject(responseText));
   const nextAttackAt = (time.clear ?? 0) * 1000;
   return {
     nextAttackAt,
-    isOngoing: nextAttackAt === 0 && time.attack,
+    isAttackOngoing: nextAttackAt === 0 && time.attack,
     pauseReason: time.reason ?? "",
     npcs: order.flatMap((number) => {
       const npc = npcs.get(String(number));
@@ -102,7 +102,7 @@ export class LootPageState {
     return this._bosses?.find((boss) => boss.id === id);
   }
 
-  /** Loads the reminders, and the bosses unless they were loaded recently. Called when the player opens the page. */
+  /** Loads the reminders, and the bosses unless they were loaded recently. Called when the user opens the page. */
   async loadIfStale() {
     unawaited(this.reminders.loadReminders(), "loot reminders");
     if (clock.getMsSince(this._bossesLoadedAt) >= minReloadIntervalMs) await this.load();

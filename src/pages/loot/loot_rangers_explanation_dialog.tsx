@@ -7,11 +7,11 @@ import { usePageHandle } from "../../widgets/common/page_handle.ts";
 export default function LootRangersExplanationDialog() {
   const { close } = usePageHandle();
   const { clientDevice, config } = platform();
-  const invitationUrl = config.services.loot_rangers_chat;
+  const invitationUrl = config.serviceUrls.loot_rangers_chat;
   const joinText = "join the Loot Rangers";
   const openInvitation = () => {
     close();
-    if (invitationUrl && clientDevice.canOpenUrl(invitationUrl)) clientDevice.openExternally(invitationUrl);
+    if (invitationUrl && clientDevice.canOpenUrl(invitationUrl)) clientDevice.openUrlExternally(invitationUrl);
   };
   return (
     <KuvoDialog

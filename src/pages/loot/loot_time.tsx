@@ -18,7 +18,7 @@ function formatCountdown(moment: number, now: number): string {
 
 const areCountdownsShown = () => the("SettingsProvider").lootTimerType === "timer";
 
-/** Formats an event's time as "in 01:05:09" or "at 14:05 LT", depending on the player's setting. */
+/** Formats an event's time as "in 01:05:09" or "at 14:05 LT", depending on the user's setting. */
 export const formatEventTime = (moment: number): string =>
   areCountdownsShown() ? `in ${formatCountdown(moment, clock.now())}` : `at ${formatClockTime(moment)}`;
 

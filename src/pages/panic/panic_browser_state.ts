@@ -42,7 +42,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
     );
     this.profileCheck = new ProfileCheckState(this);
     this.attackNavigator.startSeries({ ...series, skipUpdateAfterAttacks: true });
-    this.attackNavigator.checkFirstTarget();
+    this.attackNavigator.skipFirstTargetIfUnavailable();
   }
 
   dispose() {

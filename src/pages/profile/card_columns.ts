@@ -8,7 +8,7 @@ export const getColumnCount = (pageWidth: number): number =>
   minPageWidthsRem.filter((minWidth) => pageWidth >= minWidth * getRemPixels()).length;
 
 /**
- * Adds each card to the shortest column, in the player's order. Uses estimated heights, so that cards don't change
+ * Adds each card to the shortest column, in the user's order. Uses estimated heights, so that cards don't change
  * columns when they load, open or collapse.
  */
 export function distributeCards(

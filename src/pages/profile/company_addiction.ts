@@ -9,7 +9,7 @@ const hourMs = 3_600_000;
 const dayMs = 24 * hourMs;
 
 /**
- * Fetches how much addiction reduces the player's effectiveness at work. The value changes once a day, so the game is
+ * Fetches how much addiction reduces the user's effectiveness at work. The value changes once a day, so the game is
  * asked once per game day.
  */
 export const fetchCompanyAddiction: CardQuery<number> = async ({ profile }) => {

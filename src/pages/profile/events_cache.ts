@@ -6,7 +6,7 @@ import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 
-/** Maximum number of events that the dashboard shows and that the game sends per request. */
+/** Maximum number of events that the app keeps. The game sends at most as many per request. */
 const maxSavedEvents = 100;
 
 const sortAndLimitEvents = (events: Event[]) =>

@@ -5,7 +5,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { createCrimeStatusFromFaction, estimateCrimeFromEvents, fetchUserCrime } from "./organized_crimes.ts";
+import { createCrimeStatusFromFaction, estimateCrimeTimeFromEvents, fetchUserCrime } from "./organized_crimes.ts";
 
 const now = 1_700_000_000;
 const createCrimeList = (secondsUntilReady: number, memberStates: string[], initiated = 0) => {
@@ -21,16 +21,16 @@ test.each([
   ["OC is ready, but 2 participants are not!", createCrimeList(-60, ["Okay", "Jail", "Traveling"])],
   [undefined, createCrimeList(-60, ["Okay"], 1)],
 ])("describes the faction's crime: %s", (text, crimes) => {
-  expect(createCrimeStatusFromFaction(crimes, 1, now * 1000, () => "then")?.ocStatusText).toBe(text);
+  expect(createCrimeStatusFromFaction(crimes, 1, now * 1000, () => "then")?.statusText).toBe(text);
 });
 
 test.each([
-  [["You have been selected by X to take part in a crime in 21 hours"], { due: (now + 21 * 3600) * 1000 }],
+  [["You have been selected by X to take part in a crime in 21 hours"], { dueAt: (now + 21 * 3600) * 1000 }],
   [["X canceled the crime", "You have been selected by X to take part in a crime in 21 hours"], "over"],
   [["You and your team robbed a bank", "You have been selected ... in 21 hours"], "over"],
   [["Somebody attacked you"], null],
 ])("finds the latest crime in events, newest first: %s", (texts, expectedEstimate) => {
-  expect(estimateCrimeFromEvents(texts.map((event) => ({ event, timestamp: now })))).toEqual(expectedEstimate);
+  expect(estimateCrimeTimeFromEvents(texts.map((event) => ({ event, timestamp: now })))).toEqual(expectedEstimate);
 });
 
 /** Mocks the dashboard's state for a faction member. `fetchCrime` repeats the request that the dashboard sends each minute. */
@@ -73,5 +73,5 @@ test("uses events that arrive while the faction's crimes are being fetched", asy
     page.events = [{ event: "You and your team robbed a bank", timestamp: now + 1 }, selectionEvent];
     return null;
   });
-  expect((await fetchCrime())?.oldSystemStatus?.ocEventsText).toBe("");
+  expect((await fetchCrime())?.oldSystemStatus?.estimateText).toBe("");
 });

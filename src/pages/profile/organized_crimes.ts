@@ -10,33 +10,36 @@ import { clock } from "../../utils/clock.ts";
 import { toDate } from "../../utils/days.ts";
 import type { CardQuery, ProfilePageState } from "./profile_page_state.ts";
 
-/** Messages about the player's organized crime in the game's older crime system. "oc" means organized crime. */
+/**
+ * Status texts about the user's organized crime in the game's older crime system. They come from the faction's crime
+ * list, or are estimated from the user's events if the user may not see that list.
+ */
 export interface OldSystemCrimeStatus {
-  ocTime: Date;
-  ocEventsKnown: boolean;
-  ocEventsText: string;
-  ocStatusText: string;
-  ocNamedStatusText: string;
-  ocReady: boolean;
-  ocEventsReady: boolean;
+  readyTime: Date;
+  isEstimatedFromEvents: boolean;
+  estimateText: string;
+  statusText: string;
+  statusTextWithCrimeName: string;
+  isReady: boolean;
+  isProbablyReady: boolean;
 }
 
 const createEmptyCrimeStatus = (now: number): OldSystemCrimeStatus => ({
-  ocTime: new Date(now),
-  ocEventsKnown: false,
-  ocEventsText: "",
-  ocStatusText: "",
-  ocNamedStatusText: "",
-  ocReady: false,
-  ocEventsReady: false,
+  readyTime: new Date(now),
+  isEstimatedFromEvents: false,
+  estimateText: "",
+  statusText: "",
+  statusTextWithCrimeName: "",
+  isReady: false,
+  isProbablyReady: false,
 });
 
 type CrimeList = Iterable<Crime>;
 type FormatTime = (time: Date) => string;
 
 /**
- * Builds the messages from the faction's crime list, which only some members may see. Returns null if the player has no
- * upcoming crime.
+ * Creates the status texts from the faction's crime list, which only some members may see. Returns null if the player
+ * has no upcoming crime.
  */
 export function createCrimeStatusFromFaction(
   crimes: CrimeList,
@@ -49,14 +52,20 @@ export function createCrimeStatusFromFaction(
     ({ initiated, participants }) => initiated === 0 && participants?.some((members) => members.has(id)),
   );
   if (!upcomingCrime) return null;
-  const ocTime = toDate((upcomingCrime.timeReady ?? 0) * 1000);
-  const ocReady = ocTime.getTime() <= now;
+  const readyTime = toDate((upcomingCrime.timeReady ?? 0) * 1000);
+  const isReady = readyTime.getTime() <= now;
   const unreadyCount = (upcomingCrime.participants ?? [])
     .flatMap((members) => [...members.values()])
     .filter((member) => member?.state !== "Okay").length;
-  const ocStatusText = ocReady ? formatReadyText(unreadyCount) : `OC will be ready @ ${formatTime(ocTime)}`;
-  const ocNamedStatusText = `${upcomingCrime.crimeName ?? "OC"}: ${ocStatusText}`;
-  return { ...createEmptyCrimeStatus(now), ocTime, ocReady, ocStatusText, ocNamedStatusText };
+  const statusText = isReady ? formatReadyText(unreadyCount) : `OC will be ready @ ${formatTime(readyTime)}`;
+  const statusTextWithCrimeName = `${upcomingCrime.crimeName ?? "OC"}: ${statusText}`;
+  return {
+    ...createEmptyCrimeStatus(now),
+    readyTime,
+    isReady,
+    statusText,
+    statusTextWithCrimeName,
+  };
 }
 
 function formatReadyText(unreadyCount: number): string {
@@ -66,33 +75,39 @@ function formatReadyText(unreadyCount: number): string {
     : `OC is ready, but ${unreadyCount} participants are not!`;
 }
 
-type CrimeEstimate = { due: number } | "over" | null;
+type CrimeTimeEstimate = { dueAt: number } | "over" | null;
 
 /**
- * Finds the player's latest crime in their events. Returns when it is due in epoch milliseconds, "over", or null if no
+ * Finds the user's latest crime in their events. Returns when it is due in epoch milliseconds, "over", or null if no
  * event mentions a crime.
  */
-export function estimateCrimeFromEvents(events: readonly Event[]): CrimeEstimate {
+export function estimateCrimeTimeFromEvents(events: readonly Event[]): CrimeTimeEstimate {
   for (const { event, timestamp } of events) {
     if (event?.includes("You and your team") || event?.includes("canceled the")) return "over";
     const hours = event?.includes("You have been selected") ? /(\d+) hours/.exec(event)?.[1] : undefined;
-    if (hours && timestamp !== null) return { due: (timestamp + Number(hours) * 3600) * 1000 };
+    if (hours && timestamp !== null) return { dueAt: (timestamp + Number(hours) * 3600) * 1000 };
   }
   return null;
 }
 
-/** Builds the messages from the time estimated from events, for players who can't see the faction's crime list. */
+/** Creates the status texts from the estimated time, for users who may not see the faction's crime list. */
 function createCrimeStatusFromEvents(crimeAt: number, now: number, formatTime: FormatTime): OldSystemCrimeStatus {
-  const ocEventsReady = crimeAt <= now;
-  const ocTime = toDate(crimeAt);
-  const ocEventsText = ocEventsReady
+  const isProbablyReady = crimeAt <= now;
+  const readyTime = toDate(crimeAt);
+  const estimateText = isProbablyReady
     ? "A faction organized crime might be ready!"
-    : `A faction organized crime will be ready @ ${formatTime(ocTime)}`;
-  return { ...createEmptyCrimeStatus(now), ocTime, ocEventsKnown: true, ocEventsText, ocEventsReady };
+    : `A faction organized crime will be ready @ ${formatTime(readyTime)}`;
+  return {
+    ...createEmptyCrimeStatus(now),
+    readyTime,
+    isEstimatedFromEvents: true,
+    estimateText,
+    isProbablyReady,
+  };
 }
 
 /**
- * Returns the messages about the player's crime. Remembers its estimated time in the settings, because the player may
+ * Fetches the status of the user's crime. Stores its estimated time in the settings, because the user may
  * delete the events.
  */
 async function fetchOldSystemCrimeStatus(
@@ -114,34 +129,34 @@ async function fetchOldSystemCrimeStatus(
     );
     if (factionStatus) return factionStatus;
   }
-  // Keeps the last messages from the faction's list during a temporary API error: they are more reliable than an
+  // Keeps the last texts from the faction's list during a temporary API error: they are more reliable than an
   // estimate from events.
-  if (crimesResponse instanceof ApiError && !crimesResponse.isAccessDenied && lastStatus?.ocNamedStatusText)
+  if (crimesResponse instanceof ApiError && !crimesResponse.isAccessDenied && lastStatus?.statusTextWithCrimeName)
     return lastStatus;
   // Reads the events after the request, because newer ones may have arrived during it.
-  const crimeInEvents = estimateCrimeFromEvents(page.events);
-  const estimatedCrimeAt = crimeInEvents === "over" ? 0 : (crimeInEvents?.due ?? settings.oCrimeLastKnown);
+  const crimeInEvents = estimateCrimeTimeFromEvents(page.events);
+  const estimatedCrimeAt = crimeInEvents === "over" ? 0 : (crimeInEvents?.dueAt ?? settings.oCrimeLastKnown);
   if (estimatedCrimeAt !== settings.oCrimeLastKnown) settings.oCrimeLastKnown = estimatedCrimeAt;
   return estimatedCrimeAt === 0 || estimatedCrimeAt === settings.oCrimeDisregarded
     ? createEmptyCrimeStatus(now)
     : createCrimeStatusFromEvents(estimatedCrimeAt, now, formatTime);
 }
 
-/** Hides all messages about the crime that is due at this time. */
+/** Hides everything about the crime that is due at this time. */
 export const disregardCrime = (time: Date) => the("SettingsProvider").changeOCrimeDisregarded(time.getTime());
-export const isCrimeDisregarded = ({ ocEventsKnown, ocTime }: OldSystemCrimeStatus): boolean =>
-  ocEventsKnown && ocTime.getTime() === the("SettingsProvider").oCrimeDisregarded;
+export const isCrimeDisregarded = ({ isEstimatedFromEvents, readyTime }: OldSystemCrimeStatus): boolean =>
+  isEstimatedFromEvents && readyTime.getTime() === the("SettingsProvider").oCrimeDisregarded;
 
 interface UserCrimeResult {
   /** The crime in the game's newer crime system. */
   organizedCrime?: UserOrganizedCrimeResponse;
-  /** Messages about the crime in the game's older crime system. */
+  /** Status of the crime in the game's older crime system. */
   oldSystemStatus?: OldSystemCrimeStatus;
   /** Whether the game has confirmed which of the two systems the faction uses. */
   isCrimeSystemKnown: boolean;
 }
 
-/** Fetches the player's organized crime from the crime system that their faction uses. */
+/** Fetches the user's organized crime from the crime system that their faction uses. */
 export const fetchUserCrime: CardQuery<UserCrimeResult> = async (page, lastResult) => {
   const settings = the("SettingsProvider");
   if (!settings.oCrimesEnabled || !page.profile?.faction?.factionId) return null;

@@ -106,7 +106,7 @@ function useDashboardRefreshes(page: ProfilePageState) {
 
   useEffect(() => {
     page.initState();
-    analytics.screen("profile");
+    analytics.logScreenView("profile");
     return page.dispose;
   }, [page]);
 

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { action, observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { registerFeatures } from "../../config/features.ts";
 import { register, the } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
@@ -21,10 +21,10 @@ import { notificationsFeature } from "../../widgets/notifications/register.ts";
 import { cardNames } from "./cards/cards.ts";
 import { fetchUserCrime } from "./organized_crimes.ts";
 import { addMissingCards, ProfilePageState } from "./profile_page_state.ts";
-import { getStatsHistory } from "./stats_chart_download.ts";
+import { loadStatsHistory } from "./stats_chart_download.ts";
 
 let stateFolder: string;
-let localGame: SandboxInfo;
+let localGame: RunningSandbox;
 let platform: TestPlatform;
 let page: ProfilePageState;
 let testStartAt: number;
@@ -47,7 +47,7 @@ const createResponse = (body: string, status = 200): HttpReply => ({
   status,
   reason: "",
   headers: {},
-  cookies: [],
+  setCookieHeaders: [],
   body: new TextEncoder().encode(body),
 });
 
@@ -313,7 +313,7 @@ test("shows the player's status without waiting for a slow response about the ch
 });
 
 const getPlannedNotifications = async () =>
-  (await platform.notifications.pending()).map(({ purpose, id, at, payload }) => [
+  (await platform.notifications.getScheduledNotifications()).map(({ purpose, id, at, payload }) => [
     purpose,
     id,
     (at - testStartAt) / 1000,
@@ -435,7 +435,9 @@ test("sets alarms and timers as reminders, but none whose time is already over",
   await statusController.alerts.toggleAlert("hospital");
   await statusController.alerts.toggleAlert("drugs");
   const getPlannedAlarms = async () =>
-    (await platform.alarms.pending()).map(({ kind, at, message }) => [kind, (at - testStartAt) / 1000, message]).sort();
+    (await platform.alarms.getScheduledAlarms())
+      .map(({ kind, at, message }) => [kind, (at - testStartAt) / 1000, message])
+      .sort();
   const drugCooldown = page.profile?.cooldowns?.drug ?? 0;
   expect(await getPlannedAlarms()).toEqual([
     ["alarm", 2940, "ZENDRA KUVO Hospital"],
@@ -464,8 +466,8 @@ test("applies changed notification options to reminders that are already set", a
   const getAllReminders = async () => {
     const { notifications, alarms } = platform;
     const reminders = [
-      ...(await notifications.pending()).map(({ payload, at }) => [payload, "notification", at]),
-      ...(await alarms.pending()).map(({ id, kind, at }) => [id, kind, at]),
+      ...(await notifications.getScheduledNotifications()).map(({ payload, at }) => [payload, "notification", at]),
+      ...(await alarms.getScheduledAlarms()).map(({ id, kind, at }) => [id, kind, at]),
     ];
     return reminders.map(([name, kind, at]) => `${name} ${kind} ${(Number(at) - testStartAt) / 1000}`).sort();
   };
@@ -505,15 +507,15 @@ test("applies options changed during a restart of the host to reminders when the
   page = new ProfilePageState();
   page.initState();
   const getPlannedTexts = async () => [
-    (await platform.notifications.pending()).map(({ title, body }) => `${title}: ${body}`),
-    (await platform.alarms.pending()).map(({ message }) => message),
+    (await platform.notifications.getScheduledNotifications()).map(({ title, body }) => `${title}: ${body}`),
+    (await platform.alarms.getScheduledAlarms()).map(({ message }) => message),
   ];
   await vi.waitFor(async () => expect(await getPlannedTexts()).toEqual([["E: Full"], ["H"]]));
   settings.discreetNotifications = false;
   settings.manualAlarmSound = false;
   const normalTexts = [["ZENDRA ENERGY: Your energy is full!"], ["ZENDRA KUVO Hospital"]];
   await vi.waitFor(async () => expect(await getPlannedTexts()).toEqual(normalTexts));
-  await vi.waitFor(async () => expect(await platform.alarms.pending()).toMatchObject([{ silent: true }]));
+  await vi.waitFor(async () => expect(await platform.alarms.getScheduledAlarms()).toMatchObject([{ silent: true }]));
 });
 
 test("keeps the energy level for notifications when the bar's maximum is lower", async () => {
@@ -527,7 +529,10 @@ test("keeps the energy level for notifications when the bar's maximum is lower",
 });
 
 test("removes a player's data and reminders when another player signs in", async () => {
-  registerFeatures([notificationsFeature, { onAnotherPlayer: () => the("SettingsProvider").resetPlayerSettings() }]);
+  registerFeatures([
+    notificationsFeature,
+    { onDifferentPlayerSignedIn: () => the("SettingsProvider").resetPlayerSettings() },
+  ]);
   the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 1, userApiKey: localGame.key });
   the("SettingsProvider").drugNotificationType = "timer";
   await openPage();
@@ -550,13 +555,15 @@ test("removes a player's data and reminders when another player signs in", async
     [],
   );
   await vi.waitFor(async () =>
-    expect([await getPlannedNotifications(), await platform.alarms.pending()]).toEqual([[], []]),
+    expect([await getPlannedNotifications(), await platform.alarms.getScheduledAlarms()]).toEqual([[], []]),
   );
   // Signs in a player whose faction still uses the older crime system.
   the("SettingsProvider").playerInOCv2 = true;
   await signInAs("TobiasFenn");
   await vi.waitFor(() =>
-    expect(page.getCardQueryResult(fetchUserCrime)?.oldSystemStatus?.ocNamedStatusText).toContain("OC will be ready"),
+    expect(page.getCardQueryResult(fetchUserCrime)?.oldSystemStatus?.statusTextWithCrimeName).toContain(
+      "OC will be ready",
+    ),
   );
 });
 
@@ -574,7 +581,7 @@ test("doesn't save a late response for a different player", async () => {
       ? new Promise((done) => sendHeldResponses.push(() => done(createResponse(responseBodies[urlPart]!))))
       : undefined;
   };
-  const lateRequests = [page.getEvents(), getStatsHistory()];
+  const lateRequests = [page.getEvents(), loadStatsHistory()];
   await vi.waitFor(() => expect(sendHeldResponses).toHaveLength(2));
   the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 2 });
   for (const sendResponse of sendHeldResponses) sendResponse();

@@ -46,11 +46,12 @@ export type CardQuery<T> = (page: ProfilePageState, lastResult: T | null) => Pro
 
 /** The dashboard's state. Cards only read it. After a failed request, the last successful response stays. */
 export class ProfilePageState {
-  /** The player's profile. Null until the first successful request. */
+  /** The user's profile. Null until the first successful request. */
   profile: OwnProfileExtended | null = null;
+  /** The game's time in the last response. Doesn't advance between responses. */
   serverTime = new Date(clock.now());
   chainModel: ChainModel | null = null;
-  /** The player's events, newest first. */
+  /** The user's events, newest first. */
   events: Event[] = [];
   /** Whether the game has sent events since the page was opened. False while only saved ones are shown. */
   areEventsFetched = false;
@@ -66,7 +67,7 @@ export class ProfilePageState {
   /** Why `miscProfile` is missing or stale. */
   miscError: ApiError | null = null;
   virus: UserVirus | null = null;
-  /** Whether the virus was fetched. `virus` is then null if the player programs none. */
+  /** Whether the virus was fetched. `virus` is then null if the user programs none. */
   isVirusFetched = false;
   /** The faction's upcoming or current ranked war. */
   rankedWar: RankedWar | null = null;
@@ -255,7 +256,7 @@ export class ProfilePageState {
 
   // Requests to the game.
 
-  /** Requests the player's profile and the faction's chain, and shows the new data on the dashboard. */
+  /** Requests the user's profile and the faction's chain, and shows the new data on the dashboard. */
   async fetchApi() {
     if (!this._isPageMounted) return;
     const requestNumber = ++this._lastStartedRequestNumber;
@@ -278,7 +279,7 @@ export class ProfilePageState {
     this._failureCount = 0;
     this._updateFields({
       profile: profileResponse,
-      serverTime: new Date((profileResponse.serverTime ?? clock.seconds()) * 1000),
+      serverTime: new Date((profileResponse.serverTime ?? clock.epochSeconds()) * 1000),
       chainModel,
       hasValidData: true,
       hasFirstRequestEnded: true,
@@ -397,7 +398,7 @@ export class ProfilePageState {
     await the("OwnStatusController").setNonStatusEventData({ miscProfile: this.miscProfile, virus, rankedWar });
   }
 
-  /** Fetches the data of the Misc card, which changes slowly, and the player's virus. */
+  /** Fetches the data of the Misc card, which changes slowly, and the user's virus. */
   async getMiscCardInfo() {
     const [miscResponse, virusResponse] = await Promise.all([
       ApiCallsV2.getUserProfileMisc_v2(),
@@ -415,7 +416,7 @@ export class ProfilePageState {
     if (!(virusResponse instanceof ApiError)) this._updateFields({ virus: virusResponse, isVirusFetched: true });
   }
 
-  /** Fetches the upcoming or current ranked war of the player's faction. */
+  /** Fetches the upcoming or current ranked war of the user's faction. */
   async getRankedWars() {
     const id = this.profile?.faction?.factionId;
     // Clears the war of a player without a faction.
@@ -503,7 +504,7 @@ export class ProfilePageState {
     openTappedLink(link);
   }
 
-  /** Formats a time in the player's time zone: "14:05 LT tomorrow". */
+  /** Formats a time in the user's time zone: "14:05 LT tomorrow". */
   formatTime(time: Date): string {
     return createTimeFormatter(time).formatHourWithDaysElapsed();
   }
@@ -514,7 +515,7 @@ export class ProfilePageState {
 }
 
 /**
- * Sets who updates the player's status: the dashboard ("profile"), or `OwnStatusController` by its own requests
+ * Sets who updates the user's status: the dashboard ("profile"), or `OwnStatusController` by its own requests
  * ("provider").
  */
 function setPlayerStatusSource(statusSource: "provider" | "profile") {

@@ -4,7 +4,7 @@ import type { ReviveServiceName } from "../../services/external/revive_services.
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** Offers a revive request. If `profile` is null, the dialog fetches it when the player sends the request. */
+    /** Offers a revive request. If `profile` is null, the dialog fetches it when the user sends the request. */
     ReviveDialog: { service: ReviveServiceName; profile: OwnProfileExtended | null };
   }
 }

@@ -3,11 +3,11 @@ import { readJson, toPlainValue } from "../../utils/exact_json.ts";
 const layoutStorageKey = "kuvo_cardRooms";
 
 interface SavedLayout {
-  columns?: number;
-  /** Card heights in px, by card name. */
-  rooms?: Readonly<Record<string, number>>;
-  /** `data-line` names of the lines that were visible. */
-  lines?: readonly string[];
+  columnCount?: number;
+  /** By card name. */
+  cardHeightsPx?: Readonly<Record<string, number>>;
+  /** `data-line` attributes of the lines that were visible in the cards. */
+  visibleLineIds?: readonly string[];
 }
 
 const loadLayout = () => toPlainValue(readJson(localStorage.getItem(layoutStorageKey) ?? "{}")) as SavedLayout;
@@ -17,21 +17,21 @@ const loadLayout = () => toPlainValue(readJson(localStorage.getItem(layoutStorag
  * that cards don't jump when their data arrives.
  */
 export function loadCardHeights(columnCount: number): Readonly<Record<string, number>> {
-  const { columns: savedColumns, rooms } = loadLayout();
-  return savedColumns === columnCount ? (rooms ?? {}) : {};
+  const { columnCount: savedColumnCount, cardHeightsPx } = loadLayout();
+  return savedColumnCount === columnCount ? (cardHeightsPx ?? {}) : {};
 }
 
 /**
  * Returns whether the line with this `data-line` was visible when the layout was last saved. True when nothing is saved
  * yet.
  */
-export const wasLineShown = (line: string): boolean => loadLayout().lines?.includes(line) ?? true;
+export const wasLineShown = (lineId: string): boolean => loadLayout().visibleLineIds?.includes(lineId) ?? true;
 
 export function saveLayout(columnCount: number, page: Element) {
   const cardElements = [...page.querySelectorAll<HTMLElement>("[data-card]")];
-  const rooms = Object.fromEntries(
+  const cardHeightsPx = Object.fromEntries(
     cardElements.map((cardElement) => [cardElement.dataset.card, cardElement.offsetHeight]),
   );
-  const lines = [...page.querySelectorAll<HTMLElement>("[data-line]")].map((line) => line.dataset.line);
-  localStorage.setItem(layoutStorageKey, JSON.stringify({ columns: columnCount, rooms, lines }));
+  const visibleLineIds = [...page.querySelectorAll<HTMLElement>("[data-line]")].map((line) => line.dataset.line);
+  localStorage.setItem(layoutStorageKey, JSON.stringify({ columnCount, cardHeightsPx, visibleLineIds }));
 }

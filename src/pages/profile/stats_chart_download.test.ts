@@ -4,7 +4,7 @@ import { register } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { clock } from "../../utils/clock.ts";
-import { getStatsHistory } from "./stats_chart_download.ts";
+import { loadStatsHistory } from "./stats_chart_download.ts";
 
 let platform: TestPlatform;
 let requestedUrls: string[];
@@ -18,7 +18,7 @@ beforeEach(async () => {
   const mockRequest = async ({ url }: { url: string }) => {
     requestedUrls.push(url);
     const { status, text } = createResponse();
-    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
+    return { status, reason: "", headers: {}, setCookieHeaders: [], body: new TextEncoder().encode(text) };
   };
   Object.defineProperty(platform, "http", { value: { request: mockRequest } });
   register("SettingsProvider", new SettingsProvider());
@@ -30,42 +30,42 @@ test("caches the stats history for 26 hours, and longer while Zendra Stats fails
   createResponse = () => ({ status: 200, text: validHistory });
   for (const hours of [0, 25, 1]) {
     clock.step(hours * 3_600_000);
-    expect((await getStatsHistory())?.chart?.data).toHaveLength(1);
+    expect((await loadStatsHistory())?.chart?.data).toHaveLength(1);
   }
   // Slashes in the API key are encoded, so the key can't change the URL's path.
   expect(requestedUrls).toEqual(Array(2).fill(expect.stringMatching(/\/api\/v1\/a%2F\.\.%2Fkey\/battlestats\/graph$/)));
   clock.step(48 * 3_600_000);
   createResponse = () => ({ status: 500, text: "" });
-  expect(await getStatsHistory()).toMatchObject({ chart: { status: true }, error: null });
+  expect(await loadStatsHistory()).toMatchObject({ chart: { status: true }, error: null });
 });
 
 test("retries after an hour for a rejected key, after minutes for a server error, and immediately for a network error", async () => {
   createResponse = () => ({ status: 401, text: "" });
-  const keyErrorResult = await getStatsHistory();
+  const keyErrorResult = await loadStatsHistory();
   clock.step(59 * 60_000);
-  expect(await getStatsHistory(keyErrorResult)).toBe(keyErrorResult);
+  expect(await loadStatsHistory(keyErrorResult)).toBe(keyErrorResult);
   expect(requestedUrls).toHaveLength(1);
   register("UserController", { alternativeZendraStatsKey: "another" } as never);
   createResponse = () => {
     throw new PlatformError("network", "");
   };
-  const networkErrorResult = await getStatsHistory(keyErrorResult);
-  await getStatsHistory(networkErrorResult);
+  const networkErrorResult = await loadStatsHistory(keyErrorResult);
+  await loadStatsHistory(networkErrorResult);
   expect(requestedUrls).toHaveLength(3);
 
   createResponse = () => ({ status: 502, text: "" });
-  const serverErrorResult = await getStatsHistory(networkErrorResult);
+  const serverErrorResult = await loadStatsHistory(networkErrorResult);
   clock.step(240_000);
-  expect(await getStatsHistory(serverErrorResult)).toBe(serverErrorResult);
+  expect(await loadStatsHistory(serverErrorResult)).toBe(serverErrorResult);
   clock.step(60_000);
   createResponse = () => ({ status: 200, text: validHistory });
-  expect((await getStatsHistory(serverErrorResult))?.error).toBeNull();
+  expect((await loadStatsHistory(serverErrorResult))?.error).toBeNull();
 });
 
 test("sends no request and shows no error if Zendra Stats isn't configured", async () => {
-  const { zendrastats: _, ...services } = platform.config.services;
-  Object.assign(platform, { config: { ...platform.config, services } });
-  expect([await getStatsHistory(), requestedUrls]).toEqual([null, []]);
+  const { zendrastats: _, ...serviceUrls } = platform.config.serviceUrls;
+  Object.assign(platform, { config: { ...platform.config, serviceUrls } });
+  expect([await loadStatsHistory(), requestedUrls]).toEqual([null, []]);
 });
 
 test.each([
@@ -86,6 +86,6 @@ test.each([
   ],
 ])("explains why the chart is missing: %s", async (expectedReason, failRequest) => {
   createResponse = failRequest;
-  const chartResult = await getStatsHistory();
+  const chartResult = await loadStatsHistory();
   expect(chartResult?.error).toContain(`Zendra Stats chart error: ${expectedReason}`);
 });

@@ -65,11 +65,11 @@ interface StatsHistoryResult {
 }
 
 /**
- * Returns the player's stats history: the saved one while it is fresh or Zendra Stats fails, else a new one. Returns
+ * Returns the user's stats history: the saved one while it is fresh or Zendra Stats fails, else a new one. Returns
  * null if the chart is switched off or Zendra Stats isn't configured. `lastResult`: its error may still delay the next
  * request.
  */
-export async function getStatsHistory(
+export async function loadStatsHistory(
   lastResult: StatsHistoryResult | null = null,
 ): Promise<StatsHistoryResult | null> {
   const settings = the("SettingsProvider");
@@ -105,7 +105,7 @@ export async function getStatsHistory(
 }
 
 /** Fetches the stats history for the dashboard's cards. */
-export const fetchStatsHistory: CardQuery<StatsHistoryResult> = (_, lastResult) => getStatsHistory(lastResult);
+export const fetchStatsHistory: CardQuery<StatsHistoryResult> = (_, lastResult) => loadStatsHistory(lastResult);
 
 async function requestStatsHistory(key: string): Promise<string> {
   const path = `/api/v1/${encodeURIComponent(key)}/battlestats/graph`;
@@ -128,7 +128,10 @@ function parseStatsChart(text: string): StatsChartZendraStats | null {
   }
 }
 
-/** Returns a fixed text for errors other than `ZendraStatsError`, because their messages may contain the URL with the API key. */
+/**
+ * Returns a fixed text for errors other than `ZendraStatsError`, because their messages may contain the URL with the
+ * API key.
+ */
 function formatStatsHistoryError(error: unknown): string {
   if (error instanceof ZendraStatsError) return error.message;
   return error instanceof PlatformError && error.kind === "timeout" ? "connection timed out" : "connection failed";

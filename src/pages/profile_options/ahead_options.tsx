@@ -8,82 +8,82 @@ import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
-type AheadTimeOptions = readonly (readonly [value: number, label: string])[];
+type LeadTimeOptions = readonly (readonly [value: number, label: string])[];
 
-interface AheadTimePageConfig {
+interface LeadTimePageConfig {
   event: NotificationWithAheadTime;
   title: string;
   /** Names the event at the end of the page's introduction: "before ...". */
   eventText: string;
-  secondsOptions: AheadTimeOptions;
-  minutesOptions: AheadTimeOptions;
+  secondsOptions: LeadTimeOptions;
+  minutesOptions: LeadTimeOptions;
 }
 
-const shortAheadTimesInSeconds: AheadTimeOptions = [
+const shortLeadTimesInSeconds: LeadTimeOptions = [
   [20, "20 seconds"],
   [40, "40 seconds"],
   [60, "1 minute"],
   [120, "2 minutes"],
   [300, "5 minutes"],
 ];
-const shortAheadTimesInMinutes: AheadTimeOptions = [
+const shortLeadTimesInMinutes: LeadTimeOptions = [
   [0, "Same minute"],
   [1, "1 minute before"],
   [2, "2 minutes before"],
   [5, "5 minutes before"],
   [10, "10 minutes before"],
 ];
-const longAheadTimesInMinutes: AheadTimeOptions = [
+const longLeadTimesInMinutes: LeadTimeOptions = [
   [1, "1 minute"],
   [10, "10 minutes"],
   [30, "30 minutes"],
   [60, "1 hour"],
   [360, "6 hours"],
 ];
-const convertOptionsToSeconds = (minutes: AheadTimeOptions): AheadTimeOptions =>
+const convertOptionsToSeconds = (minutes: LeadTimeOptions): LeadTimeOptions =>
   minutes.map(([value, label]) => [value * 60, label] as const);
 
-const hospitalPageConfig: AheadTimePageConfig = {
+const hospitalPageConfig: LeadTimePageConfig = {
   event: "hospital",
   title: "Hospital notification",
   eventText: "hospital release",
-  secondsOptions: [...shortAheadTimesInSeconds, [600, "10 minutes"]],
-  minutesOptions: shortAheadTimesInMinutes,
+  secondsOptions: [...shortLeadTimesInSeconds, [600, "10 minutes"]],
+  minutesOptions: shortLeadTimesInMinutes,
 };
-const jailPageConfig: AheadTimePageConfig = {
+const jailPageConfig: LeadTimePageConfig = {
   event: "jail",
   title: "Jail notification",
   eventText: "jail release",
-  secondsOptions: shortAheadTimesInSeconds,
-  minutesOptions: shortAheadTimesInMinutes,
+  secondsOptions: shortLeadTimesInSeconds,
+  minutesOptions: shortLeadTimesInMinutes,
 };
-const raceStartPageConfig: AheadTimePageConfig = {
+const raceStartPageConfig: LeadTimePageConfig = {
   event: "raceStart",
   title: "Race start notification",
   eventText: "a races starts",
-  secondsOptions: convertOptionsToSeconds(longAheadTimesInMinutes),
-  minutesOptions: longAheadTimesInMinutes,
+  secondsOptions: convertOptionsToSeconds(longLeadTimesInMinutes),
+  minutesOptions: longLeadTimesInMinutes,
 };
-const warPageConfig: AheadTimePageConfig = {
+const warPageConfig: LeadTimePageConfig = {
   event: "rankedWar",
   title: "War notification",
   eventText: "a ranked war starts",
-  secondsOptions: convertOptionsToSeconds(longAheadTimesInMinutes),
-  minutesOptions: longAheadTimesInMinutes,
+  secondsOptions: convertOptionsToSeconds(longLeadTimesInMinutes),
+  minutesOptions: longLeadTimesInMinutes,
 };
 
 /** Adds the stored value to the choices if it is no longer one of them, so that the page still shows it. */
-const addStoredValueIfMissing = (choices: AheadTimeOptions, storedValue: number, unit: string): AheadTimeOptions =>
+const addStoredValueIfMissing = (choices: LeadTimeOptions, storedValue: number, unit: string): LeadTimeOptions =>
   choices.some(([value]) => value === storedValue) ? choices : [...choices, [storedValue, `${storedValue} ${unit}`]];
 
 /** Creates a page with settings for how long before an event its notification, alarm or timer goes off. */
-const createAheadOptionsPage = (pageConfig: AheadTimePageConfig) =>
+const createLeadTimePage = (pageConfig: LeadTimePageConfig) =>
   observer(() => {
     const settings = the("SettingsProvider");
     const renderRow = (
       label: string,
       notificationType: NotificationType,
-      timeOptions: AheadTimeOptions,
+      timeOptions: LeadTimeOptions,
       unit: string,
     ) => {
       const settingKey = getAheadSettingName(pageConfig.event, notificationType);
@@ -112,7 +112,7 @@ const createAheadOptionsPage = (pageConfig: AheadTimePageConfig) =>
     );
   });
 
-export const HospitalAheadOptions = createAheadOptionsPage(hospitalPageConfig);
-export const JailAheadOptions = createAheadOptionsPage(jailPageConfig);
-export const RaceStartAheadOptions = createAheadOptionsPage(raceStartPageConfig);
-export const WarAheadOptions = createAheadOptionsPage(warPageConfig);
+export const HospitalAheadOptions = createLeadTimePage(hospitalPageConfig);
+export const JailAheadOptions = createLeadTimePage(jailPageConfig);
+export const RaceStartAheadOptions = createLeadTimePage(raceStartPageConfig);
+export const WarAheadOptions = createLeadTimePage(warPageConfig);

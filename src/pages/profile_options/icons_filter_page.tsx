@@ -13,7 +13,7 @@ import { StatusIcon } from "../../widgets/profile/status_icon.tsx";
 
 /** Selects which of the game's status icons appear above the dashboard's cards. */
 export default function IconsFilterPage() {
-  useEffect(() => analytics.screen("icons_filter"), []);
+  useEffect(() => analytics.logScreenView("icons_filter"), []);
   return (
     <PageFrame title="Filter icons">
       <div className="k-form">

@@ -50,7 +50,7 @@ const travelNotificationHelp =
 
 /** Settings for notifications about the dashboard's events: their type and when they go off. */
 function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNotificationsAndroid"]) {
-  useEffect(() => analytics.screen("profile_notifications"), []);
+  useEffect(() => analytics.logScreenView("profile_notifications"), []);
   return (
     <PageFrame title="Notification options">
       <div className="k-form">
@@ -96,7 +96,7 @@ const TriggerLevelRow = observer(({ bar, max }: { bar: BarWithTriggerLevel; max:
   const settings = the("SettingsProvider");
   const settingKey = `${bar}NotificationValue` as const;
   const [isDialogOpen, setIsDialogOpen] = useState(false);
-  /** The slider's value while it is being moved. Saved only when the player lets go. */
+  /** The slider's value while it is being moved. Saved only when the user lets go. */
   const [sliderValue, setSliderValue] = useState<number | null>(null);
   const minLevel = minTriggerLevels[bar];
   // Steps of five for energy. The step size is adjusted so that the last step ends exactly at the maximum.

@@ -20,7 +20,7 @@ type Props = Pages["ProfileOptionsPage"];
 /** Settings of the dashboard. Each change is saved immediately. */
 const ProfileOptionsPage = observer((props: Props) => {
   const { profileSectionOrder } = the("SettingsProvider");
-  useEffect(() => analytics.screen("profile_options"), []);
+  useEffect(() => analytics.logScreenView("profile_options"), []);
   return (
     <PageFrame title="Profile Options">
       <div className="k-form">
@@ -164,7 +164,7 @@ const CardSections = observer(() => {
 
 const StatsChartSection = observer(({ chart }: { chart: Props["statsChart"] }) => {
   const settings = the("SettingsProvider");
-  if (!platform().config.services.zendrastats) {
+  if (!platform().config.serviceUrls.zendrastats) {
     return (
       <FormSection title="ZENDRASTATS CHART">
         <HelpText>The configuration of this app has no address for Zendra Stats, so there is no chart.</HelpText>

@@ -29,7 +29,7 @@ const allChartRanges: readonly (readonly [...ChartRange, over: number])[] = [
 ];
 const monthSeconds = 30 * 86_400;
 
-/** Returns the ranges that the player's data covers, or all ranges if there is no data. */
+/** Returns the ranges that the user's data covers, or all ranges if there is no data. */
 export function getAvailableChartRanges(chart: StatsChartZendraStats | null): {
   options: ChartRange[];
   hasData: boolean;

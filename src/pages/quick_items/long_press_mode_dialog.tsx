@@ -13,7 +13,7 @@ interface Props {
 }
 
 /**
- * Asks the player to hold a button for three seconds before long-press mode replaces the (+) button, so that they learn
+ * Asks the user to hold a button for three seconds before long-press mode replaces the (+) button, so that they learn
  * the gesture.
  */
 export function LongPressModeDialog({ onConfirm, onClose }: Props) {

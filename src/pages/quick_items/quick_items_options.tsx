@@ -27,7 +27,7 @@ const enabledSettingKeys = { own: "quickItemsEnabled", faction: "quickItemsFacti
 const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
   const [state] = useState(() => new QuickItemsOptionsState(owner));
   useEffect(() => {
-    analytics.screen("quick_items");
+    analytics.logScreenView("quick_items");
     unawaited(state.loadItems(), "quick items");
   }, [state]);
   const settings = the("SettingsProvider");

@@ -23,17 +23,17 @@ export class QuickItemsOptionsState {
    * under the finger.
    */
   private _recentlyAddedItemKeys: readonly string[] = [];
-  private _loadedItems: readonly QuickItem[] | null = null;
+  private _catalogueItems: readonly QuickItem[] | null = null;
 
   constructor(owner: QuickItemOwner) {
     this.itemOwner = owner;
-    makeAutoObservable<this, "_recentlyAddedItemKeys" | "_loadedItems">(
+    makeAutoObservable<this, "_recentlyAddedItemKeys" | "_catalogueItems">(
       this,
       {
         itemOwner: false,
         openedDialog: observableRef,
         _recentlyAddedItemKeys: observableRef,
-        _loadedItems: observableRef,
+        _catalogueItems: observableRef,
       },
       { autoBind: true },
     );
@@ -44,13 +44,13 @@ export class QuickItemsOptionsState {
   }
 
   get areItemsLoading() {
-    return this.itemOwner === "faction" && this._loadedItems === null && this.loadError === null;
+    return this.itemOwner === "faction" && this._catalogueItems === null && this.loadError === null;
   }
 
-  /** Items that the player can add here. Personal items are missing: they are added on the game's items page. */
+  /** Items that the user can add here. Personal items are missing: they are added on the game's items page. */
   get availableItems(): readonly QuickItem[] {
     const searchText = this.searchText.trim().toLowerCase();
-    const allItems = [...quickItemListConfigs[this.itemOwner].extras, ...(this._loadedItems ?? [])];
+    const allItems = [...quickItemListConfigs[this.itemOwner].extras, ...(this._catalogueItems ?? [])];
     const isItemOffered = (item: QuickItem) =>
       !this.quickItemsProvider.hasItem(item) || this._recentlyAddedItemKeys.includes(getQuickItemKey(item));
     return allItems.filter((item) => isItemOffered(item) && item.name?.toLowerCase().includes(searchText));
@@ -62,7 +62,7 @@ export class QuickItemsOptionsState {
     const itemsResponse = await the("ItemCatalogue").getItems();
     runInAction(() => {
       if (itemsResponse instanceof ApiError) this.loadError = itemsResponse.zendraErrorDetails;
-      else this._loadedItems = listAvailableQuickItems(this.itemOwner, itemsResponse);
+      else this._catalogueItems = listAvailableQuickItems(this.itemOwner, itemsResponse);
     });
   }
 

@@ -36,7 +36,7 @@ import {
   getAvailableSorts,
   type RankedWarSort,
   RankedWarsState,
-  rankedWarSorts,
+  rankedWarSortTitles,
   warStatuses,
 } from "../../providers/war/ranked_wars_state.ts";
 
@@ -52,7 +52,7 @@ const RankedWarsPage = observer(() => {
     if (clock.getMsSince(state.fetchedAt) > refreshIntervalSeconds * 1000) unawaited(state.fetchWars, "ranked wars");
     return ticker.every(refreshIntervalSeconds, state.fetchWars);
   }, [isVisible, state]);
-  const { wars, lastError, searchText, setSearch } = state;
+  const { wars, lastError, searchText, setSearchText } = state;
   const hasWars = wars !== null && wars.size > 0;
   return (
     <PageFrame
@@ -68,7 +68,7 @@ const RankedWarsPage = observer(() => {
               icon={searchText === null ? mdiMagnify : mdiClose}
               label={searchText === null ? "Search" : "Close the search field"}
               caption={searchText === null ? "Search" : "Close"}
-              onTap={() => setSearch(searchText === null ? "" : null)}
+              onTap={() => setSearchText(searchText === null ? "" : null)}
             />
             <SortMenu state={state} />
           </>
@@ -105,8 +105,8 @@ const WarSearchField = observer(({ state }: Props) => (
     label="Search by faction name"
     placeholder="Search by faction name..."
     value={state.searchText ?? ""}
-    onChange={state.setSearch}
-    onEscape={() => state.setSearch(null)}
+    onChange={state.setSearchText}
+    onEscape={() => state.setSearchText(null)}
   />
 ));
 
@@ -124,7 +124,7 @@ const SortMenu = observer(({ state: { selectedStatus, sortsByStatus, setSort } }
     caption="Sort"
     actions={getAvailableSorts(selectedStatus).map((sort) => ({
       icon: sortIcons[sort],
-      label: rankedWarSorts[sort],
+      label: rankedWarSortTitles[sort],
       isChosen: sort === sortsByStatus[selectedStatus],
       run: () => setSort(sort),
     }))}
@@ -142,7 +142,7 @@ const WarTabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }
   const swipeHandlers = useTabSwipe(warStatuses, selectedStatus, selectStatus);
   // Renders again when an upcoming war starts.
   useClockValue((now) => countStartedWars(now / 1000));
-  const { ownWar, otherWars } = getWarList(the("UserController").factionId, clock.seconds());
+  const { ownWar, otherWars } = getWarList(the("UserController").factionId, clock.epochSeconds());
   return (
     <>
       <div className="rw-tabs">

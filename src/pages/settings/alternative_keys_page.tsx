@@ -14,31 +14,31 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 const keyServices = [
   {
     title: "OVIK",
-    enabled: "alternativeOvikKeyEnabled",
-    key: "alternativeOvikKey",
+    enabledField: "alternativeOvikKeyEnabled",
+    keyField: "alternativeOvikKey",
     maxLength: 16,
     saveEnabled: prefs.setAlternativeOvikKeyEnabled,
     saveKey: prefs.setAlternativeOvikKey,
   },
   {
     title: "ZENDRA STATS",
-    enabled: "alternativeZendraStatsKeyEnabled",
-    key: "alternativeZendraStatsKey",
+    enabledField: "alternativeZendraStatsKeyEnabled",
+    keyField: "alternativeZendraStatsKey",
     maxLength: 19,
     saveEnabled: prefs.setAlternativeZendraStatsKeyEnabled,
     saveKey: prefs.setAlternativeZendraStatsKey,
   },
   {
     title: "FFSCOUTER",
-    enabled: "alternativeFFScouterKeyEnabled",
-    key: "alternativeFFScouterKey",
+    enabledField: "alternativeFFScouterKeyEnabled",
+    keyField: "alternativeFFScouterKey",
     maxLength: 19,
     saveEnabled: prefs.setAlternativeFFScouterKeyEnabled,
     saveKey: prefs.setAlternativeFFScouterKey,
   },
 ] as const;
 
-/** Sets separate API keys for outside services, which otherwise use the player's game API key. */
+/** Sets separate API keys for outside services, which otherwise use the user's game API key. */
 export default function AlternativeKeysPage() {
   return (
     <PageFrame title="Alternative API keys">
@@ -63,12 +63,12 @@ export default function AlternativeKeysPage() {
 
 const ServiceKeySection = observer(({ service }: { service: (typeof keyServices)[number] }) => {
   const userController = the("UserController");
-  const { title, enabled, key, maxLength, saveEnabled, saveKey } = service;
-  const on = userController[enabled];
-  const [text, setText] = useState(() => userController.enteredAlternativeKeys[key]);
+  const { title, enabledField, keyField, maxLength, saveEnabled, saveKey } = service;
+  const on = userController[enabledField];
+  const [text, setText] = useState(() => userController.enteredAlternativeKeys[keyField]);
   const toggleAlternativeKey = (value: boolean) => {
     runInAction(() => {
-      userController[enabled] = value;
+      userController[enabledField] = value;
     });
     unawaited(saveEnabled(value), title);
   };
@@ -93,7 +93,7 @@ const ServiceKeySection = observer(({ service }: { service: (typeof keyServices)
             onChange={(event) => {
               const typedKey = event.target.value;
               setText(typedKey);
-              userController[key] = typedKey;
+              userController[keyField] = typedKey;
               unawaited(saveKey(typedKey.trim()), title);
             }}
           />

@@ -14,7 +14,7 @@ import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import type { SettingsPageState } from "./settings_page_state.ts";
 import "./first_start.css";
 
-/** Shows the API key form, or the loaded player. Most features need the player's API key. */
+/** Shows the API key form, or the loaded player. Most features need the user's API key. */
 export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageState }) => (
   <>
     <section className="k-start">
@@ -30,7 +30,7 @@ export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageSta
  */
 const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
   const { isLoadingPlayer, typedKey, keyError, loadError } = state;
-  const { localGame, localKey, gameApi } = platform().config;
+  const { usesLocalGame, localGameApiKey, gameApi } = platform().config;
   const hasTypedKey = typedKey.trim() !== "";
   const { isApiKeyValid: hasStoredKey, apiKey } = the("UserController");
   const getButtonProps = (isMainButton: boolean, text: string) => ({
@@ -73,12 +73,12 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
           </b>
         </p>
       )}
-      {localGame && (
+      {usesLocalGame && (
         <>
           <Button
             {...getButtonProps(!hasTypedKey, "Use the local game's key")}
             disabled={isLoadingPlayer}
-            onClick={() => unawaited(state.getApiDetails(localKey, true), "API key")}
+            onClick={() => unawaited(state.getApiDetails(localGameApiKey, true), "API key")}
           />
           <p className="k-t12 k-quiet">
             Connected to the local game, which runs on your computer. To play the real one, name its addresses in the
@@ -103,7 +103,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
         />
         <Button type="submit" {...getButtonProps(hasTypedKey, "Load")} disabled={!hasTypedKey || isLoadingPlayer} />
       </form>
-      {!localGame && <p className="k-t12 k-quiet">Connected to {new URL(gameApi).host}</p>}
+      {!usesLocalGame && <p className="k-t12 k-quiet">Connected to {new URL(gameApi).host}</p>}
       <ApiKeyHelp />
       <TermsOfUse />
     </>

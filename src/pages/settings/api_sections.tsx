@@ -3,7 +3,7 @@ import { NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { useStream } from "../../widgets/common/use_stream.ts";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-export function externalPartnersSection(): SearchableSection {
+export function createExternalPartnersSection(): SearchableSection {
   const row = {
     label: "Alternative API keys",
     view: (
@@ -36,7 +36,7 @@ const apiRateSwitches = [
   ],
 ] as const;
 
-export function apiRateSection(): SearchableSection {
+export function createApiRateSection(): SearchableSection {
   const rows = apiRateSwitches.map(([name, label, help]) => ({
     label,
     view: <ApiRateSwitch name={name} label={label} help={help} />,

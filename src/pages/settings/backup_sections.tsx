@@ -2,14 +2,14 @@ import { mdiContentSaveOutline, mdiDeleteOutline, mdiDownload, mdiRestore, mdiSh
 import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { openCreateBackupDialog, restoreBackupFromFile } from "../../widgets/backup/local_backup.ts";
+import { createLocalBackup, restoreBackupFromFile } from "../../widgets/backup/local_backup.ts";
 import { FormRow, NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
-const createBackupFileRow = (label: string, buttonLabel: string, icon: string, onTap: () => Promise<void>) => ({
+const createButtonRow = (label: string, buttonLabel: string, icon: string, onTap: () => Promise<void>) => ({
   label,
   view: (
     <FormRow label={label}>
@@ -50,7 +50,7 @@ const onlineBackupActions = [
 const backupDisabledText =
   "Online backup is temporarily disabled, please check in game or Discord for more information";
 
-export function onlineBackupSection({ profile }: SettingsPageState): SearchableSection {
+export function createOnlineBackupSection({ profile }: SettingsPageState): SearchableSection {
   const title = "ONLINE BACKUP";
   if (!the("SettingsProvider").backupPrefsEnabledStatusRemoteConfig) {
     const view = (
@@ -76,7 +76,7 @@ export function onlineBackupSection({ profile }: SettingsPageState): SearchableS
   return { title, rows };
 }
 
-export function localBackupSection(): SearchableSection {
+export function createLocalBackupSection(): SearchableSection {
   const settings = the("SettingsProvider");
   return {
     title: "LOCAL BACKUP",
@@ -89,8 +89,8 @@ export function localBackupSection(): SearchableSection {
           </p>
         ),
       },
-      createBackupFileRow("Save settings", "Save", mdiContentSaveOutline, openCreateBackupDialog),
-      createBackupFileRow("Restore settings", "Restore", mdiRestore, restoreBackupFromFile),
+      createButtonRow("Save settings", "Save", mdiContentSaveOutline, createLocalBackup),
+      createButtonRow("Restore settings", "Restore", mdiRestore, restoreBackupFromFile),
       {
         label: "Backup reminders",
         view: (

@@ -25,7 +25,7 @@ function createFFScouterRow(): SearchableRow {
   const label = "Use FFScouter";
   if (!settings.ffScouterEnabledStatusRemoteConfig)
     return { label, view: <UnavailableServiceRow text="FFScouter temporarily deactivated" /> };
-  if (!platform().config.services.ffscouter) {
+  if (!platform().config.serviceUrls.ffscouter) {
     return { label, view: <UnavailableServiceRow text="FFScouter has no address in your configuration file" /> };
   }
   // Opens the page that explains FFScouter's terms, where the user can switch the service on.
@@ -56,7 +56,7 @@ function createOvikRow(): SearchableRow {
   const label = "Use Ovik stats estimates";
   if (!settings.ovikStatsEnabledStatusRemoteConfig)
     return { label, view: <UnavailableServiceRow text="Ovik stats temporarily deactivated" /> };
-  if (!platform().config.services.ovik) {
+  if (!platform().config.serviceUrls.ovik) {
     return { label, view: <UnavailableServiceRow text="Ovik has no address in your configuration file" /> };
   }
   const toggleOvikStats = (on: boolean) => {

@@ -1,5 +1,6 @@
 import { ExplanationDialog } from "../../widgets/common/explanation_dialog.tsx";
 
+/** Explains the choice between the in-app browser and an external one. */
 export default function BrowserInfoDialog() {
   return (
     <ExplanationDialog

@@ -19,6 +19,7 @@ async function copySignInAddress() {
   }
 }
 
+/** Lets the user sign in to this app in another browser. */
 export const BrowserSignInRow = () => (
   <FormRow label={browserSignInLabel} help={browserSignInHelp} isWarning>
     <Button variant="outlined" onClick={() => unawaited(copySignInAddress(), "way in")}>

@@ -11,7 +11,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
-import { sectionLabels } from "../../widgets/drawer/section_labels.ts";
+import { labelAndIconBySection } from "../../widgets/drawer/section_labels.ts";
 
 function toggleDrawerSection(section: DrawerSection) {
   const settings = the("SettingsProvider");
@@ -23,7 +23,7 @@ function toggleDrawerSection(section: DrawerSection) {
   else {
     const hiddenSections = settings.drawerSectionHidden.filter((name) => name !== section);
     settings.drawerSectionHidden = isVisible ? [...hiddenSections, section] : hiddenSections;
-    // Saves the order too: with neither an order nor hidden entries stored, the next start would treat the player as
+    // Saves the order too: with neither an order nor hidden entries stored, the next start would treat the user as
     // new.
     settings.drawerSectionOrder = getOrderedSections(settings.drawerSectionOrder);
   }
@@ -102,7 +102,7 @@ const DrawerSectionsPage = observer(() => {
 export default DrawerSectionsPage;
 
 const DrawerSectionRow = observer(({ section }: { section: DrawerSection }) => {
-  const { label, icon } = sectionLabels[section];
+  const { label, icon } = labelAndIconBySection[section];
   const { row, handle } = useSortableRow(section, label);
   const isVisible = isSectionVisible(section);
   return (

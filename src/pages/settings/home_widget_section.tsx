@@ -17,14 +17,14 @@ const placementCheckIntervalSeconds = 3;
 const HomeWidgetRow = observer(({ widget, label }: { widget: WidgetName; label: string }) => {
   const [isWidgetPlaced, setIsWidgetPlaced] = useState(false);
   const isVisible = useIsPageVisible("settings");
-  const updateIsPlaced = async () => setIsWidgetPlaced((await platform().widgets.placed()).includes(widget));
+  const updateIsPlaced = async () => setIsWidgetPlaced((await platform().widgets.getPlacedWidgets()).includes(widget));
   useEffect(() => {
     if (!isVisible) return;
     unawaited(updateIsPlaced(), label);
     return ticker.every(placementCheckIntervalSeconds, updateIsPlaced);
   });
   const removeWidget = async () => {
-    await platform().widgets.remove(widget);
+    await platform().widgets.removeWidget(widget);
     await updateIsPlaced();
   };
   const helpText = isWidgetPlaced
@@ -49,7 +49,7 @@ const HomeWidgetRow = observer(({ widget, label }: { widget: WidgetName; label: 
 });
 
 /** Places home screen widgets and sets their appearance and tap actions. */
-export function homeWidgetSection(): SearchableSection {
+export function createHomeWidgetSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
     { label: "Status widget", view: <HomeWidgetRow widget="HomeWidgetZendraKuvo" label="Status widget" /> },

@@ -4,12 +4,12 @@ import { find, the } from "../../config/registry.ts";
 import { drawerSections } from "../../models/drawer_section.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { sectionLabels } from "../../widgets/drawer/section_labels.ts";
+import { labelAndIconBySection } from "../../widgets/drawer/section_labels.ts";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for app bar, start page, drawer and back button. */
-export function miscSection(): SearchableSection {
+export function createMiscSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const statusController = find("OwnStatusController");
   const rows: SearchableRow[] = [];
@@ -30,7 +30,7 @@ export function miscSection(): SearchableSection {
   }
   const launchSections = drawerSections
     .filter((section) => !section.startsWith("divider") && hasPage(`section:${section}`))
-    .map((section) => [section as string, sectionLabels[section].label] as const);
+    .map((section) => [section as string, labelAndIconBySection[section].label] as const);
   const browserChoices = find("WebViewProvider")
     ? ([
         ["browser", "Browser"],

@@ -18,7 +18,7 @@ const endSession = vi.fn(async () => undefined);
 beforeEach(async () => {
   app = await testApp({ withLocalGame: true });
   shownToasts = recordToasts(({ text }) => text);
-  Object.defineProperty(app, "webViews", { value: { endSession, list: async () => [] } });
+  Object.defineProperty(app, "webViews", { value: { endGameSession: endSession, getViewIds: async () => [] } });
   await signIn(app.game.key);
   render(<NativeLoginWidget state={new NativeLoginWidgetState()} />);
   tapButton("Open the login");
@@ -64,7 +64,7 @@ test("shows errors at their fields, logs in with the right password, and logs ou
   // Expects that a login clears the typed password.
   expect((screen.getByLabelText("Password") as HTMLInputElement).value).toBe("");
   await waitFor(() => expect(endSession).toHaveBeenCalledOnce());
-  expect(await app.gameLogin.known(the("UserController").playerId)).toBeNull();
+  expect(await app.gameLogin.getStoredLogin(the("UserController").playerId)).toBeNull();
 });
 
 test("reports a login that the website rejects, also after a reload, until it works again", async () => {
@@ -111,7 +111,7 @@ test("ignores a late login error of a previous player", async () => {
   await screen.findByText(`Logged in as ${typedEmail}`);
   loginResponse.resolve({ refusal: "This is the login of another player than the API key's", captchaRequired: false });
   await slowLogin;
-  expect([await app.gameLogin.known(the("UserController").playerId), shownToasts]).toEqual([
+  expect([await app.gameLogin.getStoredLogin(the("UserController").playerId), shownToasts]).toEqual([
     { email: typedEmail, method: "password" },
     [],
   ]);

@@ -21,7 +21,7 @@ const loginMethodTexts = {
   apple: "Logged in with Apple",
 };
 
-/** Manages the player's login to the game's website, which keeps the browser logged in. */
+/** Manages the user's login to the game's website, which keeps the browser logged in. */
 export const NativeLoginWidget = observer(({ state }: Props) => {
   const { playerLastLoginMethod: loginMethod } = the("NativeUserProvider");
   const { isFormExpanded } = state;
@@ -77,7 +77,7 @@ const LoginForm = observer(({ state }: Props) => {
   const { email, password, emailError, passwordError, runningLogin } = state;
   return (
     <>
-      {platform().config.localGame && (
+      {platform().config.usesLocalGame && (
         <>
           <h3>LOGIN PROVIDERS</h3>
           <GoogleButton state={state} />

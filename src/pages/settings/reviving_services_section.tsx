@@ -3,8 +3,8 @@ import { the } from "../../config/registry.ts";
 import { NavigationRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** Selects the services that the player can ask for a revive. */
-export function revivingServicesSection(): SearchableSection {
+/** Selects the services that the user can ask for a revive. */
+export function createRevivingServicesSection(): SearchableSection {
   const row = {
     label: "Choose reviving providers",
     view: (

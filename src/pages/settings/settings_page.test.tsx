@@ -52,7 +52,7 @@ beforeEach(async () => {
   createResponse = async () => profileJson;
   const mockRequest = async ({ url }: { url: string }) => {
     requestedApiKeys.push(new URLSearchParams(url.slice(url.indexOf("&"))).get("key") ?? "");
-    return { status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await createResponse()) };
+    return { status: 200, headers: {}, setCookieHeaders: [], body: new TextEncoder().encode(await createResponse()) };
   };
   Object.defineProperty(platform, "http", { value: { request: mockRequest } });
   register("ApiCallerController", new ApiCallerController()).onClose();
@@ -93,7 +93,7 @@ const findButton = (name: string) => screen.getByRole("button", { name }) as HTM
 
 test("cleans a pasted key, loads its player and saves both, even if the cloud is unavailable", async () => {
   cloudFunctions.uploadUsersProfileDetail.mockRejectedValue(new Error("down"));
-  platform.push.token = vi.fn(async () => "token");
+  platform.push.getToken = vi.fn(async () => "token");
   // Marks the cloud's data as up to date for the previous player.
   the("SettingsProvider").updateLastUsed(clock.now());
   const keyField = await openKeySection();
@@ -110,7 +110,7 @@ test("cleans a pasted key, loads its player and saves both, even if the cloud is
   expect(requestedApiKeys).toEqual([apiKey]);
   expect(userController).toMatchObject({ apiKey, playerName: "Otter", isApiKeyValid: true });
   // Expects a new push registration, because removing the previous key has cancelled the old one.
-  expect(platform.push.token).toHaveBeenCalled();
+  expect(platform.push.getToken).toHaveBeenCalled();
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
   // 0 makes the next start update the cloud, instead of the regular update after three days.
   expect(await prefs.getLastAppUse()).toBe(0);
@@ -138,7 +138,7 @@ test("loads a stored key automatically without updating the cloud", async () => 
   };
   const externalStatusModel = {
     ...BarsStatusCooldownsModel.createEmpty(),
-    serverTime: clock.seconds() + 1,
+    serverTime: clock.epochSeconds() + 1,
     status: hospitalStatus,
   };
   statusController.statusSource = "profile";

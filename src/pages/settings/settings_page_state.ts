@@ -13,7 +13,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** Age after which the player's details are refreshed. */
+/** Age after which the user's details are refreshed. */
 const maxDetailsAgeMs = 60_000;
 
 const sanitizeApiKey = (text: string) => text.trim().replace(/[^A-Za-z0-9]+/g, "");
@@ -21,13 +21,13 @@ const sanitizeApiKey = (text: string) => text.trim().replace(/[^A-Za-z0-9]+/g, "
 /** State of the settings page and its API key form. */
 export class SettingsPageState {
   typedKey = "";
-  /** Whether the field hides the key. True for a stored key, false while the player types one. */
+  /** Whether the field hides the key. True for a stored key, false while the user types one. */
   isKeyHidden = false;
   /** The key last stored by the app, even if the game has rejected it since. */
   lastStoredKey = "";
   /** Validation error of the typed key, found without a request. */
   keyError = "";
-  /** Whether a request that the player started is in progress. */
+  /** Whether a request that the user started is in progress. */
   isLoadingPlayer = false;
   /** The loaded player, or null. */
   profile: OwnProfileBasic | null = null;
@@ -37,7 +37,7 @@ export class SettingsPageState {
   /** Progress of the update of all notification channels after a change of the vibration. */
   notificationChannelsState: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
   /** Whether the page has looked for a stored key. Until then it shows a loading message. */
-  isStoredKeyRestored = false;
+  hasLookedForStoredKey = false;
   /** Number of the latest request for a player. Responses to earlier requests are ignored. */
   private _latestRequestNumber = 0;
   private _profileLoadedAt = 0;
@@ -49,7 +49,7 @@ export class SettingsPageState {
       { profile: observableRef, _latestRequestNumber: false, _profileLoadedAt: false, _isCheckingKey: false },
       { autoBind: true },
     );
-    unawaited(this._restoreStoredKey(), "settings page");
+    unawaited(this._showStoredPlayer(), "settings page");
   }
 
   setTypedKey(text: string) {
@@ -68,7 +68,7 @@ export class SettingsPageState {
     unawaited(this.refreshPlayerIfNeeded, "API key");
   }
 
-  /** The player's current status: from the dashboard's data if that is newer, else from the loaded profile. */
+  /** The user's current status: from the dashboard's data if that is newer, else from the loaded profile. */
   get currentPlayerStatus() {
     const newerStatus = find("OwnStatusController")?.statusModel;
     return newerStatus && (newerStatus.serverTime ?? 0) * 1000 > this._profileLoadedAt ? newerStatus : this.profile;
@@ -91,7 +91,7 @@ export class SettingsPageState {
     this._updateFields({ notificationChannelsState: "rebuilt" });
   }
 
-  private async _restoreStoredKey() {
+  private async _showStoredPlayer() {
     try {
       const userController = the("UserController");
       if (userController.isApiKeyValid) {
@@ -102,7 +102,7 @@ export class SettingsPageState {
       }
     } finally {
       runInAction(() => {
-        this.isStoredKeyRestored = true;
+        this.hasLookedForStoredKey = true;
       });
     }
   }
@@ -116,7 +116,7 @@ export class SettingsPageState {
 
   /**
    * Repeats the request for the stored key after an error, and refreshes details older than a minute.
-   * `areDetailsVisible`: whether the player sees the details.
+   * `areDetailsVisible`: whether the user sees the details.
    */
   async refreshPlayerIfNeeded(areDetailsVisible = this.arePlayerDetailsOpen) {
     const { apiKey } = the("UserController");
@@ -126,7 +126,7 @@ export class SettingsPageState {
       await this._checkStoredKey(apiKey);
   }
 
-  /** Checks the stored key in the background. The player may load another key meanwhile. */
+  /** Checks the stored key in the background. The user may load another key meanwhile. */
   private async _checkStoredKey(apiKey: string) {
     if (this._isCheckingKey) return;
     this._isCheckingKey = true;
@@ -163,7 +163,7 @@ export class SettingsPageState {
   }
 
   /**
-   * Loads the player of an API key. `userTriggered`: true after a tap on a button, which also registers the player in
+   * Loads the player of an API key. `userTriggered`: true after a tap on a button, which also registers the user in
    * the cloud. `isLoading`: whether to show the progress.
    */
   async getApiDetails(currentKey: string, userTriggered: boolean, isLoading = userTriggered) {
@@ -173,7 +173,7 @@ export class SettingsPageState {
       const profileResponse = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
       if (requestNumber !== this._latestRequestNumber) return;
       if (!userTriggered && this.typedKey !== currentKey) {
-        // Ignores the response, because the player has started to type another key.
+        // Ignores the response, because the user has started to type another key.
         this._updateFields({ isLoadingPlayer: false });
         return;
       }
@@ -188,14 +188,14 @@ export class SettingsPageState {
           profile: null,
           loadError: { reason: profileResponse.zendraErrorDetails, details: profileResponse.kuvoErrorDetails },
         });
-        // Signs the player out only if the game rejects the stored key (error 2), not after a network error or a
+        // Signs the user out only if the game rejects the stored key (error 2), not after a network error or a
         // mistyped new key.
         const userController = the("UserController");
         if (profileResponse.errorId === 2 && currentKey === userController.apiKey) userController.removeUser();
         return;
       }
       const profile = { ...profileResponse, userApiKey: currentKey, userApiKeyValid: true };
-      // Marks the player as new until the cloud knows them. After a reload during the sign-in, the app then doesn't
+      // Marks the user as new until the cloud knows them. After a reload during the sign-in, the app then doesn't
       // report lost alerts.
       if (userTriggered) unawaited(prefs.setNewToCloud(true), "new player");
       the("UserController").setUserDetails(profile);
@@ -221,10 +221,10 @@ export class SettingsPageState {
     // Waits until the previous player's data is deleted, which could otherwise delete the new player's.
     await the("UserController").whenPreviousPlayerSignedOut;
     // Renews the push registration, which removing a key cancels.
-    unawaited(platform().push.token(), "push registration");
+    unawaited(platform().push.getToken(), "push registration");
     try {
       await the("AuthRecovery").signInAfterKeyEntry();
-      // Skips the update if the player has removed or changed the key during the sign-in.
+      // Skips the update if the user has removed or changed the key during the sign-in.
       if (the("UserController").apiKey === profile.userApiKey) await find("DrawerPageState")?.reportUsageToCloud();
     } catch (error) {
       log(`Settings: the cloud operations failed: ${errorText(error)}`);

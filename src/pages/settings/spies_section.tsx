@@ -10,7 +10,7 @@ import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx"
 import { SpyReportsAge, spiesSourceNames } from "../../widgets/spies/spies_source.tsx";
 
 /** Settings for the source of spied battle stats, and the number and age of stored spies. */
-export function spiesSection(): SearchableSection {
+export function createSpiesSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows = [
     {

@@ -5,8 +5,8 @@ import { FormRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createBattleScoreRows } from "./battle_score_rows.tsx";
 
-/** Settings for estimates of other players' battle stats, and access to the player's notes. */
-export function statsAndNotesSection(): SearchableSection {
+/** Settings for estimates of other players' battle stats, and access to the user's notes. */
+export function createStatsAndNotesSection(): SearchableSection {
   return { title: "STATS and PLAYER NOTES", rows: [...createBattleScoreRows(), playerNotesRow] };
 }
 

@@ -14,7 +14,7 @@ import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Diagnostic tools and resets. */
-export function troubleshootingSection(): SearchableSection {
+export function createTroubleshootingSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
     {
@@ -152,7 +152,7 @@ function ApiPingRow({ help }: { help: string }) {
     setIsPingRunning(true);
     showToast({ text: "Please wait...", color: toastColors.blue, seconds: 1 });
     try {
-      const roundTripsMs = await platform().device.ping();
+      const roundTripsMs = await platform().device.measureApiPings();
       const receivedMs = roundTripsMs.filter((ms) => ms !== null);
       const totalMs = receivedMs.reduce((sum, ms) => sum + ms, 0);
       const title = receivedMs.length === roundTripsMs.length ? "SUCCESS" : "CONNECTION PROBLEM";

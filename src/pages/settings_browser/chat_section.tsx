@@ -19,7 +19,7 @@ const HighlightColorRow = observer(() => {
 });
 
 /** Settings for hiding the game's chat and highlighting messages. */
-export function chatSection(): SearchableSection {
+export function createChatSection(): SearchableSection {
   const rows = [createSettingSwitchRow("chatRemoveEnabled", "Show chat remove icon")];
   if (hasWebPageTool("chatHighlight")) {
     rows.push(createSettingSwitchRow("highlightChat", "Highlight messages in chat"));

@@ -18,12 +18,12 @@ const actionOptions: [WebviewFabAction, string][] = [
 
 interface ActionSelectProps {
   label: string;
-  value(): WebviewFabAction;
+  getAction(): WebviewFabAction;
   onChange(action: WebviewFabAction): void;
 }
 
-const ActionSelect = observer(({ label, value, onChange }: ActionSelectProps) => (
-  <SelectRow<WebviewFabAction> label={label} value={value()} options={actionOptions} onChange={onChange} />
+const ActionSelect = observer(({ label, getAction, onChange }: ActionSelectProps) => (
+  <SelectRow<WebviewFabAction> label={label} value={getAction()} options={actionOptions} onChange={onChange} />
 ));
 
 const createButtonActionRow = (props: ActionSelectProps): SearchableRow => ({
@@ -58,7 +58,7 @@ function setFloatingButtonEnabled(on: boolean) {
 }
 
 /** Settings for the floating button in the browser. */
-export function floatingButtonSection(): SearchableSection {
+export function createFloatingButtonSection(): SearchableSection {
   const browser = the("WebViewProvider");
   const rows: SearchableRow[] = [
     {
@@ -110,20 +110,20 @@ export function floatingButtonSection(): SearchableSection {
       ...Array.from({ length: browser.fabButtonCount }, (_, buttonIndex) =>
         createButtonActionRow({
           label: `FAB Button ${buttonIndex + 1} action`,
-          value: () => browser.fabButtonActions[buttonIndex]!,
+          getAction: () => browser.fabButtonActions[buttonIndex]!,
           onChange: (action) => browser.updateFabButtonAction(buttonIndex, action),
         }),
       ),
       createButtonActionRow({
         label: "FAB Double tap action",
-        value: () => browser.fabDoubleTapAction,
+        getAction: () => browser.fabDoubleTapAction,
         onChange: (action) => {
           browser.fabDoubleTapAction = action;
         },
       }),
       createButtonActionRow({
         label: "FAB Triple tap action",
-        value: () => browser.fabTripleTapAction,
+        getAction: () => browser.fabTripleTapAction,
         onChange: (action) => {
           browser.fabTripleTapAction = action;
         },

@@ -11,7 +11,7 @@ import {
 } from "../../widgets/settings/setting_rows.tsx";
 
 /**
- * Switch for leaving full screen by a double tap on the game's header. Asks before switching it off, because the player
+ * Switch for leaving full screen by a double tap on the game's header. Asks before switching it off, because the user
  * may then find no other way to leave.
  */
 const HeaderDoubleTapSwitch = observer((rowTexts: SettingRowProps) => {
@@ -31,7 +31,7 @@ const HeaderDoubleTapSwitch = observer((rowTexts: SettingRowProps) => {
 });
 
 /** Settings for full screen mode: its size, how to leave it, and which links open in it. */
-export function fullScreenSection(): SearchableSection {
+export function createFullScreenSection(): SearchableSection {
   const rows = [
     createUnsearchableRow(
       "Full screen note",

@@ -16,7 +16,7 @@ function getBrowserStyle(): BrowserStyle {
 
 function changeBrowserStyle(browserStyle: BrowserStyle) {
   const browser = the("WebViewProvider");
-  analytics.userProperty("browser_style", browserStyle);
+  analytics.setUserProperty("browser_style", browserStyle);
   browser.bottomBarStyleEnabled = browserStyle !== "default";
   if (browserStyle !== "default") browser.bottomBarStyleType = browserStyle === "dialog" ? 2 : 1;
 }
@@ -40,7 +40,7 @@ function changeArrowVisibility(arrowVisibility: string) {
 }
 
 /** Settings for the browser's appearance and basic behaviour. */
-export function generalSection(): SearchableSection {
+export function createGeneralSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const browserStyle = getBrowserStyle();
   const rows: (SearchableRow | false)[] = [
@@ -114,7 +114,7 @@ export function generalSection(): SearchableSection {
 }
 
 /** Setting for files downloaded from web pages. */
-export function downloadsSection(): SearchableSection {
+export function createDownloadsSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const row = {
     label: "Download action",

@@ -6,7 +6,7 @@ import type { SearchableSection } from "../../widgets/settings/searchable_rows.t
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for links that other apps open in this one. */
-export function deepLinksSection(): SearchableSection {
+export function createDeepLinksSection(): SearchableSection {
   const rows = [
     createSettingSwitchRow(
       "fullScreenByDeepLinkTap",
@@ -34,7 +34,7 @@ function openTextSizePanel() {
 }
 
 /** Setting for the text size of web pages. */
-export function textScaleSection(): SearchableSection {
+export function createTextScaleSection(): SearchableSection {
   const row = {
     label: "Adjust text size live",
     view: (

@@ -17,7 +17,7 @@ interface RemoteConfigSwitchProps extends SettingRowProps {
 }
 
 /**
- * Switch that the app's remote configuration can disable. The player's own choice is kept and applies again afterwards.
+ * Switch that the app's remote configuration can disable. The user's own choice is kept and applies again afterwards.
  */
 const RemoteConfigSwitch = observer(({ settingKey, label, help }: RemoteConfigSwitchProps) => {
   const settings = the("SettingsProvider");
@@ -39,7 +39,7 @@ const createRemoteConfigSwitchRow = (row: RemoteConfigSwitchProps) => ({
 });
 
 /** Settings for swipes, scrolling and the keyboard on web pages. */
-export function gesturesSection(): SearchableSection {
+export function createGesturesSection(): SearchableSection {
   const rows = [
     createSettingSwitchRow(
       "browserReverseNavigationSwipe",
@@ -78,7 +78,7 @@ const CacheSwitch = observer((rowTexts: SettingRowProps) => {
 
 const KeepPagesRunningSwitch = observer((rowTexts: SettingRowProps) => {
   const browser = the("WebViewProvider");
-  return <SwitchRow {...rowTexts} value={browser.browserDoNotPauseWebview} onChange={browser.keepPagesRunning} />;
+  return <SwitchRow {...rowTexts} value={browser.browserDoNotPauseWebview} onChange={browser.setKeepPagesRunning} />;
 });
 
 async function clearCacheAndTabs() {
@@ -91,7 +91,7 @@ async function clearCacheAndTabs() {
 }
 
 /** Settings and resets for problems with the browser. `highlightedRowId`: id of the row to highlight. */
-export function maintenanceSection(highlightedRowId?: string): SearchableSection {
+export function createMaintenanceSection(highlightedRowId?: string): SearchableSection {
   const rows = [
     {
       label: "Cache enabled",

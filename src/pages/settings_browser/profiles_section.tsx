@@ -61,7 +61,7 @@ function createProfileInfoRows(): SearchableRow[] {
 }
 
 /** Settings for other players' profiles in the game. */
-export function profilesSection(): SearchableSection {
+export function createProfilesSection(): SearchableSection {
   const rows = hasWebPageTool("profileInfo") ? createProfileInfoRows() : [];
   rows.push(
     createSettingSwitchRow(

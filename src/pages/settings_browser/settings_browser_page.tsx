@@ -3,38 +3,38 @@ import { useEffect, useState } from "react";
 import { analytics } from "../../services/analytics.ts";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
 import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
-import { chatSection } from "./chat_section.tsx";
-import { floatingButtonSection } from "./floating_button_section.tsx";
-import { fullScreenSection } from "./full_screen_section.tsx";
-import { downloadsSection, generalSection } from "./general_sections.tsx";
-import { deepLinksSection, textScaleSection } from "./links_and_text_sections.tsx";
-import { gesturesSection, maintenanceSection } from "./maintenance_sections.tsx";
-import { profilesSection } from "./profiles_section.tsx";
-import { tabsSection } from "./tabs_section.tsx";
-import { shopsSection, travelSection } from "./travel_and_shop_sections.tsx";
-import { userScriptsSection } from "./user_scripts_section.tsx";
-import { energyExpenditureSection, travelExpenditureSection } from "./warning_sections.tsx";
+import { createChatSection } from "./chat_section.tsx";
+import { createFloatingButtonSection } from "./floating_button_section.tsx";
+import { createFullScreenSection } from "./full_screen_section.tsx";
+import { createDownloadsSection, createGeneralSection } from "./general_sections.tsx";
+import { createDeepLinksSection, createTextScaleSection } from "./links_and_text_sections.tsx";
+import { createGesturesSection, createMaintenanceSection } from "./maintenance_sections.tsx";
+import { createProfilesSection } from "./profiles_section.tsx";
+import { createTabsSection } from "./tabs_section.tsx";
+import { createShopsSection, createTravelSection } from "./travel_and_shop_sections.tsx";
+import { createUserScriptsSection } from "./user_scripts_section.tsx";
+import { createEnergyExpenditureSection, createTravelExpenditureSection } from "./warning_sections.tsx";
 
 /** All settings of the in-app browser on one searchable page. `highlight`: id of a row to scroll to and highlight. */
 export default function SettingsBrowserPage({ highlight }: { highlight?: string }) {
   const [sections] = useState(() => [
-    generalSection,
-    userScriptsSection,
-    tabsSection,
-    floatingButtonSection,
-    downloadsSection,
-    fullScreenSection,
-    deepLinksSection,
-    textScaleSection,
-    chatSection,
-    travelSection,
-    shopsSection,
-    energyExpenditureSection,
-    travelExpenditureSection,
-    profilesSection,
-    gesturesSection,
-    () => maintenanceSection(highlight),
+    createGeneralSection,
+    createUserScriptsSection,
+    createTabsSection,
+    createFloatingButtonSection,
+    createDownloadsSection,
+    createFullScreenSection,
+    createDeepLinksSection,
+    createTextScaleSection,
+    createChatSection,
+    createTravelSection,
+    createShopsSection,
+    createEnergyExpenditureSection,
+    createTravelExpenditureSection,
+    createProfilesSection,
+    createGesturesSection,
+    () => createMaintenanceSection(highlight),
   ]);
-  useEffect(() => analytics.screen("settings_browser"), []);
+  useEffect(() => analytics.logScreenView("settings_browser"), []);
   return <SearchablePage title="Browser Settings" sections={sections} actions={<KuvoBrowserIcon />} />;
 }

@@ -67,12 +67,12 @@ const HideBarColorRow = observer(() => {
 });
 
 /** Shows hidden tabs when the feature that hides them is switched off. */
-function showTabsIfHidingDisabled(on: boolean) {
-  if (!on) the("WebViewProvider").hideTabs = false;
+function showTabsIfHidingDisabled(isHidingEnabled: boolean) {
+  if (!isHidingEnabled) the("WebViewProvider").hideTabs = false;
 }
 
 /** Settings for the browser's tabs. */
-export function tabsSection(): SearchableSection {
+export function createTabsSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const { useTabsFullBrowser, useTabsHideFeature } = settings;
   const rows: SearchableRow[] = [

@@ -9,7 +9,7 @@ const createSectionIfNotEmpty = (title: string, rows: (SearchableRow | false)[])
 };
 
 /** Settings for the game's travel pages. */
-export function travelSection() {
+export function createTravelSection() {
   return createSectionIfNotEmpty("TRAVEL", [
     hasWebPageTool("travelAnimation") &&
       createSettingSwitchRow(
@@ -38,8 +38,8 @@ export function travelSection() {
   ]);
 }
 
-/** Settings for buttons that fill in the maximum quantity the player can buy. */
-export function shopsSection() {
+/** Settings for buttons that fill in the maximum quantity the user can buy. */
+export function createShopsSection() {
   return createSectionIfNotEmpty("SHOPS", [
     hasWebPageTool("cityShopsMax") &&
       createSettingSwitchRow(

@@ -3,8 +3,8 @@ import { find, the } from "../../config/registry.ts";
 import { NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** Settings for the player's userscripts. Returns null if the feature is missing. */
-export function userScriptsSection(): SearchableSection | null {
+/** Settings for the user's userscripts. Returns null if the feature is missing. */
+export function createUserScriptsSection(): SearchableSection | null {
   const userScripts = find("UserScriptsProvider");
   if (!userScripts) return null;
   const rows = [

@@ -27,8 +27,8 @@ const EnergyThresholdSlider = observer(() => {
   );
 });
 
-/** Settings for warnings before the player uses energy in the gym that is needed for a chain or is being saved up. */
-export function energyExpenditureSection(): SearchableSection {
+/** Settings for warnings before the user uses energy in the gym that is needed for a chain or is being saved up. */
+export function createEnergyExpenditureSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows = [
     createSettingSwitchRow(
@@ -162,7 +162,7 @@ const formatCooldownHelp = (cooldown: string) =>
   `If enabled, you'll get a warning when you access the Travel Agency with ${cooldown} cooldown below the threshold. Set to 0h to only warn when there's no cooldown at all`;
 
 /** Settings for warnings before a flight, e.g. about unused energy or too little cash. */
-export function travelExpenditureSection(): SearchableSection | null {
+export function createTravelExpenditureSection(): SearchableSection | null {
   if (!hasWebPageTool("travelWarnings")) return null;
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [

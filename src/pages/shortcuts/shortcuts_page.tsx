@@ -24,7 +24,7 @@ const copyUrlTip =
 /** Chooses the shortcuts for the dashboard, browser and home-screen widget, and their order and look. */
 const ShortcutsPage = observer(() => {
   const [state] = useState(() => new ShortcutsPageState());
-  useEffect(() => analytics.screen("shortcuts"), []);
+  useEffect(() => analytics.logScreenView("shortcuts"), []);
   return (
     <PageFrame
       title="Shortcuts"

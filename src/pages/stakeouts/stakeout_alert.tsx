@@ -20,7 +20,7 @@ export function showStakeoutAlert(props: Props) {
   const closeToast = showToast({
     text: props.metConditions.map((kind) => formatConditionLine(props.stakeout, kind)).join("\n"),
     seconds: 6,
-    atTop: true,
+    isAtTop: true,
     content: <StakeoutAlert {...props} onClose={() => closeToast()} />,
   });
 }

@@ -154,7 +154,7 @@ function ConditionSettingRow({ kind, stakeout }: ConditionProps) {
           limit={limit}
           value={stakeout[limit.stakeoutField]}
           onSet={(value) =>
-            unawaited(stakeoutsController.setAlertLimit(stakeout, limit.stakeoutField, value), "stakeout")
+            unawaited(stakeoutsController.setAlertThreshold(stakeout, limit.stakeoutField, value), "stakeout")
           }
           onClose={() => setIsLimitDialogOpen(false)}
         />

@@ -5,7 +5,7 @@ import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { type AlertPrices, formatPriceAlerts } from "./price_alerts.ts";
 
-/** Returns the main switch of all price alerts. */
+/** Returns the alert setting that switches all price alerts on or off together. */
 export function getPriceAlertsMainSwitch() {
   const firestoreHelper = the("FirestoreHelper");
   return {
@@ -31,7 +31,7 @@ export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
   } else if (alertEntry === null || firestoreHelper.user?.stockMarketNotification) {
     const successToast = { text: `Saved ${acronym}!`, color: toastColors.green, seconds: 3, subject: toastSubject };
     // Shows a shorter toast with the local game, because no server sends alerts there.
-    if (alertEntry === null || platform().config.localCloud) showToast(successToast);
+    if (alertEntry === null || platform().config.usesLocalCloud) showToast(successToast);
     else showAlertConfirmationToast("notification", successToast);
   } else {
     showMainSwitchOffWarning(getPriceAlertsMainSwitch(), {

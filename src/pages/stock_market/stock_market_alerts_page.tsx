@@ -38,7 +38,7 @@ const StockMarketContent = observer(() => {
   const isVisible = useIsPageVisible("stockMarket");
   useEffect(() => {
     if (!isVisible) return;
-    analytics.screen("stockMarket");
+    analytics.logScreenView("stockMarket");
     unawaited(state.loadStocksAndAlerts, "stocks");
     return ticker.every(priceRefreshIntervalSeconds, state.loadStocks);
   }, [isVisible, state]);

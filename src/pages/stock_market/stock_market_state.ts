@@ -60,7 +60,7 @@ export class StockMarketState {
     return the("FirestoreHelper").loadError === "away";
   }
 
-  /** Reloads prices and alerts. Called when the player opens the page or refreshes it. */
+  /** Reloads prices and alerts. Called when the user opens the page or refreshes it. */
   async loadStocksAndAlerts() {
     await Promise.all([the("FirestoreHelper").refreshUser(), this.loadStocks()]);
   }

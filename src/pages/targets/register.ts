@@ -39,5 +39,5 @@ export const targetsFeature: Feature = {
     findCreatedInstance("AttacksProvider")?.clearAttacks();
     findCreatedInstance("TargetsProvider")?.stopRefreshing();
   },
-  onAnotherPlayer: () => the("TargetsProvider").clearFightResults(),
+  onDifferentPlayerSignedIn: () => the("TargetsProvider").clearFightResults(),
 };

@@ -48,7 +48,7 @@ const SortingTab = observer(() => {
     <SortOptions
       sorts={targetSorts}
       selectedSort={listSettings.currentSort}
-      favoriteSorts={targetSorts.map(([sort]) => sort).filter(listSettings.isFavorite)}
+      favoriteSorts={targetSorts.map(([sort]) => sort).filter(listSettings.isFavoriteSort)}
       onChoose={sortBy}
       onFavorite={listSettings.toggleFavoriteSort}
       hospitalOptions={
@@ -59,12 +59,12 @@ const SortingTab = observer(() => {
           orderLabel="Secondary sort for non-hospital"
           orderHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active."
           areOkayPlayersFirst={listSettings.hospitalOkayAtTop}
-          order={listSettings.secondarySortForOkay}
+          okayPlayersOrder={listSettings.secondarySortForOkay}
           onOkayPlayersFirstChange={(isAtTop) => {
             listSettings.setHospitalOkayAtTop(isAtTop);
             sortAgain();
           }}
-          onOrderChange={(newOrder) => {
+          onOkayPlayersOrderChange={(newOrder) => {
             listSettings.setSecondarySortForOkay(newOrder);
             sortAgain();
           }}

@@ -35,7 +35,7 @@ test("continues an import after the dialog is closed, without closing a later di
     status: 200,
     reason: "",
     headers: {},
-    cookies: [],
+    setCookieHeaders: [],
     body: ovikResponseBody,
   });
   vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
@@ -66,7 +66,7 @@ test("keeps current and long notes when an import follows an export", async () =
       ? { message: "No new targets added" }
       : { targets: { 7: storedOvikNote } };
     const bytes = new TextEncoder().encode(JSON.stringify(ovikResponse));
-    return { status: 200, reason: "", headers: {}, cookies: [], body: bytes };
+    return { status: 200, reason: "", headers: {}, setCookieHeaders: [], body: bytes };
   });
   vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
@@ -97,7 +97,7 @@ test("keeps notes and colors that the Ovik site doesn't have", async () => {
     status: 200,
     reason: "",
     headers: {},
-    cookies: [],
+    setCookieHeaders: [],
     body: ovikResponseBody,
   });
   vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);

@@ -168,7 +168,7 @@ function GameTargetsSection({ onDone }: { onDone(importResult: GameImportResult)
 }
 
 /**
- * Adds the site's targets and takes over its notes. Where the site has no note, the player's own note and its color stay.
+ * Adds the site's targets and takes over its notes. Where the site has no note, the user's own note and its color stay.
  * Continues when the dialog is closed.
  */
 async function importFromOvik(rows: readonly TargetSyncRow[]): Promise<ToastRequest> {

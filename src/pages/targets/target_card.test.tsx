@@ -51,7 +51,7 @@ async function showTarget(targetIndex: number, ...targets: Record<string, JsonWr
   await prefs.setTargetsList(targetJsons);
   await the("TargetsProvider").whenLoaded;
   const target = the("TargetsProvider").targets[targetIndex]!;
-  return render(<TargetCard target={target} positionText="1/1" onRemove={onRemove} />);
+  return render(<TargetCard target={target} listPositionText="1/1" onRemove={onRemove} />);
 }
 const tapName = (name: string) => fireEvent.click(screen.getByText(name));
 
@@ -111,9 +111,9 @@ test("counts down a hospital stay, and restarts the countdown for a new one", as
   }
   expect(lifeTexts).toEqual(["2h 05m", "01m 01s", "59 sec", "01 sec", "OUT"]);
   const updatedTarget = TargetModel.fromJson(
-    readJsonObject(writeJson({ player_id: 1, ...createHospitalFields(clock.seconds() + 90) })),
+    readJsonObject(writeJson({ player_id: 1, ...createHospitalFields(clock.epochSeconds() + 90) })),
   );
-  rerender(<TargetCard target={updatedTarget} positionText="1/1" onRemove={onRemove} />);
+  rerender(<TargetCard target={updatedTarget} listPositionText="1/1" onRemove={onRemove} />);
   expect(getLifeText()).toBe("01m 30s");
   expect(screen.getByRole("meter", { name: "Life" }).getAttribute("aria-valuetext")).toBe("01m 30s");
 });
@@ -146,7 +146,7 @@ test("updates the landing time when the player starts another flight", async () 
   await screen.findByText("10m");
   const returnFlight = createFlightStatus("Returning to Zendra from Mexico");
   const target = TargetModel.fromJson(readJsonObject(writeJson({ player_id: 1, ...returnFlight })));
-  rerender(<TargetCard target={target} positionText="1/1" onRemove={onRemove} />);
+  rerender(<TargetCard target={target} listPositionText="1/1" onRemove={onRemove} />);
   await screen.findByText("2h 0m");
 });
 

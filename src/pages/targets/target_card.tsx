@@ -27,11 +27,11 @@ import {
 interface Props {
   target: TargetModel;
   /** Position in the unfiltered list, e.g. "3/64". */
-  positionText: string;
+  listPositionText: string;
   onRemove(target: TargetModel): void;
 }
 
-export const TargetCard = observer(({ target, positionText, onRemove }: Props) => {
+export const TargetCard = observer(({ target, listPositionText, onRemove }: Props) => {
   const targetsProvider = the("TargetsProvider");
   const playerId = target.playerId!;
   const name = target.name ?? `[${playerId}]`;
@@ -90,7 +90,7 @@ export const TargetCard = observer(({ target, positionText, onRemove }: Props) =
           <NoteButton playerId={playerId} name={name} />
           <span className="pc-end">
             <BountyMark bounty={basicicons?.icon13} />
-            <span className="k-t11 k-brown">{positionText}</span>
+            <span className="k-t11 k-brown">{listPositionText}</span>
             <CardMenu name={name} actions={[removeAction, ...panicActions]} />
           </span>
         </CardRow>

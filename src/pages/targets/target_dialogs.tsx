@@ -79,7 +79,7 @@ export const ColorFilterDialog = observer(({ onClose }: { onClose(): void }) => 
       {noteColorOptions.map(([code, label, fill]) => (
         <SwitchRow
           key={code}
-          hidesContent
+          hidesWhenOn
           label={
             <span className="k-line">
               <i className="k-dot" style={{ background: fill }} />

@@ -69,7 +69,7 @@ const TargetsOptionsPage = observer(() => {
             isWarning
           />
         </FormSection>
-        {platform().config.services.ffscouter !== undefined && (
+        {platform().config.serviceUrls.ffscouter !== undefined && (
           <>
             <hr />
             <FormSection title="FFScouter">

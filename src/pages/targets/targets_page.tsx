@@ -114,7 +114,7 @@ const TargetList = observer(({ scroller, onRemove }: TargetListProps) => {
   const { enabled, hospitalTimeRange } = targetsProvider.listSettings.filters;
   // Renders every minute while hospital times are filtered, since players leaving the hospital may match the filter.
   useClockValue((now) => (enabled && hospitalTimeRange ? Math.floor(now / 60_000) : 0));
-  const filteredTargets = targetsProvider.getFilteredTargets(clock.seconds());
+  const filteredTargets = targetsProvider.getFilteredTargets(clock.epochSeconds());
   const targets = targetsProvider.targets;
   if (targets.length === 0) return <EmptyMessage icon={mdiTargetAccount} text="You have no targets yet." />;
   if (filteredTargets.length === 0) {
@@ -130,7 +130,7 @@ const TargetList = observer(({ scroller, onRemove }: TargetListProps) => {
       {(target) => (
         <TargetCard
           target={target}
-          positionText={`${targets.indexOf(target) + 1}/${targets.length}`}
+          listPositionText={`${targets.indexOf(target) + 1}/${targets.length}`}
           onRemove={onRemove}
         />
       )}

@@ -62,7 +62,7 @@ const LeadTimeRow = observer(({ label, kind, choices }: LeadTimeRowProps) => {
 /** Options for landing reminders: how early each kind comes, and the notification's text. */
 export default function TravelOptionsAndroid() {
   const [isTextDialogOpen, setIsTextDialogOpen] = useState(false);
-  useEffect(() => analytics.screen("travel_options"), []);
+  useEffect(() => analytics.logScreenView("travel_options"), []);
   return (
     <PageFrame
       title="Travel notification"

@@ -23,7 +23,7 @@ const createFlight = (destination: string, secondsLeft: number, description = ""
         status: { state: "Traveling", color: "blue", description },
         travel: {
           destination,
-          timestamp: clock.seconds() + secondsLeft,
+          timestamp: clock.epochSeconds() + secondsLeft,
           departed: now - 600,
           time_left: Math.max(0, secondsLeft),
         },
@@ -113,13 +113,15 @@ test("shares its landing alerts with the dashboard", async () => {
   await screen.findByRole("button", { name: "Cancel notification" });
   const { alerts } = the("OwnStatusController");
   expect(alerts.isAlertSet("travel")).toBe(true);
-  expect(await app.notifications.pending()).toMatchObject([{ id: 201, payload: "travel", at: (now + 580) * 1000 }]);
+  expect(await app.notifications.getScheduledNotifications()).toMatchObject([
+    { id: 201, payload: "travel", at: (now + 580) * 1000 },
+  ]);
   await act(() => alerts.toggleAlert("travel", "alarm"));
   fireEvent.click(screen.getByRole("button", { name: "Cancel alarm" }));
-  await vi.waitFor(async () => expect(await app.alarms.pending()).toEqual([]));
+  await vi.waitFor(async () => expect(await app.alarms.getScheduledAlarms()).toEqual([]));
   await advanceClock(500);
   expect(screen.queryByRole("button", { name: "Cancel notification" })).toBeNull();
-  expect(await app.notifications.pending()).toHaveLength(1);
+  expect(await app.notifications.getScheduledNotifications()).toHaveLength(1);
 });
 
 test("lets the player cancel landing alerts while the game is unavailable, even after a reload", async () => {
@@ -141,5 +143,5 @@ test("lets the player cancel landing alerts while the game is unavailable, even 
   act(() => the("OwnStatusController").clearStatus());
   expect(screen.queryByRole("button", { name: "Set alarm" })).toBeNull();
   fireEvent.click(screen.getByRole("button", { name: "Cancel timer" }));
-  await vi.waitFor(async () => expect(await app.alarms.pending()).toEqual([]));
+  await vi.waitFor(async () => expect(await app.alarms.getScheduledAlarms()).toEqual([]));
 });

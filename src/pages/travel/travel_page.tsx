@@ -45,10 +45,10 @@ import { TravelPageState } from "./travel_page_state.ts";
 
 const refreshIntervalSeconds = 10;
 
-/** Shows the player's location and flight, with buttons for landing reminders and a link to foreign stocks. */
+/** Shows the user's location and flight, with buttons for landing reminders and a link to foreign stocks. */
 const TravelPage = observer(() => {
   const { playerId } = the("UserController");
-  useEffect(() => analytics.screen("travel"), []);
+  useEffect(() => analytics.logScreenView("travel"), []);
   // The key resets the page's error state when another player signs in.
   return <TravelContent key={playerId} />;
 });
@@ -152,7 +152,7 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
   const { statusModel } = the("OwnStatusController");
   const destination = travel.destination ?? "";
   const isHomeward = destination === homeCity;
-  const destinationCountry = isHomeward ? getDepartureCountry(statusModel?.status?.description ?? "") : destination;
+  const foreignCountry = isHomeward ? getDepartureCountry(statusModel?.status?.description ?? "") : destination;
   return (
     <>
       <DestinationImage country={destination} />
@@ -165,7 +165,7 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
           <Icon path={mdiHome} />
         </span>
         <FlightBar flight={travel} />
-        <Flag roundDiameter={32} country={destinationCountry} />
+        <Flag roundDiameter={32} country={foreignCountry} />
       </div>
       <LandingReminderButtons travel={travel} />
       <ForeignStocksButton state={state} isHighlighted />
@@ -240,7 +240,7 @@ const TravelAgencyButton = () => (
 
 function ForeignStocksButton({ state, isHighlighted }: Props & { isHighlighted?: boolean }) {
   if (!hasPage("ForeignStockPage")) return null;
-  // Whether to offer the travel agency: only at home, or while the player's location is unknown.
+  // Whether to offer the travel agency: only at home, or while the user's location is unknown.
   const canOpenTravelAgency = () => !state.currentTravel || getTravelStage(state.currentTravel, clock.now()) === "home";
   return (
     <button

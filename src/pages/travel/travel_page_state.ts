@@ -8,7 +8,7 @@ import { clock } from "../../utils/clock.ts";
 const maxIgnoredFailures = 4;
 
 /**
- * Refreshes the player's travel status and counts failed requests. The status itself is stored in
+ * Refreshes the user's travel status and counts failed requests. The status itself is stored in
  * `OwnStatusController`.
  */
 export class TravelPageState {
@@ -28,7 +28,7 @@ export class TravelPageState {
     return the("OwnStatusController").statusModel?.travel ?? null;
   }
 
-  /** Refreshes the status unless the player is in the middle of a flight, when nothing changes. */
+  /** Refreshes the status unless the user is in the middle of a flight, when nothing changes. */
   async refreshIfNeeded() {
     if (!this.currentTravel || this.loadError || clock.now() > getLandingTime(this.currentTravel) - approachDurationMs)
       await this.refreshStatus();

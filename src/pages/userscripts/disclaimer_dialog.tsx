@@ -22,13 +22,13 @@ interface ServiceLinkProps {
 
 function ServiceLink({ service, closeDialog, isInline, children }: ServiceLinkProps) {
   const { clientDevice, config } = platform();
-  const url = config.services[service];
+  const url = config.serviceUrls[service];
   if (!url) return isInline ? children : null;
   const openService = () => {
     if (closeDialog) {
       closeDialog();
       openLink(url);
-    } else if (clientDevice.canOpenUrl(url)) clientDevice.openExternally(url);
+    } else if (clientDevice.canOpenUrl(url)) clientDevice.openUrlExternally(url);
   };
   const linkButton = (
     <button type="button" className="k-tap k-blue" style={{ textDecoration: "underline" }} onClick={openService}>

@@ -34,12 +34,12 @@ export const userscriptsFeature: Feature = {
     UserScriptsPage: () => import("./user_scripts_page.tsx"),
     UserScriptsWarningDialog: () => import("../../widgets/userscripts/user_scripts_warning_dialog.tsx"),
   },
-  onRemoteConfigLoaded: RemoteSnippets.configure,
+  onRemoteConfigLoaded: RemoteSnippets.applyRemoteConfig,
   providers: {
     ScriptUpdateNotifier: () => new ScriptUpdateNotifier(),
     UserScriptsProvider: () => new UserScriptsProvider(getStartScripts),
   },
   onStarted: () => the("ScriptUpdateNotifier").checkForUpdates(),
   onResumed: () => the("ScriptUpdateNotifier").checkForUpdates(),
-  onAnotherPlayer: () => the("UserScriptsProvider").clearApiKeys(),
+  onDifferentPlayerSignedIn: () => the("UserScriptsProvider").clearApiKeys(),
 };

@@ -37,7 +37,7 @@ const UserScriptsPage = observer(({ openedFromBrowser = false }: Pages["UserScri
   const [areScriptsLocked] = useState(!scriptsProvider.scriptsLoadedCorrectly);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only once, when the page opens
   useEffect(() => {
-    if (!areScriptsLocked) return analytics.screen("userscripts");
+    if (!areScriptsLocked) return analytics.logScreenView("userscripts");
     leavePage();
     unawaited(scriptsProvider.showSafeModeWarning(), "scripts warning");
   }, []);

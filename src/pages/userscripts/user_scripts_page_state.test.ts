@@ -48,7 +48,7 @@ const mockPickedFile = (text: string) =>
 const mockScriptVersion = (version: string) =>
   vi.spyOn(platform.http, "request").mockImplementation(async ({ url }) => {
     const text = `// ==UserScript==\n// @name ${url.split("/").at(-1)}\n// @version ${version}\n// ==/UserScript==`;
-    return { status: 200, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
+    return { status: 200, reason: "", headers: {}, setCookieHeaders: [], body: new TextEncoder().encode(text) };
   });
 
 test("shows the caution until it is accepted, then adds example scripts to an empty list", async () => {

@@ -15,7 +15,7 @@ import { FactionActivity } from "../../widgets/ffscouter/faction_activity.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 
 /** Number of members whose activity is requested, and number of those shown. */
-const maxRequestedMembers = 15;
+const maxActivityRequests = 15;
 const maxShownMembers = 8;
 
 const activityLegend: readonly (readonly [BadgeTone, icon: string, text: string])[] = [
@@ -73,7 +73,7 @@ const getStrongestMembers = ({ members }: FactionModel): MemberData[] =>
   the("WarController")
     .allMemberData.filter(({ member, totalStats }) => totalStats > 0 && members.has(String(member.memberId)))
     .sort((a, b) => b.totalStats - a.totalStats)
-    .slice(0, maxRequestedMembers);
+    .slice(0, maxActivityRequests);
 
 /** Lists the most active among a faction's strongest members. */
 const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
@@ -100,7 +100,7 @@ const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
   return (
     <>
       <h4>Most active</h4>
-      {mostActiveMembers.map(({ member: { memberId, name }, totalStats, strength }) => (
+      {mostActiveMembers.map(({ member: { memberId, name }, totalStats, playerStrength }) => (
         <p key={memberId} className="k-row">
           <FFScouterActivityBadge
             playerId={memberId}
@@ -108,7 +108,7 @@ const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
             isStronger={totalStats > UserHelper.totalStats}
           />
           <span className="k-grow k-cut">{name ?? memberId}</span>
-          <Badge tone={strength.tone ?? "quiet"}>{formatBigNumbers(totalStats)}</Badge>
+          <Badge tone={playerStrength.tone ?? "quiet"}>{formatBigNumbers(totalStats)}</Badge>
         </p>
       ))}
     </>

@@ -5,8 +5,8 @@ import { the } from "../../config/registry.ts";
 import type { WarRangeKey } from "../../models/chaining/war_settings.ts";
 import { estimateBands } from "../../providers/strength/strength.ts";
 import {
-  type BattleStatRange,
-  battleStatRanges,
+  type BattleStatRangeKey,
+  battleStatRangeKeys,
   countMembersHiddenAsUnknown,
   getHighestBattleStat,
 } from "../../providers/war/war_filters.ts";
@@ -35,7 +35,7 @@ const estimatedStatsScale: RangeScale = {
   format: (bandIndex) => estimateBands[Math.round(bandIndex)]![0],
 };
 
-const statLabels: Record<BattleStatRange, string> = {
+const statLabels: Record<BattleStatRangeKey, string> = {
   statsRange: "Total Stats",
   strengthRange: "Strength",
   defenseRange: "Defense",
@@ -47,7 +47,7 @@ const statLabels: Record<BattleStatRange, string> = {
 export const FiltersTab = observer(() => {
   const { effectiveSettings, changeSettings, allMemberData, visibleMembers } = the("WarController");
   const { filtersEnabled } = effectiveSettings;
-  const areStatFiltersActive = [...battleStatRanges, "estimatedStatsRange" as const].some(
+  const areStatFiltersActive = [...battleStatRangeKeys, "estimatedStatsRange" as const].some(
     (name) => effectiveSettings[name],
   );
   return (
@@ -70,7 +70,7 @@ export const FiltersTab = observer(() => {
           ))}
           <CollapsibleSection title="Stats Filter" hasActiveOption={areStatFiltersActive}>
             <RangeFilterRow name="estimatedStatsRange" label="Estimated Stats" scale={estimatedStatsScale} />
-            {battleStatRanges.map((name) => (
+            {battleStatRangeKeys.map((name) => (
               <StatFilterRow key={name} name={name} />
             ))}
           </CollapsibleSection>
@@ -101,7 +101,7 @@ const RangeFilterRow = observer(({ name, label, scale }: { name: WarRangeKey; la
 });
 
 /** Range filter for a battle stat. Its maximum is 10% above the highest known value. */
-const StatFilterRow = observer(({ name }: { name: BattleStatRange }) => {
+const StatFilterRow = observer(({ name }: { name: BattleStatRangeKey }) => {
   const { warSettings, changeSettings, allMemberData } = the("WarController");
   const [isRangeDialogOpen, setIsRangeDialogOpen] = useState(false);
   const label = statLabels[name];

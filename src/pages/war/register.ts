@@ -35,5 +35,5 @@ export const warFeature: Feature = {
   },
   onResumed: () => the("WarController").updates.checkMembership(),
   onPlayerChanged: () => the("WarController").updates.resetUpdates(),
-  onAnotherPlayer: () => the("WarController").clearFightResults(),
+  onDifferentPlayerSignedIn: () => the("WarController").clearFightResults(),
 };

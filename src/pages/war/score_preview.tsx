@@ -10,7 +10,7 @@ import type { MemberData } from "../../providers/war/member_data.ts";
 import {
   type AttributeRanges,
   calculateSmartScore,
-  getWeightName,
+  getWeightKey,
   type SmartScore,
   scoreParts,
 } from "../../providers/war/smart_score.ts";
@@ -54,7 +54,7 @@ export const ScorePreview = observer(() => {
       <ScoreRanking
         members={allMemberData}
         settings={settings}
-        ranges={attributeRanges}
+        attributeRanges={attributeRanges}
         isFiltered={shouldApplyFilters}
       />
       <p className="k-t11 k-quiet w-note">
@@ -68,12 +68,12 @@ export const ScorePreview = observer(() => {
 interface ScoreRankingProps {
   members: readonly MemberData[];
   settings: WarSettings;
-  ranges: AttributeRanges;
+  attributeRanges: AttributeRanges;
   isFiltered: boolean;
 }
 
-const ScoreRanking = memo(({ members, settings, ranges, isFiltered }: ScoreRankingProps) => {
-  const now = clock.seconds();
+const ScoreRanking = memo(({ members, settings, attributeRanges, isFiltered }: ScoreRankingProps) => {
+  const now = clock.epochSeconds();
   // Ignores the fair-fight filter for members without a known value. Otherwise the preview would be nearly empty.
   const usefulFilters = removeFiltersForUnknownStats(settings, members);
   const filtersWithoutFairFight = { ...usefulFilters, fairFightRange: null };
@@ -83,13 +83,16 @@ const ScoreRanking = memo(({ members, settings, ranges, isFiltered }: ScoreRanki
       )
     : members;
   const scoresByMember = new Map(
-    rankedCandidates.map((memberData) => [memberData, calculateSmartScore(memberData, settings, { ranges, now })]),
+    rankedCandidates.map((memberData) => [
+      memberData,
+      calculateSmartScore(memberData, settings, { ranges: attributeRanges, now }),
+    ]),
   );
   const topMembers = sortMembers(rankedCandidates, "smartScore", settings, {
     score: (memberData) => scoresByMember.get(memberData)!.total,
     now,
   }).slice(0, maxShownMembers);
-  const weightedParts = scoreParts.filter((part) => settings[getWeightName(part)] !== 0);
+  const weightedParts = scoreParts.filter((part) => settings[getWeightKey(part)] !== 0);
   return topMembers.map((memberData, index) => (
     <article key={memberData.member.memberId} className="k-card w-scored">
       <p className="k-line">

@@ -7,7 +7,7 @@ import { formatMinutes } from "../../widgets/list_sheet/range_row.tsx";
 export const formatCompact = (value: number): string => formatBigNumbers(value).replace("K", "k");
 
 /** Formats a weight from -1 to 1 as a percentage, e.g. "-30%". */
-export const formatPercent = (weight: number): string => `${Math.round(weight * 100)}%`;
+export const formatWeightPercent = (weight: number): string => `${Math.round(weight * 100)}%`;
 
 export function getImportanceLabel(weight: number): string {
   const absoluteWeight = Math.abs(weight);

@@ -25,7 +25,7 @@ type ShareOption = "estimates" | "spies" | "ffscouter";
 /** Formats the age of data from epoch seconds, e.g. " (12 days ago)". Returns "" if the time is unknown. */
 function formatDataAge(seconds: number | null): string {
   if (!seconds) return "";
-  const days = Math.max(0, Math.floor((clock.seconds() - seconds) / 86_400));
+  const days = Math.max(0, Math.floor((clock.epochSeconds() - seconds) / 86_400));
   return ` (${days > 30 ? formatCountWithUnit(Math.floor(days / 30), "month") : formatCountWithUnit(days, "day")} ago)`;
 }
 

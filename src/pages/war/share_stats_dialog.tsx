@@ -12,7 +12,7 @@ import {
   type SharedMember,
 } from "../../providers/war/share_stats.ts";
 import { shareText } from "../../services/copy_text.ts";
-import { writeCsv } from "../../utils/csv.ts";
+import { formatCsv } from "../../utils/csv.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
@@ -36,7 +36,7 @@ const shareStats = (members: readonly SharedMember[]) =>
 
 async function shareStatsTable(members: readonly SharedMember[]) {
   const { clientDevice } = platform();
-  const csvFile = ["stats.csv", writeCsv(createStatsTable(members, the("SettingsProvider"))), "text/csv"] as const;
+  const csvFile = ["stats.csv", formatCsv(createStatsTable(members, the("SettingsProvider"))), "text/csv"] as const;
   if ((await clientDevice.shareFile(...csvFile, "War targets stats")) === "unavailable")
     await clientDevice.saveFile(...csvFile);
 }

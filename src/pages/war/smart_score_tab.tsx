@@ -12,20 +12,22 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CollapsibleSection } from "../../widgets/list_sheet/collapsible_section.tsx";
 import { ScoreHelp } from "./score_help.tsx";
 import { ScorePreview } from "./score_preview.tsx";
-import { formatCompact, formatPercent, getImportanceLabel } from "./score_texts.ts";
+import { formatCompact, formatWeightPercent, getImportanceLabel } from "./score_texts.ts";
 import "./smart_score.css";
 
 interface ScoreFactorRow {
   weightKey: WarWeightKey;
   label: string;
+  /** Noun after "High" or "Low" in the text that explains the weight, e.g. "time". */
   attributeNoun: string;
-  attribute?: LogScaleAttribute;
+  /** Attribute whose lowest and highest value in the roster are shown. */
+  rangeAttribute?: LogScaleAttribute;
   /** Text shown while no member has a known value. */
   help?: string;
 }
 
 const basicFactorRows: readonly ScoreFactorRow[] = [
-  { weightKey: "weightHospitalTime", label: "Hospital time", attributeNoun: "time", attribute: "Hospital" },
+  { weightKey: "weightHospitalTime", label: "Hospital time", attributeNoun: "time", rangeAttribute: "Hospital" },
   { weightKey: "weightLife", label: "Life", attributeNoun: "life" },
   { weightKey: "weightFairFight", label: "Fair Fight", attributeNoun: "FF" },
   { weightKey: "weightLevel", label: "Level", attributeNoun: "level" },
@@ -35,20 +37,20 @@ const statFactorRows: readonly ScoreFactorRow[] = [
     weightKey: "weightEstimatedStats",
     label: "Estimated stats",
     attributeNoun: "stats",
-    attribute: "Estimated",
+    rangeAttribute: "Estimated",
     help: "Uses estimated stats",
   },
   {
     weightKey: "weightStats",
     label: "Total stats (spied/FFS)",
     attributeNoun: "stats",
-    attribute: "Stats",
+    rangeAttribute: "Stats",
     help: "Uses spied stats or FFScouter estimate",
   },
-  { weightKey: "weightStrength", label: "Strength", attributeNoun: "stats", attribute: "Str" },
-  { weightKey: "weightDefense", label: "Defense", attributeNoun: "stats", attribute: "Def" },
-  { weightKey: "weightSpeed", label: "Speed", attributeNoun: "stats", attribute: "Spd" },
-  { weightKey: "weightDexterity", label: "Dexterity", attributeNoun: "stats", attribute: "Dex" },
+  { weightKey: "weightStrength", label: "Strength", attributeNoun: "stats", rangeAttribute: "Str" },
+  { weightKey: "weightDefense", label: "Defense", attributeNoun: "stats", rangeAttribute: "Def" },
+  { weightKey: "weightSpeed", label: "Speed", attributeNoun: "stats", rangeAttribute: "Spd" },
+  { weightKey: "weightDexterity", label: "Dexterity", attributeNoun: "stats", rangeAttribute: "Dex" },
 ];
 
 /** Sets the weights of the smart score, which ranks targets, and previews the ranking. */
@@ -111,7 +113,7 @@ const SmartScoreInactiveNotice = observer(() => {
 });
 
 const WeightSlider = observer(
-  ({ row: { weightKey, label, attributeNoun, attribute, help } }: { row: ScoreFactorRow }) => {
+  ({ row: { weightKey, label, attributeNoun, rangeAttribute, help } }: { row: ScoreFactorRow }) => {
     const { changeSettings } = the("WarController");
     // Observes only this weight, so that moving one slider doesn't render the others.
     const [computedWeight] = useState(() => computed(() => the("WarController").warSettings[weightKey]));
@@ -127,7 +129,7 @@ const WeightSlider = observer(
       <section className="w-weight" style={style}>
         <h3 className="k-line">
           <span>
-            {label}: <b className={`k-${valueColor}`}>{value === 0 ? "Ignored (0%)" : formatPercent(value)}</b>
+            {label}: <b className={`k-${valueColor}`}>{value === 0 ? "Ignored (0%)" : formatWeightPercent(value)}</b>
           </span>
           {value !== 0 && (
             <Icon path={value > 0 ? mdiArrowUpBold : mdiArrowDownBold} size="s" className={`k-${valueColor}`} />
@@ -138,7 +140,7 @@ const WeightSlider = observer(
             Target: {value > 0 ? "High" : "Low"} {attributeNoun} • Importance: {getImportanceLabel(value)}
           </p>
         )}
-        {attribute && <AttributeRange attribute={attribute} help={help} />}
+        {rangeAttribute && <AttributeRange attribute={rangeAttribute} help={help} />}
         <span className="ls-slider">
           <Slider
             track={false}
@@ -147,7 +149,7 @@ const WeightSlider = observer(
             max={1}
             step={0.1}
             aria-label={label}
-            getAriaValueText={formatPercent}
+            getAriaValueText={formatWeightPercent}
             onChange={(_, next) => changeSettings({ [weightKey]: next })}
           />
         </span>

@@ -34,9 +34,9 @@ export const SortingTab = observer(() => {
           orderLabel="Secondary sort:"
           orderHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active. If Smart Score is selected, it uses the configured weights even if not active globally."
           areOkayPlayersFirst={okayTargetsAtTop}
-          order={secondarySortForOkay}
+          okayPlayersOrder={secondarySortForOkay}
           onOkayPlayersFirstChange={(isAtTop) => changeSettings({ okayTargetsAtTop: isAtTop })}
-          onOrderChange={(order) => changeSettings({ secondarySortForOkay: order })}
+          onOkayPlayersOrderChange={(order) => changeSettings({ secondarySortForOkay: order })}
         />
       }
     />

@@ -3,8 +3,8 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
-import { getFairFight, getStrength } from "../../providers/strength/strength.ts";
-import { createMemberSummary } from "../../providers/war/member_data.ts";
+import { getFairFight, getPlayerStrength } from "../../providers/strength/strength.ts";
+import { createProfileSummary } from "../../providers/war/member_data.ts";
 import { getReleaseTime } from "../../providers/war/release_reminders.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -34,13 +34,13 @@ import { StatsLine } from "../../widgets/stats/stats_line.tsx";
 interface Props {
   member: Member;
   /** Position in the visible list, e.g. "3/64". */
-  positionText: string;
+  listPositionText: string;
   /** Whether the card shows the faction's name, since the list contains several factions. */
   showsFaction: boolean;
 }
 
 /** Card of an enemy member: status, strength, last attack and notes. */
-export const WarCard = observer(({ member, positionText, showsFaction }: Props) => {
+export const WarCard = observer(({ member, listPositionText, showsFaction }: Props) => {
   const warController = the("WarController");
   const { memberId: playerId, status, level, factionName, pinned, bounty, respectGain } = member;
   const name = member.name ?? `[${playerId}]`;
@@ -112,7 +112,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
           />
         </CardRow>
         <CardRow>
-          <StatsLine player={knownPlayer} profileSummary={createMemberSummary(member)} />
+          <StatsLine player={knownPlayer} profileSummary={createProfileSummary(member)} />
           <span className="pc-end">
             <FFScouterFlightInfo playerId={playerId} status={status} />
             <LocationMark status={status} />
@@ -125,7 +125,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
               <FFScouterActivityBadge
                 playerId={playerId}
                 name={name}
-                isStronger={getStrength(knownPlayer).totalStats > UserHelper.totalStats}
+                isStronger={getPlayerStrength(knownPlayer).totalStats > UserHelper.totalStats}
               />
             </span>
             <DataAge isBrief at={member.lastUpdated} />
@@ -150,7 +150,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
                 )
               }
             />
-            <span className="k-t11 k-brown">{positionText}</span>
+            <span className="k-t11 k-brown">{listPositionText}</span>
             <CardMenu name={name} actions={[...startActions, ...endActions]} />
           </span>
         </CardRow>

@@ -175,7 +175,7 @@ const WarOptionsMenu = observer(({ page, open }: { page: WarPageState; open(dial
   return <MenuButton icon={mdiCog} label="Options" caption actions={menuActions} />;
 });
 
-/** Shows how many factions and members the player has hidden. */
+/** Shows how many factions and members the user has hidden. */
 const HiddenMembersNotice = observer(() => {
   const { factions, hiddenMembers } = the("WarController");
   const hiddenFactionCount = factions.filter(({ hidden }) => hidden).length;

@@ -25,6 +25,10 @@ const fullUpdateSortLabels: Partial<Record<WarSortType, string>> = {
   bounty: "Bounty Amount",
 };
 
+/**
+ * Returns the end of a sentence which says that the current sort order needs a full update, or "" if it doesn't need
+ * one.
+ */
 function getFullUpdateHint(): string {
   const label = fullUpdateSortLabels[the("WarController").currentSort];
   return label
@@ -34,21 +38,24 @@ function getFullUpdateHint(): string {
 
 /** Refreshes the war roster automatically or on request, and shows the result. */
 export class WarPageState {
-  private _updatedAt = 0;
+  private _updatedAtSeconds = 0;
   private _closeFilterToast: () => void = () => undefined;
   private _fullUpdatePromise: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<WarPageState, "_updatedAt" | "_closeFilterToast" | "_fullUpdatePromise" | "_secondsSinceUpdate">(
+    makeAutoObservable<
+      WarPageState,
+      "_updatedAtSeconds" | "_closeFilterToast" | "_fullUpdatePromise" | "_secondsSinceUpdate"
+    >(
       this,
-      { _updatedAt: false, _closeFilterToast: false, _fullUpdatePromise: false, _secondsSinceUpdate: false },
+      { _updatedAtSeconds: false, _closeFilterToast: false, _fullUpdatePromise: false, _secondsSinceUpdate: false },
       { autoBind: true },
     );
   }
 
   /** Refreshes the roster when the page becomes visible, unless the last update is recent. */
   async refreshOnShow() {
-    const isFirstUpdate = this._updatedAt === 0;
+    const isFirstUpdate = this._updatedAtSeconds === 0;
     // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
     the("WarController").updates.fetchBattleScores();
     if (this._secondsSinceUpdate < minRefreshIntervalSeconds) return;
@@ -119,7 +126,7 @@ export class WarPageState {
       const text = `Updating ${memberCount} war targets, this might take a while.\n\nExtra time needed to avoid issues with API request limits!`;
       showToast({ text, subject: updateToastSubject, color: toastColors.green, isAboutWorkInProgress: true });
     }
-    this._updatedAt = clock.seconds();
+    this._updatedAtSeconds = clock.epochSeconds();
     const { updatedCount, failedCount, totalCount, doneCount, isStopped } = await warController.updates.updateFully();
     const [text, color] = isStopped
       ? [`Stopped after ${doneCount} of ${totalCount} war targets`, toastColors.grey]
@@ -145,7 +152,7 @@ export class WarPageState {
 
   /** Seconds since the last update. Absolute, so that a clock set back doesn't block updates. */
   private get _secondsSinceUpdate(): number {
-    return Math.abs(clock.seconds() - this._updatedAt);
+    return Math.abs(clock.epochSeconds() - this._updatedAtSeconds);
   }
 
   /** Runs a quick update, even during a long full update, unless the full update is blocked by the game's request limit. */
@@ -155,7 +162,7 @@ export class WarPageState {
   }
 
   private _runUpdate(runUpdate: WarUpdates["updateQuickly"]) {
-    this._updatedAt = clock.seconds();
+    this._updatedAtSeconds = clock.epochSeconds();
     return runUpdate();
   }
 }

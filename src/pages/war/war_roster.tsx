@@ -24,7 +24,7 @@ const NoEnemyMessage = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) 
     if (isTabVisible) unawaited(rankedWars.fetchWars, "ranked wars");
   }, [rankedWars, isTabVisible]);
   useRetries(isTabVisible && rankedWars.lastError !== null, rankedWars.fetchWars);
-  const enemyFaction = rankedWars.findEnemyFaction(the("UserController").factionId, clock.seconds());
+  const enemyFaction = rankedWars.findEnemyFaction(the("UserController").factionId, clock.epochSeconds());
   return (
     <EmptyMessage icon={mdiShieldPlus} text="You have no enemy faction yet.">
       <Button
@@ -67,7 +67,7 @@ interface Props {
   onTurnOffFilters(): void;
 }
 
-/** Lists the members whom the player can attack, filtered and sorted. */
+/** Lists the members whom the user can attack, filtered and sorted. */
 export const WarRoster = observer(({ scroller, onAddFaction, onTurnOffFilters }: Props) => {
   const warController = the("WarController");
   const { factions, members, visibleMembers, activeFilters, warSettings } = warController;
@@ -111,7 +111,7 @@ export const WarRoster = observer(({ scroller, onAddFaction, onTurnOffFilters }:
       {(memberData, index) => (
         <WarCard
           member={memberData.member}
-          positionText={`${index + 1}/${deferredMembers.length}`}
+          listPositionText={`${index + 1}/${deferredMembers.length}`}
           showsFaction={showsSeveralFactions}
         />
       )}

@@ -84,6 +84,7 @@ export const ApiCallsV1 = {
   /** `forcedApiKey` is used instead of the player's API key, to check a newly entered key. */
   getOwnProfileBasic: ({ forcedApiKey = "" } = {}) =>
     fetchRecord({ apiSelection: "ownBasic", forcedApiKey }, requirePlayerId(OwnProfileBasic.fromJson)),
+  /** `limit` is the maximum number of messages. */
   getOwnProfileExtended: (limit: number) =>
     fetchRecord({ apiSelection: "ownExtended", limit }, requirePlayerId(OwnProfileExtended.fromJson)),
   /** Returns the events since `from` (Unix time in seconds), or the newest events if `from` is null. */
@@ -97,6 +98,7 @@ export const ApiCallsV1 = {
     fetchRecord({ apiSelection: "basicProfile", prefix: playerId }, BasicProfileModel.fromJson),
   getTarget: (playerId: string) =>
     fetchRecord({ apiSelection: "target", prefix: playerId }, requireResponseField("player_id", TargetModel.fromJson)),
+  /** Returns one player's profile, for the friends list. */
   getFriends: (playerId: string) => fetchRecord({ apiSelection: "friends", prefix: playerId }, FriendModel.fromJson),
   getAttacks: () => fetchRecord({ apiSelection: "attacks" }, requireResponseField("attacks", AttackModel.fromJson)),
   getChainStatus: () => fetchRecord({ apiSelection: "chainStatus", isUrgent: true }, ChainModel.fromJson),
@@ -106,7 +108,9 @@ export const ApiCallsV1 = {
       requireResponseField("status", BarsStatusCooldownsModel.fromJson),
     ),
   getTravel: () => fetchRecord({ apiSelection: "travel" }, TravelModel.fromJson),
+  /** Returns all items of the game. */
   getItems: () => fetchRecord({ apiSelection: "items" }, ItemsModel.fromJson),
+  /** Returns all courses of the game. */
   getEducation: () => fetchRecord({ apiSelection: "education" }, ZendraEducationModel.fromJson),
   getFaction: (factionId: string) => fetchRecord({ apiSelection: "faction", prefix: factionId }, FactionModel.fromJson),
   /**

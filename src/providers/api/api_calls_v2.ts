@@ -62,7 +62,9 @@ export const ApiCallsV2 = {
     return parseOrNull("UserVirus", () => UserVirus.readValue(reply.virus)) ?? new ApiError({ errorId: 101 });
   },
 
+  /** Returns what the player sells on the item market. */
   getUserMarketItemsApi_v2: () => sendRequest((client) => client.userItemmarketGet()),
+  /** Returns what players offer of one item on the item market. */
   getMarketItemApi_v2: ({ id }: { id: number }) => sendRequest((client) => client.marketIdItemmarketGet(id)),
   /** Returns 50 entries of the player's target list in the game, starting at `offset`. */
   getUserTargetsList_v2: (offset: number) =>

@@ -34,7 +34,14 @@ beforeEach(async () => {
       async request(request: HttpRequest): Promise<HttpReply> {
         requests.push(request);
         const { body, ...reply } = respond(request);
-        return { status: 200, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body), ...reply };
+        return {
+          status: 200,
+          reason: "",
+          headers: {},
+          setCookieHeaders: [],
+          body: new TextEncoder().encode(body),
+          ...reply,
+        };
       },
     },
   });
@@ -44,9 +51,9 @@ beforeEach(async () => {
       void reports.push(`${what} ${JSON.stringify(reportArguments)}`);
   Object.defineProperty(platform, "telemetry", {
     value: {
-      event: createReporter("event"),
-      crashLine: createReporter("crash line"),
-      crashReport: createReporter("crash report"),
+      logEvent: createReporter("event"),
+      addCrashLogLine: createReporter("crash line"),
+      sendCrashReport: createReporter("crash report"),
     },
   });
   removeLogListener = onLog(({ text }) => reports.push(`log ${text}`));

@@ -34,4 +34,5 @@ export const requireResponseField =
 export const truncateForAnalytics = (text: string) => text.slice(0, 99);
 export const truncateForErrorLog = (text: string) => text.slice(0, 300);
 
+/** Returns the app's version as analytics expects it, followed by the letter "a". */
 export const getAppVersion = () => `${platform().config.version}a`;

@@ -19,7 +19,9 @@ export interface ApiCall_v1 {
   apiSelection: ApiSelection_v1;
   /** The id in the request's path, in digits. Empty for the user's own data. */
   prefix?: string;
+  /** Maximum number of entries in the response. */
   limit?: number;
+  /** Time of the oldest entry in the response, in epoch seconds. */
   from?: number | null;
   /** API key to use instead of the player's. */
   forcedApiKey?: string;
@@ -77,7 +79,7 @@ export async function launchApiCall_v1(
     }
     const { text } = getErrorTextAndTrace(error);
     log(`API CALL ERROR: [${text}]`);
-    analytics.event("api_call_error", { error: `${getAppVersion()}: ${truncateForAnalytics(text)}` });
+    analytics.logEvent("api_call_error", { error: `${getAppVersion()}: ${truncateForAnalytics(text)}` });
     recordError("HTTP Connection Crash", truncateForErrorLog(text));
     return new ApiError({ kuvoErrorDetails: `API CALL ERROR\n[${truncateForErrorLog(text)}]` });
   }
@@ -91,7 +93,7 @@ function isEmptyJson(value: JsonValue): boolean {
 
 function createStatusError(status: number, body: string, value: string, recordError: ErrorRecorder): ApiError {
   log(`Api code ${status}: ${body}`);
-  analytics.event("api_status_error", { status_code: status, response_body: truncateForAnalytics(value) });
+  analytics.logEvent("api_status_error", { status_code: status, response_body: truncateForAnalytics(value) });
   const code = /"code":\s*([^,}]*)/.exec(body)?.[1]?.trim() ?? "";
   recordError(`HTTP Error Code: ${status}`, truncateForErrorLog(body));
   return new ApiError({
@@ -104,7 +106,7 @@ function createStatusError(status: number, body: string, value: string, recordEr
 function createUnreadableResponseError(error: unknown, body: string, recordError: ErrorRecorder): ApiError {
   const { text, trace } = getErrorTextAndTrace(error);
   log(`API REPLY ERROR [${text}]`);
-  analytics.event("api_reply_error", { error: `${getAppVersion()} ${truncateForAnalytics(text)}` });
+  analytics.logEvent("api_reply_error", { error: `${getAppVersion()} ${truncateForAnalytics(text)}` });
   recordError(text, trace);
   const errorDetails =
     truncateForErrorLog(body) ||

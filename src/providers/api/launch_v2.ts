@@ -46,7 +46,7 @@ export async function launchApiCall_v2<T>(
 
 function createGameError(errorId: number, gameMessage: string, status: number, recordError: ErrorRecorder): ApiError {
   log(`ZENDRA API v2 ERROR: [${gameMessage}]`);
-  analytics.event("api_status_error", { status_code: status, response_body: gameMessage });
+  analytics.logEvent("api_status_error", { status_code: status, response_body: gameMessage });
   recordError(`Zendra Api Error: ${errorId}`, truncateForErrorLog(gameMessage));
   const kuvoErrorDetails = `ZENDRA API ERROR\n[${truncateForErrorLog(gameMessage)}]`;
   return new ApiError({ errorId, zendraErrorDetails: gameMessage, kuvoErrorDetails });
@@ -60,7 +60,7 @@ function createRequestError(error: unknown, status: number | undefined, recordEr
     return new ApiError({ errorId: 100 });
   }
   log(`API v2 Kuvo CALL ERROR: [${text}], trace: ${trace}`);
-  analytics.event("api_v2_call_error", { error: `${getAppVersion()}: ${truncateForAnalytics(text)}` });
+  analytics.logEvent("api_v2_call_error", { error: `${getAppVersion()}: ${truncateForAnalytics(text)}` });
   recordError(
     `HTTP Connection Crash: ${status === undefined ? "no reply" : `status ${status}`}`,
     truncateForErrorLog(text),

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { register } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -15,7 +15,7 @@ import { ApiCallsV2 } from "./api_calls_v2.ts";
 import { ApiError } from "./api_error.ts";
 
 let folder: string;
-let game: SandboxInfo;
+let game: RunningSandbox;
 let platform: TestPlatform;
 let controller: ApiCallerController;
 let logLines: string[];

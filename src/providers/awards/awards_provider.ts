@@ -35,6 +35,7 @@ export class AwardsProvider {
     return this._awardsWithChangingPin.has(name);
   }
 
+  /** Takes over the pinned awards that the website has sent. */
   setPinnedAwards(awards: readonly Award[]) {
     this.pinnedList = awards;
   }

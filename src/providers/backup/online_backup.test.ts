@@ -98,12 +98,12 @@ test("imports another player's targets without fight results, but restores the p
 
 test("never uploads unreadable lists, and reports a failed restore", async () => {
   const backup = await createFetchedBackup();
-  const cloudCallSpy = vi.spyOn(app.cloud, "call");
+  const cloudCallSpy = vi.spyOn(app.cloud, "callFunction");
   runInAction(() => {
     the("UserScriptsProvider").scriptsLoadedCorrectly = false;
   });
   await backup.upload(["userscripts"]);
-  vi.spyOn(app.settings, "all").mockRejectedValue(new Error("broken"));
+  vi.spyOn(app.settings, "getAll").mockRejectedValue(new Error("broken"));
   await backup.upload(["targets"]);
   expect(cloudCallSpy).not.toHaveBeenCalled();
   await backup.importSharedSettings(new JsonObject([["kuvo_userScriptsList", "{}"]]), new ChosenBackupGroups());

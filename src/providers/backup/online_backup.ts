@@ -20,8 +20,8 @@ function showCloudMessage(reply: JsonObject, seconds: number): boolean {
 
 const connectionErrorMessage = "Could not connect to server";
 
-async function fetchBackup(key: string, id: number) {
-  const reply = await firebaseFunctions.getUserPrefs(key, id);
+async function fetchBackup(apiKey: string, playerId: number) {
+  const reply = await firebaseFunctions.getUserPrefs(apiKey, playerId);
   if (reply.get("success") !== true)
     return { loadError: textOrUndefined(reply.get("message")) || connectionErrorMessage };
   const emptyObject = new JsonObject();

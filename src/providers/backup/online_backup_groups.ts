@@ -38,7 +38,7 @@ export const canRestoreGroup = (backup: JsonObject, group: BackupPrefs): boolean
  */
 const settingsCollectorsByGroup: Record<BackupPrefs, () => Promise<Record<string, JsonWritable>>> = {
   async shortcuts() {
-    const stored = new Map(await platform().settings.all());
+    const stored = new Map(await platform().settings.getAll());
     const shortcuts = stored.get("kuvo_activeShortcutsList") ?? [];
     if (!Array.isArray(shortcuts)) throw new Error("Your shortcuts can't be read");
     const { shortcutTile, shortcutMenu } = the("ShortcutsProvider");
@@ -54,7 +54,7 @@ const settingsCollectorsByGroup: Record<BackupPrefs, () => Promise<Record<string
     return { kuvo_userScriptsList: toExportText(userScriptList) };
   },
   async targets() {
-    const stored = new Map(await platform().settings.all()).get("kuvo_targetsList") ?? [];
+    const stored = new Map(await platform().settings.getAll()).get("kuvo_targetsList") ?? [];
     const targets = the("TargetsProvider");
     await Promise.all([targets.whenLoaded, the("PlayerNotesController").whenLoaded]);
     const areTargetsUnreadable = !Array.isArray(stored) || (stored.length > 0 && targets.targets.length === 0);

@@ -87,7 +87,7 @@ afterEach(async () => {
 
 const getPlayedSounds = () => platform.deviceCalls.playedSounds.map((path) => path.split("/").at(-1));
 const getNotifications = async () =>
-  (await platform.notifications.shown()).map(({ title, body }) => `${title} ${body}`);
+  (await platform.notifications.getShownNotifications()).map(({ title, body }) => `${title} ${body}`);
 
 test("raises the alarm of each alert band at the right second", async () => {
   const alarms: string[] = [];

@@ -48,6 +48,7 @@ const minHitsOfChain = 10;
 export class ChainStatusController {
   readonly watcherSettings = new WatcherSettings();
   chainModel: ChainModel | null = null;
+  /** Seconds until the end of the chain, or of its cooldown. */
   secondsLeft = 0;
   /**
    * Time left, such as "04:59", or "01:05:09" for a cooldown. Empty while unknown. Stays unchanged while the game
@@ -57,6 +58,7 @@ export class ChainStatusController {
   /** Whether the chain is requested regularly, so that `chainModel` is up to date. */
   statusTimersActive = false;
   watcherActive = false;
+  /** Whether the app opens an attack by itself when the chain is about to end. */
   panicModeActive = false;
   /** Current alert level of the chain watcher, which rises as the chain's time runs out. */
   watchDefcon: WatchDefcon = "off";
@@ -109,7 +111,7 @@ export class ChainStatusController {
   }
 
   onInit() {
-    clock.onChanged(this._requestChainAtNextTick);
+    clock.onAdjusted(this._requestChainAtNextTick);
     // Requests the chain again when the player's faction changes or becomes known, which after a reload is later than
     // the start of the chain watcher.
     reaction(() => the("UserController").factionId, this._requestChainAtNextTick);
@@ -285,6 +287,7 @@ export class ChainStatusController {
     unawaited(the("OwnStatusController").getOrSetStatus(), "own status");
   }
 
+  /** Requests the chain from the game and updates `chainModel`. */
   async getChainStatus() {
     if (the("UserController").factionId === 0) return;
     const requestNumber = ++this._lastRequestNumber;

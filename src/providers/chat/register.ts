@@ -26,8 +26,8 @@ export const chatFeature: Feature = {
     the("SendbirdController").sendBirdPushAndroidRemoteConfigEnabled = canPush;
   },
   onPlayerChanged: (id) => the("SendbirdController").onPlayerChanged(id),
-  onSignedOut: () => the("SendbirdController").onKeyRemoved(),
-  onAnotherPlayer: () => the("SendbirdController").onAnotherPlayer(),
-  onAnotherFaction: () => the("SendbirdController").updatePushPreferencesAfterFactionChange(),
-  onAnotherCompany: () => the("SendbirdController").updatePushPreferencesAfterCompanyChange(),
+  onSignedOut: () => the("SendbirdController").onSignedOut(),
+  onDifferentPlayerSignedIn: () => the("SendbirdController").onDifferentPlayerSignedIn(),
+  onFactionChanged: () => the("SendbirdController").updatePushPreferencesAfterFactionChange(),
+  onCompanyChanged: () => the("SendbirdController").updatePushPreferencesAfterCompanyChange(),
 };

@@ -63,7 +63,7 @@ async function fetchChatPage(name: string): Promise<string> {
 /** Whether this is a chat notification other than the greeting that the local game sends after a few seconds. */
 const isChatMessage = ({ purpose, body }: ShownNotification) =>
   purpose === chatNotificationPurpose && !body.endsWith("are you there?");
-const getShownMessages = async () => (await app.notifications.shown()).filter(isChatMessage);
+const getShownMessages = async () => (await app.notifications.getShownNotifications()).filter(isChatMessage);
 const getMessageTexts = async () => (await getShownMessages()).map(({ title, body }) => `${title}: ${body}`);
 const waitForBackgroundWork = () => new Promise((done) => setTimeout(done, 150));
 
@@ -76,7 +76,7 @@ beforeEach(async () => {
   chatController = the("SendbirdController");
   await chatController.register();
   const pushReceiver = new PushReceiver();
-  closePage = app.setRequestHandler("push", async (push) => {
+  closePage = app.setRequestHandler("handlePush", async (push) => {
     await pushReceiver.handlePush(push);
     return true;
   });
@@ -93,7 +93,7 @@ test("shows a message only once if it arrives during a reload", async () => {
   startBackgroundWork(app.context, app, () => undefined);
   closePage();
   const pushReceiver = new PushReceiver();
-  closePage = app.setRequestHandler("push", async (push) => {
+  closePage = app.setRequestHandler("handlePush", async (push) => {
     await pushReceiver.handlePush(push);
     // Simulates a page that closes before it confirms the push.
     return false;
@@ -118,7 +118,7 @@ test("shows messages of other players with a way to reply, but no own messages a
   const tray = the("NotificationTray");
   await tray.start();
   const message = tray.notifications.find(isChatMessage);
-  const sendSpy = vi.spyOn(app.chat, "send");
+  const sendSpy = vi.spyOn(app.chat, "sendMessage");
   const replies = [1, 2].map(() => tray.runNotificationAction(message!, replyActionId, "Yes & soon"));
   // Expects a single message for two taps, sent at once in case the page closes.
   expect(sendSpy).toHaveBeenCalledOnce();
@@ -150,10 +150,10 @@ test("shows messages without an open page, with the name of their chat and witho
 test("excludes the event's chat even if the player closes the app right afterwards", async () => {
   await chatController.sendBirdNotificationsToggle(true);
   await chatController.updateFactionAndCompanyPreferences();
-  const [channel] = (await app.chat.channels()).filter((one) => one.startsWith("elimination-"));
-  vi.spyOn(app.chat, "channels").mockReturnValue(new Promise(() => undefined));
+  const [channel] = (await app.chat.getChannelUrls()).filter((one) => one.startsWith("elimination-"));
+  vi.spyOn(app.chat, "getChannelUrls").mockReturnValue(new Promise(() => undefined));
   chatController.excludeEliminationMessages = true;
-  await vi.waitFor(async () => expect(await app.chat.getChannelPush(channel!)).toBe("off"));
+  await vi.waitFor(async () => expect(await app.chat.getChannelPushMode(channel!)).toBe("off"));
 });
 
 test("keeps choices that are made during the sign-in to the chat, even if the page closes then", async () => {
@@ -163,7 +163,7 @@ test("keeps choices that are made during the sign-in to the chat, even if the pa
   chatController.excludeFactionMessages = true;
   void chatController.sendBirdNotificationsToggle(false);
   stopWaitingForResponses();
-  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
+  await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-41207")).toBe("off"));
   expect(await prefs.getSendbirdNotificationsEnabled()).toBe(false);
 });
 
@@ -219,7 +219,7 @@ test("delivers messages after an outage of the chat service, unless the player h
   await writeMessage("OdetteMarsh", "back again");
   await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): back again"]));
 
-  const registerPushSpy = vi.spyOn(app.chat, "registerPush");
+  const registerPushSpy = vi.spyOn(app.chat, "registerPushToken");
   await signInDuringOutage(1);
   await chatController.sendBirdNotificationsToggle(false);
   passTenMinutes();
@@ -244,8 +244,8 @@ test("never shows an unsent message to the next player", async () => {
 test("shares exclusions and quiet hours with the player's other devices", async () => {
   await chatController.sendBirdNotificationsToggle(true);
   chatController.excludeFactionMessages = true;
-  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
-  await app.chat.setChannelPush("faction-41207", "all");
+  await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-41207")).toBe("off"));
+  await app.chat.setChannelPushMode("faction-41207", "all");
   await chatController.updateFactionAndCompanyPreferences();
   expect(chatController.excludeFactionMessages).toBe(false);
 
@@ -253,7 +253,7 @@ test("shares exclusions and quiet hours with the player's other devices", async 
   chatController.excludeFactionMessages = true;
   await callControl("player", { player: "MaraQuill", faction: 9533 });
   await signIn(app.game.key);
-  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-9533")).toBe("off"));
+  await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-9533")).toBe("off"));
   chatController.excludeFactionMessages = false;
 
   const timeZoneOptions = { timeZone: "Asia/Tokyo" } as Intl.ResolvedDateTimeFormatOptions;
@@ -271,7 +271,7 @@ test("shares exclusions and quiet hours with the player's other devices", async 
   expect(await chatController.getDoNotDisturbSettings()).toBe(true);
   expect([chatController.doNotDisturbStart, chatController.doNotDisturbEnd]).toEqual(["13:30", "22:05"]);
   // Quiet hours as another app of the player might store them.
-  const storedQuietHours = { on: true, startHour: 22, startMin: 30, endHour: 7, endMin: 5, timezone: "GMT+03:00" };
+  const storedQuietHours = { isOn: true, startHour: 22, startMin: 30, endHour: 7, endMin: 5, timezone: "GMT+03:00" };
   vi.spyOn(app.chat, "getDoNotDisturb").mockResolvedValueOnce(storedQuietHours);
   expect(await chatController.getDoNotDisturbSettings()).toBe(true);
   expect([chatController.doNotDisturbStart, chatController.doNotDisturbEnd]).toEqual(["22:30", "07:05"]);
@@ -285,7 +285,7 @@ test("keeps the last of several quick taps, and leaves the next player's chats u
   await chatController.sendBirdNotificationsToggle(true);
   await chatController.updateFactionAndCompanyPreferences();
   const response = Promise.withResolvers<void>();
-  const setChannelPush = vi.spyOn(app.chat, "setChannelPush").mockReturnValue(response.promise);
+  const setChannelPush = vi.spyOn(app.chat, "setChannelPushMode").mockReturnValue(response.promise);
   chatController.excludeFactionMessages = true;
   await vi.waitFor(() => expect(setChannelPush).toHaveBeenCalled());
   chatController.excludeFactionMessages = false;
@@ -308,7 +308,7 @@ test("keeps several exclusions while the chat service still returns the old ones
   await chatController.sendBirdNotificationsToggle(true);
   await chatController.updateFactionAndCompanyPreferences();
   const response = Promise.withResolvers<void>();
-  const setChannelPush = vi.spyOn(app.chat, "setChannelPush").mockReturnValueOnce(response.promise);
+  const setChannelPush = vi.spyOn(app.chat, "setChannelPushMode").mockReturnValueOnce(response.promise);
   chatController.excludeFactionMessages = true;
   chatController.excludeCompanyMessages = true;
   // Loads the exclusions again, as after a return to the app, before the chat service has received the choices.
@@ -323,7 +323,7 @@ test("keeps several exclusions while the chat service still returns the old ones
 
   // Loads the exclusions while the player's choice is still being applied to the chat of a new faction.
   chatController.excludeFactionMessages = true;
-  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
+  await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-41207")).toBe("off"));
   const delayedResponse = Promise.withResolvers<void>();
   setChannelPush.mockReturnValueOnce(delayedResponse.promise);
   await callControl("player", { player: "MaraQuill", faction: 9533 });
@@ -337,7 +337,7 @@ test("keeps several exclusions while the chat service still returns the old ones
 test("doesn't apply one player's exclusions to the next player's new faction", async () => {
   await chatController.sendBirdNotificationsToggle(true);
   chatController.excludeFactionMessages = true;
-  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
+  await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-41207")).toBe("off"));
 
   await signIn("KuvoLocalPlayer4");
   await chatController.register();
@@ -347,14 +347,14 @@ test("doesn't apply one player's exclusions to the next player's new faction", a
   await signIn("KuvoLocalPlayer4");
   await vi.waitFor(async () => expect(await prefs.getLastKnownFaction()).toBe(41207));
   await waitForBackgroundWork();
-  expect(await app.chat.getChannelPush("faction-41207")).not.toBe("off");
+  expect(await app.chat.getChannelPushMode("faction-41207")).not.toBe("off");
 
   // Expects the new player's own choice to apply to their next faction.
   chatController.excludeFactionMessages = true;
-  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
+  await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-41207")).toBe("off"));
   await callControl("player", { player: "PietNovice", faction: 9533 });
   await signIn("KuvoLocalPlayer4");
-  await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-9533")).toBe("off"));
+  await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-9533")).toBe("off"));
 });
 
 test("keeps a session for seven days and for one player, and stores it only in the host's secret store", async () => {
@@ -394,17 +394,17 @@ test("keeps a session for seven days and for one player, and stores it only in t
 test("delivers messages to the browser's new push token, even without an open page", async () => {
   await chatController.sendBirdNotificationsToggle(true);
   await app.push.deleteToken();
-  await sendNewPushToken((await app.push.token())!);
+  await sendNewPushToken((await app.push.getToken())!);
   await writeMessage("OdetteMarsh", "still there?");
   await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): still there?"]));
 });
 
 test("delivers messages after the player has got a new cloud user and push token", async () => {
   await chatController.sendBirdNotificationsToggle(true);
-  const formerToken = await app.push.token();
+  const formerToken = await app.push.getToken();
   await app.cloud.signOut();
   await the("AuthRecovery").onAppResumed();
-  await vi.waitFor(async () => expect(await app.push.token()).not.toBe(formerToken));
+  await vi.waitFor(async () => expect(await app.push.getToken()).not.toBe(formerToken));
   await vi.waitFor(async () => {
     await writeMessage("OdetteMarsh", "still there?");
     expect(await getMessageTexts()).toContain("OdetteMarsh (faction): still there?");

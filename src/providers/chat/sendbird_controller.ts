@@ -52,6 +52,7 @@ function getZoneOffsetMinutes(localTimeZone: string, otherTimeZone: string, mome
  * keeps all tokens. New messages arrive as pushes; `showSendbirdNotification` decides which of them the player sees.
  */
 export class SendbirdController {
+  /** Whether the player is signed in to the chat service. */
   connected = false;
   /** Whether the player wants notifications for chat messages and the chat service sends them to this device. */
   sendBirdNotificationsEnabled = false;
@@ -67,8 +68,11 @@ export class SendbirdController {
   /** The exclusions that the chat service has stored. A choice that the service refuses is reset to these. */
   private _exclusionsStoredByService = this._excludedChats;
   private _isPushAllowed = true;
-  /** Number of choices per chat. A response to a request from before the latest choice is ignored. */
-  private readonly _exclusionChoiceCounts: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
+  /**
+   * Version of each chat's exclusion, which increases with every change. Responses to requests from an earlier version
+   * are ignored.
+   */
+  private readonly _exclusionVersions: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
   /**
    * Number of choices per chat that are still being sent. Until they have arrived, the service's own values are
    * outdated.
@@ -94,7 +98,7 @@ export class SendbirdController {
       this,
       | "_excludedChats"
       | "_exclusionsStoredByService"
-      | "_exclusionChoiceCounts"
+      | "_exclusionVersions"
       | "_pendingExclusionCounts"
       | "_initialisation"
       | "_chatsWithUnknownExclusion"
@@ -108,7 +112,7 @@ export class SendbirdController {
       {
         _excludedChats: observableRef,
         _exclusionsStoredByService: false,
-        _exclusionChoiceCounts: false,
+        _exclusionVersions: false,
         _pendingExclusionCounts: false,
         _initialisation: false,
         _chatsWithUnknownExclusion: false,
@@ -222,7 +226,7 @@ export class SendbirdController {
   async onAppResumed() {
     if (!this.isConfigured || the("UserController").playerId === 0) return;
     const hasNewPushToken =
-      this.sendBirdNotificationsEnabled && (await platform().push.token()) !== this._registeredToken;
+      this.sendBirdNotificationsEnabled && (await platform().push.getToken()) !== this._registeredToken;
     if (!this.connected || hasNewPushToken) await this.register();
   }
 
@@ -232,10 +236,10 @@ export class SendbirdController {
     this.connected = false;
     this.doNotDisturbEnabled = false;
     this._eliminationChannel = undefined;
-    for (const kind of chatKinds) this._exclusionChoiceCounts[kind]++;
+    for (const kind of chatKinds) this._exclusionVersions[kind]++;
     if (id !== 0) unawaited(this.register(), "chat");
   }
-  async onAnotherPlayer() {
+  async onDifferentPlayerSignedIn() {
     for (const kind of chatKinds) this._chatsWithUnknownExclusion.add(kind);
     await this.init();
     runInAction(() => {
@@ -244,7 +248,7 @@ export class SendbirdController {
       this._exclusionsStoredByService = this._excludedChats;
     });
   }
-  async onKeyRemoved() {
+  async onSignedOut() {
     const isSignedOut = the("UserController").playerId === 0;
     const { chat, notifications } = platform();
     await notifications.cancel(chatNotificationPurpose);
@@ -272,10 +276,10 @@ export class SendbirdController {
 
   /** Registers this device's push token, so that the chat service sends messages here. Rejects if that fails. */
   async sendbirdRegisterFCMTokenAndChannel() {
-    const token = await platform().push.token();
+    const token = await platform().push.getToken();
     if (!token) throw new Error("could not get FCM token");
     keepOutOfLogs(token);
-    await this._callAsCurrentPlayer((chat) => chat.registerPush(token));
+    await this._callAsCurrentPlayer((chat) => chat.registerPushToken(token));
     this._registeredToken = token;
     this._stopRetries();
     unawaited(createSendBirdNotificationsChannel(), "chat channel");
@@ -284,7 +288,7 @@ export class SendbirdController {
   async sendbirdUnregisterFCMTokenAndChannel() {
     this._registeredToken = null;
     unawaited(removeSendBirdNotificationsChannel(), "chat channel");
-    await platform().chat.unregisterPush();
+    await platform().chat.unregisterPushToken();
     this._stopRetries();
   }
 
@@ -300,7 +304,7 @@ export class SendbirdController {
       await prefs.setSendbirdNotificationsEnabled(enabled);
       if (enabled) {
         // Waits for the player's permission to show notifications, as some browsers provide a push token only then.
-        if ((await platform().push.token()) === null) await waitForPermissionResponse();
+        if ((await platform().push.getToken()) === null) await waitForPermissionResponse();
         await this.sendbirdRegisterFCMTokenAndChannel();
       }
       runInAction(() => {
@@ -349,19 +353,19 @@ export class SendbirdController {
       this._storeExclusion(kind, false);
       return;
     }
-    const choiceNumber = ++this._exclusionChoiceCounts[kind];
+    const version = ++this._exclusionVersions[kind];
     this._chatsWithUnknownExclusion.delete(kind);
     this._storeExclusion(kind, isExcluded);
     const sendChoice = async () => {
       // Sends nothing if the player has changed the choice since, which has queued another task, or if another player
       // has signed in.
-      if (choiceNumber !== this._exclusionChoiceCounts[kind]) return;
+      if (version !== this._exclusionVersions[kind]) return;
       try {
         await this._sendExclusion(kind, isExcluded);
         this._exclusionsStoredByService = { ...this._exclusionsStoredByService, [kind]: isExcluded };
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
-        if (choiceNumber !== this._exclusionChoiceCounts[kind]) return;
+        if (version !== this._exclusionVersions[kind]) return;
         this._storeExclusion(kind, this._exclusionsStoredByService[kind]);
         const text = "The chat service didn't take this. Please try again later.";
         showToast({ text, color: toastColors.red, subject: toastSubject });
@@ -395,7 +399,7 @@ export class SendbirdController {
 
   private async _findChannel(kind: ChatKind): Promise<string | undefined> {
     if (kind === "Elimination") {
-      const channelUrls = await this._callAsCurrentPlayer((chat) => chat.channels());
+      const channelUrls = await this._callAsCurrentPlayer((chat) => chat.getChannelUrls());
       this._eliminationChannel = channelUrls.find((channelUrl) => channelUrl.startsWith("elimination-"));
       return this._eliminationChannel;
     }
@@ -405,7 +409,8 @@ export class SendbirdController {
 
   private async _sendExclusion(kind: ChatKind, isExcluded: boolean) {
     const channel = (kind === "Elimination" && this._eliminationChannel) || (await this._findChannel(kind));
-    if (channel) await this._callAsCurrentPlayer((chat) => chat.setChannelPush(channel, isExcluded ? "off" : "all"));
+    if (channel)
+      await this._callAsCurrentPlayer((chat) => chat.setChannelPushMode(channel, isExcluded ? "off" : "all"));
   }
 
   /** Loads the exclusions from the chat service, as the player may have changed them on another device. */
@@ -413,12 +418,12 @@ export class SendbirdController {
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled) return;
     for (const kind of chatKinds) {
       if (this._pendingExclusionCounts[kind] > 0) continue;
-      const choiceCount = this._exclusionChoiceCounts[kind];
+      const versionAtRequest = this._exclusionVersions[kind];
       try {
         const channel = await this._findChannel(kind);
         if (!channel) continue;
-        const isExcluded = (await this._callAsCurrentPlayer((chat) => chat.getChannelPush(channel))) === "off";
-        if (choiceCount !== this._exclusionChoiceCounts[kind]) continue;
+        const isExcluded = (await this._callAsCurrentPlayer((chat) => chat.getChannelPushMode(channel))) === "off";
+        if (versionAtRequest !== this._exclusionVersions[kind]) continue;
         this._exclusionsStoredByService = { ...this._exclusionsStoredByService, [kind]: isExcluded };
         if (isExcluded !== this._excludedChats[kind]) this._storeExclusion(kind, isExcluded);
         this._chatsWithUnknownExclusion.delete(kind);
@@ -438,7 +443,7 @@ export class SendbirdController {
   private async _applyExclusionToNewChat(kind: "Faction" | "Company") {
     await this.init();
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._chatsWithUnknownExclusion.has(kind)) return;
-    this._exclusionChoiceCounts[kind]++;
+    this._exclusionVersions[kind]++;
     await this._countAsPendingChoice(kind, this._sendExclusion(kind, this._excludedChats[kind]));
   }
 
@@ -450,17 +455,17 @@ export class SendbirdController {
   async getDoNotDisturbSettings(): Promise<boolean> {
     try {
       const quietHours = await this._callAsCurrentPlayer((chat) => chat.getDoNotDisturb());
-      const { on, timezone } = quietHours;
+      const { isOn, timezone } = quietHours;
       const [localTimeZone, now] = [this.getLocalTimeZone(), clock.date()];
       // Converts quiet hours that were set in another time zone to local time, as they still follow the clocks there.
-      const isOtherTimeZone = on && timezone !== "" && timezone !== localTimeZone;
+      const isOtherTimeZone = isOn && timezone !== "" && timezone !== localTimeZone;
       const shiftMinutes = isOtherTimeZone ? getZoneOffsetMinutes(localTimeZone, timezone, now) : 0;
       const formatLocalTime = (hour: number, minute: number) => {
         const minutes = (hour * 60 + minute + shiftMinutes + dayMinutes) % dayMinutes;
         return `${padToTwoDigits(Math.floor(minutes / 60))}:${padToTwoDigits(minutes % 60)}`;
       };
       this._setQuietHours(
-        on,
+        isOn,
         formatLocalTime(quietHours.startHour, quietHours.startMin),
         formatLocalTime(quietHours.endHour, quietHours.endMin),
       );
@@ -478,7 +483,7 @@ export class SendbirdController {
     const timezone = this.getLocalTimeZone();
     try {
       await this._callAsCurrentPlayer((chat) =>
-        chat.setDoNotDisturb({ on, startHour, startMin, endHour, endMin, timezone }),
+        chat.setDoNotDisturb({ isOn: on, startHour, startMin, endHour, endMin, timezone }),
       );
       this._setQuietHours(on, start, end);
       return true;
@@ -500,7 +505,7 @@ export class SendbirdController {
   async sendMessage(channelUrl: string, text: string): Promise<boolean> {
     const isSamePlayer = createSamePlayerCheck();
     try {
-      await this._callAsCurrentPlayer((chat) => chat.send(channelUrl, text));
+      await this._callAsCurrentPlayer((chat) => chat.sendMessage(channelUrl, text));
       return true;
     } catch (error) {
       log(`Sendbird: error sending a message: ${errorText(error)}`);

@@ -9,7 +9,7 @@ const crashReport = vi.fn(async () => undefined);
 beforeEach(async () => {
   device = await createTestPlatform();
   device.cloud.signInAnonymously = signIn;
-  device.telemetry.crashReport = crashReport;
+  device.telemetry.sendCrashReport = crashReport;
   signIn.mockReset();
   crashReport.mockClear();
   vi.useFakeTimers();
@@ -65,8 +65,8 @@ test("tries only once if the cloud is switched off", async () => {
 });
 
 test("returns the current user, or null if the user can't be read", async () => {
-  device.cloud.currentUser = async () => ({ uid: "u1" });
+  device.cloud.getCurrentUser = async () => ({ uid: "u1" });
   expect(await firebaseAuth.getUID()).toEqual({ uid: "u1" });
-  device.cloud.currentUser = createFailure("locked");
+  device.cloud.getCurrentUser = createFailure("locked");
   expect(await firebaseAuth.getUID()).toBeNull();
 });

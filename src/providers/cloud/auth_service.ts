@@ -65,7 +65,7 @@ export class AuthService {
   /** Returns the signed-in cloud user, or null if there is none or an error occurred. Never throws. */
   async getUID(): Promise<CloudUser | null> {
     try {
-      return await platform().cloud.currentUser();
+      return await platform().cloud.getCurrentUser();
     } catch (error) {
       const stack = (error instanceof Error && error.stack) || "";
       const line = `Kuvo Crash at GET UID. Error: ${errorText(error)}. Stack: ${stack}`;

@@ -86,7 +86,7 @@ test("sends a call for help to faction members who want such alerts, whatever fa
   const [friendDevice] = otherDevices;
   await friendDevice!.cloud.writeDocument(
     "players",
-    (await friendDevice!.cloud.currentUser())!.uid,
+    (await friendDevice!.cloud.getCurrentUser())!.uid,
     { discrete: true },
     "update",
   );
@@ -113,13 +113,13 @@ test("doesn't write the document if the player deletes the API key meanwhile", a
 
 test("rejects responses of the wrong type, except for the lookup, which returns null", async () => {
   for (const answer of [null, [], {}, 1.5, "no JSON"]) {
-    device.cloud.call = async () => answer;
+    device.cloud.callFunction = async () => answer;
     await expect(firebaseFunctions.getUserPrefs(apiKey, 1)).rejects.toThrow();
     await expect(firebaseFunctions.sendAlertsTroubleshootingTest()).rejects.toThrow();
     await expect(firebaseFunctions.sendAttackAssistMessage({} as AttackAssistRequest)).rejects.toThrow();
   }
-  device.cloud.call = async () => ["uid"];
+  device.cloud.callFunction = async () => ["uid"];
   expect(await firebaseFunctions.lookupUserByApiKey("k", "u")).toBeNull();
-  device.cloud.call = () => Promise.reject(new Error("down"));
+  device.cloud.callFunction = () => Promise.reject(new Error("down"));
   expect(await firebaseFunctions.lookupUserByApiKey("k", "u")).toBeNull();
 });

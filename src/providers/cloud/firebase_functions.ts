@@ -25,16 +25,18 @@ export type AttackAssistRequest = Record<
 
 /** Calls one of the cloud's backup functions, which receive and return JSON as text. */
 async function callBackupFunction(name: string, requestData: JsonWritable): Promise<JsonObject> {
-  const reply = await platform().cloud.call(`prefsBackup-${name}`, writeJson(requestData));
+  const reply = await platform().cloud.callFunction(`prefsBackup-${name}`, writeJson(requestData));
   if (typeof reply !== "string") throw new Error("The cloud's answer is no text");
   return readJsonObject(reply);
 }
 
 /** The cloud's callable functions. The methods throw if a call fails, unless their comment says otherwise. */
 class _FirebaseFunctions {
+  /** Uploads settings as the player's online backup. */
   saveUserPrefs(key: string, prefs: JsonWritable, id: number) {
     return callBackupFunction("saveUserPrefs", { key, id, prefs });
   }
+  /** Fetches the player's own online backup, and what they share of it. */
   getUserPrefs(key: string, id: number) {
     return callBackupFunction("getUserPrefs", { key, id });
   }
@@ -50,6 +52,7 @@ class _FirebaseFunctions {
   ) {
     return callBackupFunction("setOwnSharePrefs", { key, id, ownShareEnabled, ownSharePassword, ownSharePrefs });
   }
+  /** Fetches the settings that another player shares under this password. */
   getImportShare(shareId: number, sharePassword: string) {
     return callBackupFunction("getImportShare", { shareId, sharePassword });
   }
@@ -61,7 +64,7 @@ class _FirebaseFunctions {
   async lookupUserByApiKey(apiKey: string, currentUid: string): Promise<Record<string, unknown> | null> {
     try {
       const request = { apiKey, currentUid, platform: "android" };
-      const reply = await platform().cloud.call("lookupPlayerByApiKey", request);
+      const reply = await platform().cloud.callFunction("lookupPlayerByApiKey", request);
       return isPlainObject(reply) ? reply : null;
     } catch (error) {
       log(`Error in lookupUserByApiKey: ${errorText(error)}\n${(error instanceof Error && error.stack) || ""}`);
@@ -71,7 +74,7 @@ class _FirebaseFunctions {
 
   /** Requests a test notification. Returns whether the cloud sends one. */
   async sendAlertsTroubleshootingTest(): Promise<boolean> {
-    const accepted = await platform().cloud.call("troubleshooting-sendTroubleshootingAutoNotification", null);
+    const accepted = await platform().cloud.callFunction("troubleshooting-sendTroubleshootingAutoNotification", null);
     if (typeof accepted !== "boolean") throw new Error("The cloud's answer is neither yes nor no");
     return accepted;
   }
@@ -81,7 +84,7 @@ class _FirebaseFunctions {
    * player's faction wasn't found.
    */
   async sendAttackAssistMessage(attack: AttackAssistRequest): Promise<number> {
-    const notifiedCount = await platform().cloud.call("factionAssist-sendAssistMessage", attack);
+    const notifiedCount = await platform().cloud.callFunction("factionAssist-sendAssistMessage", attack);
     if (typeof notifiedCount !== "number" || !Number.isInteger(notifiedCount))
       throw new Error("The cloud's answer is no whole number");
     return notifiedCount;

@@ -3,17 +3,17 @@ import { isPlainObject } from "../../utils/is_plain_object.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { readAsCloudUser } from "./read_as_cloud_user.ts";
 
-const readRealtimeValue = (path: string) => readAsCloudUser(() => platform().cloud.readRealtime(path));
+const readRealtimeValue = (path: string) => readAsCloudUser(() => platform().cloud.readRealtimeValue(path));
 
 /** Reads data that all players share from the cloud's realtime database. */
 export const FirebaseRtdbHelper = {
   /**
-   * Returns the latest restocks of foreign stocks by country. Null if there are none or the cloud didn't respond within
-   * 4 s.
+   * Returns the last known stock of each item in foreign shops, by the stock's key. Null if there is none or the cloud
+   * didn't respond.
    */
   async getZendraKuvoStocksData(): Promise<Record<string, unknown> | null> {
     try {
-      const restocks = await platform().cloud.readRealtime("stocks/restocks");
+      const restocks = await platform().cloud.readRealtimeValue("stocks/restocks");
       if (!isPlainObject(restocks)) return null;
       return Object.fromEntries(Object.entries(restocks).filter(([, value]) => value !== null));
     } catch (error) {

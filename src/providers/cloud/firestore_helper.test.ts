@@ -67,7 +67,7 @@ test("creates the document with profile and server fields, and keeps existing fi
   expect(token).not.toBe("");
 
   await writeStoredFields({ energyLastCheckFull: false, refillsTime: 18, energyNotification: true });
-  device.push.token = () => Promise.reject(new Error("no service"));
+  device.push.getToken = () => Promise.reject(new Error("no service"));
   const user = await firestoreHelper.uploadUsersProfileDetail({ ...createProfile(7), level: 4 });
   expect(user).toMatchObject({ energyNotification: true, refillsTime: 18, level: 4 });
   expect(await readStoredDocument()).toMatchObject({
@@ -179,7 +179,7 @@ test("doesn't overwrite a later choice with one that had to wait for the cloud's
     firestoreHelper.updateActiveRestockAlerts({ "jap-Tea": null }),
   ];
   // Waits for a later request: the cloud handles requests in order, so it has received all earlier changes by then.
-  await device.cloud.currentUser();
+  await device.cloud.getCurrentUser();
   delayedResponse.resolve();
   expect(await Promise.all(taps)).not.toContain(false);
   const storedDocument = (await readStoredDocument())!;
@@ -230,7 +230,7 @@ test("uploads the player's data again before an alert if the first upload has fa
   device.cloud.writeDocument = originalWriteDocument;
   const taps = [true, false, true].map(firestoreHelper.subscribeToEnergyNotification);
   expect(await Promise.all(taps)).toEqual([true, true, true]);
-  const token = await device.push.token();
+  const token = await device.push.getToken();
   expect(await readStoredDocument()).toMatchObject({
     uid,
     name: "Otter",
@@ -262,7 +262,7 @@ test("deletes the document, the cloud user and all local copies with the API key
   await the("UserController").removeApiKey();
   await waitingChange;
   expect((await cloud.state.documents.readValues()).size).toBe(0);
-  expect([await device.cloud.currentUser(), firestoreHelper.user]).toEqual([null, null]);
+  expect([await device.cloud.getCurrentUser(), firestoreHelper.user]).toEqual([null, null]);
   expect(await prefs.getLocalUserModelSnapshot()).toBe("");
   expect(await firestoreHelper.applyAlertsFromPayload({ energyNotification: true })).toBe(false);
   expect(toasts).toEqual([]);

@@ -104,7 +104,7 @@ const isKnownToAlertServer = () => the("SettingsProvider").lastAppUse > 0;
 
 async function getPushTokenForUpload(): Promise<string> {
   const token = await platform()
-    .push.token()
+    .push.getToken()
     .catch((error) => log(`TOKEN ERROR! ${errorText(error)}`));
   if (token) {
     keepOutOfLogs(token);
@@ -207,13 +207,13 @@ export class FirestoreHelper {
 
   async getUserId(): Promise<string> {
     if (this._uid) return this._uid;
-    const user = await platform().cloud.currentUser();
+    const user = await platform().cloud.getCurrentUser();
     if (!user) throw new Error("Nobody is signed in to the cloud");
     this.setUID(user.uid);
     return user.uid;
   }
 
-  /** Discards everything about the previous player. */
+  /** Forgets the previous player's document. The document in the cloud stays unchanged. */
   discardDocument() {
     this._playerSession = {};
     this._documentReadBeforeChange = undefined;
@@ -248,6 +248,7 @@ export class FirestoreHelper {
     setIfSamePlayer({ loadError: await errorKind });
   }
 
+  /** Returns the document. Reads it from the cloud first if that hasn't happened yet, or always with `force`. */
   async getUserProfile({ force = false } = {}): Promise<FirebaseUserModel> {
     if (!this.isUserFromCloud || force) await this._readDocument();
     return this.user ?? FirebaseUserModel.createEmpty();
@@ -318,10 +319,10 @@ export class FirestoreHelper {
   }
 
   /** Tells the alert server that the player has used the app. Returns false if that failed. */
-  async uploadLastActiveTimeAndTokensToFirebase(ms: number): Promise<boolean> {
+  async uploadLastActiveTimeAndTokensToFirebase(lastActiveMs: number): Promise<boolean> {
     const { apiKey } = the("UserController");
     try {
-      const fields = { lastActive: ms, active: true, ...(apiKey && { apiKey }) };
+      const fields = { lastActive: lastActiveMs, active: true, ...(apiKey && { apiKey }) };
       await platform().cloud.writeDocument(playersCollection, this._uid || (await this.getUserId()), fields, "update");
       return true;
     } catch (error) {

@@ -10,7 +10,7 @@ import { platform } from "../../platform/platform.ts";
 export function canUseFFScouter(): boolean {
   const settings = the("SettingsProvider");
   return (
-    platform().config.services.ffscouter !== undefined &&
+    platform().config.serviceUrls.ffscouter !== undefined &&
     settings.ffScouterEnabledStatusRemoteConfig &&
     settings.ffScouterEnabledStatus === 1 &&
     // Requires a signed-in player. A separate API key for this service stays stored after a sign-out, but must not be
@@ -20,8 +20,8 @@ export function canUseFFScouter(): boolean {
 }
 
 const keyRegistrationCount = observable.box(0);
-/** Call this after the service has registered an API key, as it may have refused that key before. */
-export const onFFScouterKeyRegistered = () =>
+/** Allows requests with an API key that the service has refused before. Call this once the service has registered it. */
+export const forgetFFScouterKeyRefusal = () =>
   runInAction(() => keyRegistrationCount.set(keyRegistrationCount.get() + 1));
 
 /**

@@ -33,7 +33,13 @@ beforeEach(async () => {
       buckets: [{ ts: 0, activity_score: 1, active_ratio: 0.25 }],
     };
     const reply = status === 401 ? { code: 6, error: "Unknown key" } : activityResponse;
-    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(reply)) };
+    return {
+      status,
+      reason: "",
+      headers: {},
+      setCookieHeaders: [],
+      body: new TextEncoder().encode(JSON.stringify(reply)),
+    };
   };
   Object.defineProperty(platform, "http", { value: { request } });
   settings = register("SettingsProvider", new SettingsProvider());

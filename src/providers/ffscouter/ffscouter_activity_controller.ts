@@ -19,7 +19,7 @@ const createActivityPatternCache = (
   getActivity: (bucket: FFScouterActivityBucket) => number,
 ) =>
   new FFScouterRequestCache(maxCacheAgeSeconds, async (key, id) => {
-    const now = clock.seconds();
+    const now = clock.epochSeconds();
     const result = await fetchActivity(key, id, now - weekSeconds, now);
     return result.success ? { ...result, data: FFScouterActivityPattern.fold(result.data, getActivity) } : result;
   });

@@ -29,7 +29,13 @@ beforeEach(async () => {
     const ids = new URL(url).searchParams.get("targets")!.split(",").map(Number);
     requests.push({ at: performance.now(), ids });
     const { status = 200, body } = await respond(ids);
-    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) };
+    return {
+      status,
+      reason: "",
+      headers: {},
+      setCookieHeaders: [],
+      body: new TextEncoder().encode(JSON.stringify(body)),
+    };
   };
   Object.defineProperty(platform, "http", { value: { request } });
   settings = register("SettingsProvider", new SettingsProvider());
@@ -94,7 +100,7 @@ test("requests unknown players again only after a day, and keeps an old estimate
   };
   expect(await cache.ensureFresh([1, 2, 3])).toBe(0);
   expect(requests).toHaveLength(2);
-  expect([1, 2, 3].map((id) => cache.get(id)?.estimate)).toEqual([50, undefined, undefined]);
+  expect([1, 2, 3].map((id) => cache.get(id)?.estimatedTotalStats)).toEqual([50, undefined, undefined]);
 });
 
 test("stops all requests if the service doesn't know the API key", async () => {
@@ -114,10 +120,10 @@ test("keeps estimates over a restart, but drops damaged ones and those of anothe
   expect(await cache.ensureFresh([1, 2])).toBe(1);
   expect(requests.at(-1)?.ids).toEqual([1]);
 
-  registerFeatures([ffscouterFeature, { onAnotherPlayer: () => settings.resetPlayerSettings() }]);
+  registerFeatures([ffscouterFeature, { onDifferentPlayerSignedIn: () => settings.resetPlayerSettings() }]);
   const createProfile = (playerId: number, userApiKey: string) => ({ ...user.basic!, playerId, userApiKey }) as never;
   user.setUserDetails(createProfile(7, "SecretKey1234567"));
-  expect([settings.ffScouterEnabledStatus, cache.get(2)?.estimate]).toEqual([1, 2000]);
+  expect([settings.ffScouterEnabledStatus, cache.get(2)?.estimatedTotalStats]).toEqual([1, 2000]);
   respond = (ids) => {
     user.setUserDetails(createProfile(8, "AnotherKey123456"));
     return { body: ids.map((id) => ({ player_id: id, bs_estimate: 1 })) };

@@ -38,8 +38,8 @@ export class FFScouterCacheEntry {
   get fairFight() {
     return this.storedEstimate.fairFight;
   }
-  /** Estimated total of the battle stats. */
-  get estimate() {
+  /** Estimated sum of the four battle stats. Null: unknown. */
+  get estimatedTotalStats() {
     return this.storedEstimate.bsEstimate;
   }
   get hasEstimate() {
@@ -161,7 +161,7 @@ export class FFScouterCacheController {
   }
 
   private _storeResponse(ids: number[], playerStats: FFScouterPlayerStats[]) {
-    const cachedAt = clock.seconds();
+    const cachedAt = clock.epochSeconds();
     runInAction(() => {
       for (const { playerId, lastUpdated, ...row } of playerStats) {
         if (playerId === null) continue;

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { estimatedArrival } from "../../models/ffscouter/responses.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { clock } from "../../utils/clock.ts";
@@ -12,7 +12,7 @@ import { runFlags } from "../../utils/run_flags.ts";
 import { FFScouterComm } from "./ffscouter_comm.ts";
 
 let folder: string;
-let game: SandboxInfo;
+let game: RunningSandbox;
 let platform: TestPlatform;
 let logLines: string[];
 let removeLogListener: () => void;
@@ -57,7 +57,7 @@ test("checks and registers an API key, and then gets a response to every request
 
   const stats = await FFScouterComm.getStats(key, [otherId, ownId]);
   expect(stats).toMatchObject({ data: [{ playerId: otherId, fairFight: expect.any(Number) }, { playerId: ownId }] });
-  const now = clock.seconds();
+  const now = clock.epochSeconds();
   const week = [now - 604_800, now] as const;
   const playerActivity = await FFScouterComm.getActivityPlayer(key, otherId, ...week);
   expect(playerActivity).toMatchObject({ data: { bucketSeconds: 900, buckets: { length: 672 } } });
@@ -80,10 +80,10 @@ test("never throws and never reveals the API key", async () => {
   const request = async (sent: { url: string }) => {
     url = sent.url;
     const { status = 200, text } = respond();
-    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
+    return { status, reason: "", headers: {}, setCookieHeaders: [], body: new TextEncoder().encode(text) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
-  Object.defineProperty(platform, "telemetry", { value: { crashLine: reports, crashReport: reports } });
+  Object.defineProperty(platform, "telemetry", { value: { addCrashLogLine: reports, sendCrashReport: reports } });
 
   const cases: [answer: typeof respond, errorMessage: RegExp, errorCode: number | null][] = [
     [() => ({ status: 403, text: `{"code":3,"error":"no ${key} here"}` }), /^no \*\*\* here$/, 3],

@@ -104,7 +104,7 @@ function createSearchQuery({ preset, limit, ...filters }: FFScouterFilters): Rec
  */
 export const FFScouterComm = {
   /** Fetches the estimated strength of up to 205 players. Each entry of the result contains its player's id. */
-  async getStats(key: string, ids: readonly number[], { seconds = 20 } = {}) {
+  async getStats(key: string, ids: readonly number[], { seconds: timeoutSeconds = 20 } = {}) {
     if (ids.length < 1 || ids.length > maxIdsPerRequest)
       return createFailure(`Target list must contain between 1 and ${maxIdsPerRequest} IDs`);
     const parseResponse = (body: string) => ffScouterStatsFromJson(readJson(body));
@@ -112,7 +112,7 @@ export const FFScouterComm = {
       apiKey: key,
       path: "/get-stats",
       query: { targets: ids.join(",") },
-      timeoutSeconds: seconds,
+      timeoutSeconds,
       parseResponse,
     });
   },

@@ -11,7 +11,7 @@ beforeEach(async () => {
     ({ title = "", text }) => title.trim() || text,
     (said) => toasts.splice(toasts.indexOf(said), 1),
   );
-  app.cloud.readRealtime = async () => null;
+  app.cloud.readRealtimeValue = async () => null;
 });
 afterEach(() => app.end());
 
@@ -24,7 +24,7 @@ function setResponses(responseBySite: { ovik: string | number; prometheus: strin
   app.http.request = async ({ url }) => {
     const siteResponse = url.includes("/ovik/") ? responseBySite.ovik : responseBySite.prometheus;
     const [status, body] = typeof siteResponse === "number" ? [siteResponse, ""] : [200, siteResponse];
-    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body) };
+    return { status, reason: "", headers: {}, setCookieHeaders: [], body: new TextEncoder().encode(body) };
   };
 }
 const tea = { ...stock, countryCode: "jap", country: "JAPAN", lastUpdated: 900 };
@@ -62,7 +62,7 @@ test("uses the cloud's copy with its own times if no website responds, and tells
   setResponses({ ovik: 500, prometheus: 500 });
   expect(await fetchForeignStocks("ovik")).toBeNull();
   const entry = { ...stock, country: "Japan", lastUpdated: 900 };
-  app.cloud.readRealtime = async () => ({
+  app.cloud.readRealtimeValue = async () => ({
     a: entry,
     b: { ...entry, country: "UK", lastUpdated: 400, quantity: undefined },
     c: { ...entry, country: "Atlantis Bay" },

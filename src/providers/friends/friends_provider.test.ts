@@ -46,11 +46,11 @@ const createFaction = (members: number) => {
 
 /** Lets time pass until `operation` is done. Returns the second of each request for a player. */
 async function measureRequestTimes(operation: Promise<unknown>, onSecondPassed: () => void = () => undefined) {
-  const start = clock.seconds();
+  const start = clock.epochSeconds();
   const seconds: number[] = [];
   const originalGetFriends = getFriends.getMockImplementation()!;
   getFriends.mockImplementation((id) => {
-    seconds.push(clock.seconds() - start);
+    seconds.push(clock.epochSeconds() - start);
     return originalGetFriends(id);
   });
   let isOperationDone = false;
@@ -188,7 +188,7 @@ test("changes the order only by sorting, and keeps friends without a faction las
   ]);
   await friends.addFriend("0");
   await friends.addFriend("4");
-  await friends.list.updateAllPlayers();
+  await friends.list.refreshAllPlayers();
   expect([await getStoredIds(), await prefs.getFriendsSort()]).toEqual([[3, 1, 2, 4], "nameAsc"]);
 });
 

@@ -34,7 +34,7 @@ export class FriendsProvider {
     writeRecord: createCachedWriter(FriendModel),
     loadJsonRecords: prefs.getFriendsList,
     saveJsonRecords: prefs.setFriendsList,
-    startRefresh: () => fetchFriend,
+    createPlayerFetcher: () => fetchFriend,
     maxPlayersWithoutPacing: 90,
     prepareLoadedPlayers: async (friends) => {
       const sort = (await prefs.getFriendsSort()) || defaultSort;

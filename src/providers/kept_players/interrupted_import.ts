@@ -1,8 +1,8 @@
 import { createPendingIdStore } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 
-/** Returns the stored ids of the players whom a running import is adding to this list. */
-export const getPendingImportIds = (listName: string) => createPendingIdStore(`kuvo_import_${listName}`);
+/** Creates the store for the ids of the players whom a running import is adding to this list. It survives a reload. */
+export const createPendingImportStore = (listName: string) => createPendingIdStore(`kuvo_import_${listName}`);
 
 interface PlayerLookup {
   readonly whenLoaded: Promise<void>;
@@ -14,9 +14,9 @@ interface PlayerLookup {
  * another player may have signed in, and "Replace" would also remove players who were added since.
  */
 export async function reportInterruptedImport(listName: string, getList: () => PlayerLookup) {
-  const pendingIds = getPendingImportIds(listName).getAll();
+  const pendingIds = createPendingImportStore(listName).getAll();
   if (pendingIds.length === 0) return;
-  getPendingImportIds(listName).clear();
+  createPendingImportStore(listName).clear();
   const list = getList();
   await list.whenLoaded;
   const addedCount = pendingIds.filter((id) => list.getPlayer(Number(id))).length;

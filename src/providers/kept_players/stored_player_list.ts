@@ -8,7 +8,7 @@ import { ApiError } from "../api/api_error.ts";
 import { getNoteColor } from "../notes/player_note.ts";
 import { PlayerRefresher, type RefreshPlayerFunction, type RefreshRun } from "../refresh/player_refresher.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
-import { getPendingImportIds } from "./interrupted_import.ts";
+import { createPendingImportStore } from "./interrupted_import.ts";
 
 /**
  * Creates a player's record for the list from a response of the game. `previousRecord` is the record that the list has
@@ -36,10 +36,10 @@ export interface StoredPlayerListOptions<P> {
   loadJsonRecords(): Promise<string[]>;
   saveJsonRecords(texts: string[]): Promise<void>;
   /**
-   * Starts a refresh of these players and returns the function that fetches each of them. Data that all of them need is
-   * requested once.
+   * Returns the function that fetches each of these players. Data that all of them need is requested once, for all
+   * players together.
    */
-  startRefresh(playerIds: readonly number[]): FetchPlayer<P>;
+  createPlayerFetcher(playerIds: readonly number[]): FetchPlayer<P>;
   /** A refresh of more players than this sends one request per second. */
   maxPlayersWithoutPacing: number;
   /** Changes the loaded list before it is shown for the first time. */
@@ -109,7 +109,8 @@ export class StoredPlayerList<P extends { name: string | null }> {
   /** Resolves once the stored list is loaded. Changes wait for this. */
   readonly whenLoaded: Promise<void>;
   private readonly _options: StoredPlayerListOptions<P>;
-  private _currentImport: Promise<RefreshRun | ApiError> | null = null;
+  /** Result that every caller of a running import gets. Null: no import is running. */
+  private _runningImportResult: Promise<RefreshRun | ApiError> | null = null;
   /** Number of times that the list was wiped. A player who was requested before a wipe isn't added after it. */
   private _wipeCount = 0;
   private readonly _listSaver: ListSaver;
@@ -117,7 +118,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   constructor(options: StoredPlayerListOptions<P>) {
     this._options = options;
     this._listSaver = new ListSaver(options.name, () => options.saveJsonRecords(this.players.map(options.writeRecord)));
-    makeAutoObservable<this, "_options" | "_listSaver" | "_currentImport" | "_wipeCount">(
+    makeAutoObservable<this, "_options" | "_listSaver" | "_runningImportResult" | "_wipeCount">(
       this,
       {
         players: observableRef,
@@ -126,7 +127,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
         playerRefresher: false,
         whenLoaded: false,
         _options: false,
-        _currentImport: false,
+        _runningImportResult: false,
         _wipeCount: false,
         _listSaver: false,
       },
@@ -192,23 +193,23 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   /**
-   * Adds many players; those already in the list are fetched again. `startFetching` returns the function that fetches a
-   * player, or an error, which leaves the list unchanged. Only one import runs at a time: a second call returns the
-   * running one's result.
+   * Adds many players; those already in the list are fetched again. `createPlayerFetcher` returns the function that
+   * fetches a player, or an error, which leaves the list unchanged. Only one import runs at a time: a second call
+   * returns the running one's result.
    */
   importPlayers(
     importedPlayers: readonly ImportedPlayer[],
-    startFetching: () => Promise<FetchPlayer<P> | ApiError>,
+    createPlayerFetcher: () => Promise<FetchPlayer<P> | ApiError>,
     options: ImportPlayersOptions = {},
   ): Promise<RefreshRun | ApiError> {
     const ids = importedPlayers.map(({ id }) => String(id));
-    const runImport = () => this._runImport(importedPlayers, startFetching, options);
-    this._currentImport ??= getPendingImportIds(this.name)
+    const runImport = () => this._runImport(importedPlayers, createPlayerFetcher, options);
+    this._runningImportResult ??= createPendingImportStore(this.name)
       .keepUntilDone(ids, runImport)
       .finally(() => {
-        this._currentImport = null;
+        this._runningImportResult = null;
       });
-    return this._currentImport;
+    return this._runningImportResult;
   }
 
   /** Puts a removed player back into the list with the same record. */
@@ -256,7 +257,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
    */
   async fetchAndUpdatePlayer(
     playerId: number,
-    fetchPlayer = this._options.startRefresh([playerId]),
+    fetchPlayer = this._options.createPlayerFetcher([playerId]),
   ): Promise<PlayerRecordChange<P> | ApiError | null> {
     const createRecord = await this._fetchPlayer(playerId, fetchPlayer);
     if (createRecord instanceof ApiError) return createRecord;
@@ -268,7 +269,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     return { previousRecord, newRecord };
   }
 
-  updatePlayer(playerId: number): Promise<boolean> {
+  refreshPlayer(playerId: number): Promise<boolean> {
     return this.playerRefresher.refreshOne(playerId, this._createPlayerRefresh([playerId]));
   }
 
@@ -276,10 +277,10 @@ export class StoredPlayerList<P extends { name: string | null }> {
    * Refreshes all players, and sorts the list afterwards if all requests succeeded. Only one such refresh runs at a
    * time.
    */
-  async updateAllPlayers(): Promise<RefreshRun> {
+  async refreshAllPlayers(): Promise<RefreshRun> {
     await this.whenLoaded;
     if (this.runningRefresh) return this.runningRefresh;
-    const refreshRun = this.updatePlayers(this.players.map(this.getId), this._options.maxPlayersWithoutPacing);
+    const refreshRun = this.refreshPlayers(this.players.map(this.getId), this._options.maxPlayersWithoutPacing);
     runInAction(() => {
       this.runningRefresh = refreshRun;
     });
@@ -291,7 +292,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     return refreshRun;
   }
 
-  updatePlayers(playerIds: readonly number[], maxPlayersWithoutPacing: number): RefreshRun {
+  refreshPlayers(playerIds: readonly number[], maxPlayersWithoutPacing: number): RefreshRun {
     return this.playerRefresher.refreshAll(
       playerIds,
       this._createPlayerRefresh(playerIds),
@@ -319,13 +320,13 @@ export class StoredPlayerList<P extends { name: string | null }> {
 
   private async _runImport(
     importedPlayers: readonly ImportedPlayer[],
-    startFetching: () => Promise<FetchPlayer<P> | ApiError>,
+    createPlayerFetcher: () => Promise<FetchPlayer<P> | ApiError>,
     { replacesWholeList = false, keepsExistingPlayers = false }: ImportPlayersOptions,
   ): Promise<RefreshRun | ApiError> {
     await this.whenLoaded;
     const wipeCountAtStart = this._wipeCount;
     const isSamePlayer = createSamePlayerCheck();
-    const fetchPlayer = await startFetching();
+    const fetchPlayer = await createPlayerFetcher();
     if (fetchPlayer instanceof ApiError) return fetchPlayer;
     const previousPlayerIds = new Set(this.players.map(this.getId));
     const importedPlayersById = new Map(importedPlayers.map((one) => [one.id, one]));
@@ -372,7 +373,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   private _createPlayerRefresh(playerIds: readonly number[]): RefreshPlayerFunction {
-    const fetchPlayer = this._options.startRefresh(playerIds);
+    const fetchPlayer = this._options.createPlayerFetcher(playerIds);
     return async (playerId) => {
       const playerChange = await this.fetchAndUpdatePlayer(playerId, fetchPlayer);
       return playerChange instanceof ApiError ? playerChange : null;

@@ -27,6 +27,7 @@ export class LiveActivityController {
     this._chooseUpdate = chooseUpdate;
   }
 
+  /** Starts to watch the user's status and to show live updates for it. */
   activate(): Promise<void> {
     if (this._stopMonitoring) return this._lastStep;
     const status = the("OwnStatusController");
@@ -45,7 +46,7 @@ export class LiveActivityController {
     };
     return this._runStepsInOrder(async () => {
       // Loads the live update, which has continued while no page was open.
-      this._currentUpdate = await platform().liveUpdates.shown(this._kind);
+      this._currentUpdate = await platform().liveUpdates.getShownUpdate(this._kind);
       await this._updateFromStatus();
     });
   }
@@ -56,7 +57,7 @@ export class LiveActivityController {
     return this.endLiveUpdate();
   }
 
-  /** Removes the live update if it is switched off or belongs to another player. */
+  /** Removes the live update, because the setting was turned off or another user has signed in. */
   endLiveUpdate(): Promise<void> {
     return this._runStepsInOrder(async () => {
       this._currentUpdate = null;

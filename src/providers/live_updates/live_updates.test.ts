@@ -102,10 +102,10 @@ test("doesn't bring back a live update that was switched off, and takes over a r
   const deactivation = controller.deactivate();
   delayedShow.resolve();
   await Promise.all([activation, deactivation]);
-  expect(await app.liveUpdates.shown("travel")).toBeNull();
+  expect(await app.liveUpdates.getShownUpdate("travel")).toBeNull();
 
   await controller.activate();
-  expect(await app.liveUpdates.shown("travel")).toMatchObject({ title: "Traveling to Japan" });
+  expect(await app.liveUpdates.getShownUpdate("travel")).toMatchObject({ title: "Traveling to Japan" });
   onShowRequested.mockClear();
   await new LiveActivityController("travel", chooseTravelUpdate).activate();
   expect(onShowRequested).not.toHaveBeenCalled();

@@ -7,10 +7,10 @@ import { createTimeFormatter } from "../create_time_formatter.ts";
 /** Times that differ by less than this belong to the same race, as the game's responses may be some seconds old. */
 const maxSameRaceTimeDifferenceMs = 120_000;
 /**
- * How long a live update stays if no newer one replaces it: counted from the start or end of the race, or from now if
- * that time is unknown.
+ * How long a live update stays if no newer one replaces it: counted from the announced start or end of the race
+ * (`timeKnown`), or from now if that time is unknown.
  */
-const staleUpdateShownMs = { timeKnown: 60_000, timeUnknown: 3_600_000 };
+const updateLifetimeMs = { timeKnown: 60_000, timeUnknown: 3_600_000 };
 const raceResultShownMs = 15_000;
 
 /** Returns the live update for a state of the race. `fetchedAt` is the time of the game's response. */
@@ -22,7 +22,7 @@ export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivit
   const title = isWaiting ? "Waiting to race" : "Currently racing";
   if (seconds === null) {
     const body = isWaiting ? "Start time pending" : "";
-    return { subject: phase, title, body, until: clock.now() + staleUpdateShownMs.timeUnknown };
+    return { subject: phase, title, body, until: clock.now() + updateLifetimeMs.timeUnknown };
   }
   const to = fetchedAt + seconds * 1000;
   return {
@@ -31,7 +31,7 @@ export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivit
     body: `Race ${isWaiting ? "starts" : "ends"} at ${createTimeFormatter(to).formatHour}`,
     from: isWaiting ? undefined : fetchedAt,
     to,
-    until: to + staleUpdateShownMs.timeKnown,
+    until: to + updateLifetimeMs.timeKnown,
   };
 }
 
@@ -40,7 +40,7 @@ export function chooseRacingUpdate({ barsAndStatusModel: model }: StatusObservab
   const race = getRaceState(model.icons);
   // Ignores a result without a live update of the race, as such a result is outdated.
   if (!race || (race.phase === "finished" && !shownUpdate)) return null;
-  const newUpdate = createRacingUpdate(race, (model.serverTime ?? clock.seconds()) * 1000);
+  const newUpdate = createRacingUpdate(race, (model.serverTime ?? clock.epochSeconds()) * 1000);
   const isSameRace =
     shownUpdate?.subject === newUpdate.subject &&
     Math.abs((shownUpdate.to ?? 0) - (newUpdate.to ?? 0)) < maxSameRaceTimeDifferenceMs;

@@ -22,16 +22,16 @@ export interface LoginAddressResult {
 }
 
 const loginSettingFields = {
-  /** Time of the last login by such an address, in epoch milliseconds; 0: the next page of the game logs in again. */
+  /** Time of the last automatic login, in epoch milliseconds. After 0, the next page of the game logs in again. */
   lastAuthRedirect: createStoredField("kuvo_lastAuthRedirect"),
-  /** Whether the browser logs the player in again when the game shows its login form. */
+  /** Whether the browser logs the user in again when the game shows its login form. */
   tryAutomaticLogins: createStoredField("kuvo_tryAutomaticLogins"),
 };
 
 const isTransientError = (error: unknown) =>
   error instanceof PlatformError && ["timeout", "network", "gone", "cancelled"].includes(error.kind);
 
-/** Logs the current player in to the game's website. */
+/** Logs the user in to the game's website. */
 export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFields) {
   /** Number of refused logins in a row. */
   authErrorCount = 0;
@@ -63,7 +63,7 @@ export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFi
   async requestZendraRecurrentInitData(): Promise<LoginAddressResult> {
     const failure = { success: false, message: "", retryable: false, statusCode: null, authUrl: "" };
     try {
-      const authUrl = await platform().gameLogin.renew(the("UserController").playerId);
+      const authUrl = await platform().gameLogin.createLoginUrl(the("UserController").playerId);
       // Loads the login data again, which the host has updated after success and refusal alike.
       unawaited(the("NativeUserProvider").loadPreferences(), "game login");
       if (authUrl === null) return failure;

@@ -46,7 +46,7 @@ export async function assessNativeAuth(url: string) {
   // response didn't come from the game.
   if (loginRenewal.retryable || loginRenewal.message === "certificate") {
     const line = `Transient native auth error: ${loginRenewal.message} (status: ${loginRenewal.statusCode ?? "n/a"})`;
-    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.crashLine(redactSecrets(line)), "crash line");
+    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.addCrashLogLine(redactSecrets(line)), "crash line");
     return;
   }
   if (auth.authErrorCount < maxFailuresBeforeErasing) {

@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import type { LoginMethod, StoredLoginSummary } from "../../platform/game_login.ts";
 import { platform } from "../../platform/platform.ts";
 
-/** The current player's login to the game's website. Passwords and other secrets stay in the host. */
+/** The user's login to the game's website. Passwords and other secrets stay in the host. */
 export class NativeUserProvider {
   playerEmail = "";
   playerLastLoginMethod: LoginMethod | "none" = "none";
@@ -33,11 +33,11 @@ export class NativeUserProvider {
 
   private async _loadLogin() {
     const changeCountAtStart = this._loginChangeCount;
-    const storedLogin = await platform().gameLogin.known(the("UserController").playerId);
+    const storedLogin = await platform().gameLogin.getStoredLogin(the("UserController").playerId);
     if (changeCountAtStart === this._loginChangeCount) this.setLogin(storedLogin);
   }
 
-  /** Takes over the login data from the host. Null: the player has no stored login. */
+  /** Takes over the login data from the host. Null means that the user has no stored login. */
   setLogin(login: StoredLoginSummary | null) {
     runInAction(() => {
       this._loginChangeCount++;
@@ -49,6 +49,6 @@ export class NativeUserProvider {
 
   async eraseUserPreferences() {
     this.setLogin(null);
-    await platform().gameLogin.forget();
+    await platform().gameLogin.deleteStoredLogin();
   }
 }

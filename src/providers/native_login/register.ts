@@ -24,8 +24,8 @@ export const nativeLoginFeature: Feature = {
     the("NativeUserProvider").setLogin(null);
     return the("NativeUserProvider").loadPreferences();
   },
-  async onAnotherPlayer(id) {
+  async onDifferentPlayerSignedIn(id) {
     the("NativeAuthProvider").resetPlayerSettings();
-    await Promise.all([platform().gameLogin.forget(id), logOutOfGameSite()]);
+    await Promise.all([platform().gameLogin.deleteStoredLogin(id), logOutOfGameSite()]);
   },
 };

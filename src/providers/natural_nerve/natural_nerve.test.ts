@@ -29,7 +29,7 @@ async function signInAs(playerId: number, factionId = 5) {
 
 beforeEach(async () => {
   platform = await createTestPlatform();
-  registerFeatures([{ onAnotherFaction: coreFeature.onAnotherFaction }]);
+  registerFeatures([{ onFactionChanged: coreFeature.onFactionChanged }]);
   user = register("UserController", new UserController());
   await signInAs(7);
   requestCount = 0;
@@ -37,7 +37,7 @@ beforeEach(async () => {
     requestCount++;
     if (siteResponse instanceof Error) throw siteResponse;
     const body = new TextEncoder().encode(JSON.stringify(siteResponse));
-    return { status: 200, reason: "", headers: {}, cookies: [], body };
+    return { status: 200, reason: "", headers: {}, setCookieHeaders: [], body };
   });
 });
 afterEach(() => platform.end());

@@ -45,7 +45,7 @@ export const noteColors = {
 } as const;
 export type NoteColor = keyof typeof noteColors;
 
-/** Returns undefined for a note without a colour and for an unknown colour code. */
+/** Returns the CSS colours for a stored colour code, or undefined for "no colour" and unknown codes. */
 export const getNoteColor = (code: string) =>
   Object.hasOwn(noteColors, code) ? noteColors[code as NoteColor] : undefined;
 

@@ -26,7 +26,7 @@ function setUpDevice(initialState: DeviceNotificationsState, requestPermissionOn
   provide("DeviceNotifications", () => device as unknown as DeviceNotifications);
 }
 const setPushTargets = (key: string | null, atComputer: boolean) => {
-  platform.webPush.getDelivery = async () => ({ key, atComputer });
+  platform.webPush.getPushDelivery = async () => ({ applicationServerKey: key, appearsOnHostComputer: atComputer });
 };
 
 const unavailableReason = "No push service";

@@ -40,9 +40,9 @@ export const waitForPermissionResponse = (): Promise<unknown> =>
 async function findAlertDestination(device: DeviceNotifications | undefined): Promise<AlertDestination> {
   await whenPermissionAnswered;
   await device?.waitForState();
-  const { key, atComputer } = await platform().webPush.getDelivery();
-  if (device?.state.value.is === "on" || key === null) return "device";
-  return atComputer ? "computer" : "tray";
+  const { applicationServerKey, appearsOnHostComputer } = await platform().webPush.getPushDelivery();
+  if (device?.state.value.is === "on" || applicationServerKey === null) return "device";
+  return appearsOnHostComputer ? "computer" : "tray";
 }
 
 function getDestinationText(
@@ -129,7 +129,7 @@ export async function switchAlert(
   if (shouldBeOn) requestNotificationPermission();
   else if (latestSwitchToast?.name === name) latestSwitchToast.close();
   const hasChanged = (await setAlertOn(shouldBeOn)) !== false;
-  const isSentByServer = !needsRealCloud || !platform().config.localCloud;
+  const isSentByServer = !needsRealCloud || !platform().config.usesLocalCloud;
   if (hasChanged && shouldBeOn && isSentByServer) {
     const toast = { text: `Alert set: ${name}`, color: toastColors.green, seconds: 5, subject: "alert set" };
     latestSwitchToast = { name, close: showAlertConfirmationToast("notification", toast, async () => isAlertOn()) };

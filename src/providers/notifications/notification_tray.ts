@@ -50,12 +50,12 @@ export class NotificationTray {
   }
 
   start(): Promise<void> {
-    this._whenStarted = this._loadNotifications();
+    this._whenStarted = this._subscribeAndLoad();
     return this._whenStarted;
   }
-  private async _loadNotifications() {
+  private async _subscribeAndLoad() {
     platform().on("notification.response", (response) => {
-      if (response.toAnswer) unawaited(this.openReplyField(response), "notification");
+      if (response.wantsToReply) unawaited(this.openReplyField(response), "notification");
     });
     platform().on("notification.shown", (newNotification) =>
       this._setNotifications([
@@ -68,7 +68,10 @@ export class NotificationTray {
         this._setNotifications(this.notifications.filter(createOtherNotificationFilter(removed)));
     });
     const { notifications, keyValue } = platform();
-    const [hostNotifications, seenKeys] = await Promise.all([notifications.shown(), keyValue.get(seenStorageKey)]);
+    const [hostNotifications, seenKeys] = await Promise.all([
+      notifications.getShownNotifications(),
+      keyValue.get(seenStorageKey),
+    ]);
     const earlyNotifications = this.notifications;
     runInAction(() => {
       if (Array.isArray(seenKeys)) this._seenNotificationKeys = seenKeys;
@@ -125,19 +128,20 @@ export class NotificationTray {
    */
   async handleDeviceNotificationTap(response: NotificationResponse) {
     const isReplyFieldOpen = response.actionId === undefined && (await this.openReplyField(response));
-    if (!isReplyFieldOpen) await platform().notifications.respond(response);
+    if (!isReplyFieldOpen) await platform().notifications.handleResponse(response);
   }
 
   /** Opens the page that belongs to a notification. */
   async openNotification({ purpose, id }: NotificationRef) {
     this.close();
-    await platform().notifications.respond({ purpose, id });
+    await platform().notifications.handleResponse({ purpose, id });
   }
+  /** Runs an action of a notification, e.g. sends the reply that the user has typed. */
   async runNotificationAction(notification: ShownNotification, actionId: string, input?: string) {
     const { purpose, id, payload } = notification;
     const { notifications } = platform();
     if (purpose !== chatNotificationPurpose || !input) {
-      await notifications.respond({ purpose, id, actionId, input });
+      await notifications.handleResponse({ purpose, id, actionId, input });
       return;
     }
     // Ignores a second tap on "Send" before the host has removed the notification.
@@ -150,12 +154,13 @@ export class NotificationTray {
   async dismissNotification({ purpose, id }: NotificationRef) {
     await platform().notifications.dismiss(purpose, id);
   }
+  /** Removes all notifications except ongoing ones. */
   async dismissAll() {
     const newestShownAt = Math.max(...this.notifications.map(({ shownAt }) => shownAt));
     // Empties the tray at once, because the host reports each removed notification separately, which is slow.
     this._setNotifications(this.notifications.filter(({ ongoing }) => ongoing));
     // Keeps notifications that arrive before the host handles the request.
-    await platform().notifications.cancelShown(newestShownAt);
+    await platform().notifications.cancelShownExceptOngoing(newestShownAt);
   }
 
   /**

@@ -26,7 +26,7 @@ const device = {
     close: vi.fn(),
     closeAllExceptOngoing: vi.fn(),
     closeAllExcept: vi.fn(),
-    onTap: vi.fn(),
+    setTapHandler: vi.fn(),
   },
   hasPendingTap: vi.fn(async () => false),
 };
@@ -50,7 +50,8 @@ afterEach(async () => {
 const createAlertPush = (body: string, title = "Energy") => ({
   data: { channelId: "Alerts energy medium", title, body },
 });
-const getShownBodies = async () => (await platform.notifications.shown()).map(({ id, body }) => `${id} ${body}`);
+const getShownBodies = async () =>
+  (await platform.notifications.getShownNotifications()).map(({ id, body }) => `${id} ${body}`);
 
 test("spreads out pushes that arrive together, drops repeats, and lets the host do the waiting", async () => {
   const pushReceiver = new PushReceiver();
@@ -61,7 +62,7 @@ test("spreads out pushes that arrive together, drops repeats, and lets the host 
   await pushReceiver.handlePush(createAlertPush("two"));
   await pushReceiver.handlePush(createAlertPush("two", "Nerve"));
   await pushReceiver.handlePush({ data: { "google.c.a.c_id": "7" }, notification: { title: "T", body: "three" } });
-  const pendingNotifications = (await platform.notifications.pending()).map(({ id, body, at }) => [
+  const pendingNotifications = (await platform.notifications.getScheduledNotifications()).map(({ id, body, at }) => [
     id,
     body,
     at - clock.now(),
@@ -88,12 +89,15 @@ test("gives two alerts that arrive right after loading different ids", async () 
   const pushReceiver = new PushReceiver();
   await Promise.all([pushReceiver.handlePush(createAlertPush("one")), pushReceiver.handlePush(createAlertPush("two"))]);
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one"]));
-  expect((await platform.notifications.pending()).map(({ id, body }) => [id, body])).toEqual([[902, "two"]]);
+  expect((await platform.notifications.getScheduledNotifications()).map(({ id, body }) => [id, body])).toEqual([
+    [902, "two"],
+  ]);
 });
 
 test("ignores a push that the host has already shown while the client slept", async () => {
   new PushReceiver().startReceiving();
-  const sendPush = (until: number) => platform.requestFromClient("push", [createAlertPush("Full"), until], 0, false);
+  const sendPush = (until: number) =>
+    platform.requestFromClient("handlePush", [createAlertPush("Full"), until], 0, false);
   expect([await sendPush(startTime), await sendPush(startTime + 5000)]).toEqual([false, true]);
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 Full"]));
 });
@@ -101,8 +105,8 @@ test("ignores a push that the host has already shown while the client slept", as
 test("opens the reply field after a tap on a notification that takes a reply, and keeps it open", async () => {
   listenForAlerts(device as unknown as DeviceNotifications);
   const tray = find("NotificationTray")!;
-  const [tapNotification] = device.onTap.mock.lastCall as [
-    DeviceNotifications["onTap"] extends (answer: infer A) => void ? A : never,
+  const [tapNotification] = device.setTapHandler.mock.lastCall as [
+    DeviceNotifications["setTapHandler"] extends (answer: infer A) => void ? A : never,
   ];
   const replyAction = { id: "reply", title: "Reply", inputLabel: "Your words" };
   await platform.notifications.show({ ...createNotification(), id: 1, actions: [replyAction] });
@@ -112,7 +116,7 @@ test("opens the reply field after a tap on a notification that takes a reply, an
   await tapNotification({ purpose: "alert", id: 1 });
   await tray.dismissSeen();
   expect([tray.isTrayOpen, tray.replyField]).toEqual([true, { notificationTag: "alert 1", action: replyAction }]);
-  expect(await platform.notifications.shown()).toMatchObject([{ id: 1 }]);
+  expect(await platform.notifications.getShownNotifications()).toMatchObject([{ id: 1 }]);
 });
 
 test("continues notification ids after a reload, and starts again after 990", async () => {
@@ -240,7 +244,7 @@ test("keeps as many notifications as the host, and the one being replied to", as
   await tray.start();
   const showNotification = (id: number) => platform.notifications.show({ ...createNotification(), id });
   await Promise.all(Array.from({ length: 102 }, (_, id) => showNotification(id)));
-  const hostNotificationIds = (await platform.notifications.shown()).map(({ id }) => id);
+  const hostNotificationIds = (await platform.notifications.getShownNotifications()).map(({ id }) => id);
   expect(tray.notifications.map(({ id }) => id)).toEqual(hostNotificationIds.reverse());
   const oldestNotification = tray.notifications.at(-1)!;
   tray.toggleReplyField(oldestNotification, { id: "reply", title: "Reply", inputLabel: "Your words" });
@@ -255,10 +259,10 @@ test("keeps an alert that arrives while the user dismisses all others", async ()
   await tray.start();
   await showNotification(1);
   clock.step(100);
-  const { cancelShown } = platform.notifications;
-  platform.notifications.cancelShown = async (until) => {
+  const { cancelShownExceptOngoing } = platform.notifications;
+  platform.notifications.cancelShownExceptOngoing = async (until) => {
     await showNotification(2);
-    await cancelShown.call(platform.notifications, until);
+    await cancelShownExceptOngoing.call(platform.notifications, until);
   };
   await tray.dismissAll();
   expect(tray.notifications.map(({ id }) => id)).toEqual([2]);
@@ -266,7 +270,7 @@ test("keeps an alert that arrives while the user dismisses all others", async ()
 });
 
 const setAlarm = (id: string, more: Partial<Alarm> = {}) =>
-  platform.alarms.set({ id, kind: "alarm", at: clock.now(), message: id, vibrate: true, silent: false, ...more });
+  platform.alarms.setAlarm({ id, kind: "alarm", at: clock.now(), message: id, vibrate: true, silent: false, ...more });
 const countSoundsInTwoSeconds = () => {
   platform.deviceCalls.playedSounds.length = 0;
   clock.step(2000);
@@ -280,7 +284,7 @@ test("rings alarms until they are stopped or their notification is gone", async 
   await setAlarm("energy");
   await setAlarm("travel", { silent: true });
   await vi.waitFor(() => expect(alarms.ringingAlarms).toHaveLength(2));
-  expect(await platform.notifications.shown()).toHaveLength(2);
+  expect(await platform.notifications.getShownNotifications()).toHaveLength(2);
   expect(find("Navigation")!.dialogs).toHaveLength(1);
   expect(countSoundsInTwoSeconds()).toBe(1);
   await platform.notifications.dismiss("alarm energy", 0);
@@ -291,12 +295,12 @@ test("rings alarms until they are stopped or their notification is gone", async 
   expect(countSoundsInTwoSeconds()).toBe(1);
   alarms.stopAllAlarms();
   expect(countSoundsInTwoSeconds()).toBe(0);
-  await vi.waitFor(async () => expect(await platform.notifications.shown()).toEqual([]));
+  await vi.waitFor(async () => expect(await platform.notifications.getShownNotifications()).toEqual([]));
 });
 
 test("rings an alarm that came due during a reload, unless that was long ago", async () => {
   await setAlarm("energy");
-  await vi.waitFor(async () => expect(await platform.notifications.shown()).toHaveLength(1));
+  await vi.waitFor(async () => expect(await platform.notifications.getShownNotifications()).toHaveLength(1));
   const alarms = find("RingingAlarms")!;
   alarms.listenForAlarms();
   await vi.waitFor(() => expect(alarms.ringingAlarms.map(({ id }) => id)).toEqual(["energy"]));
@@ -305,7 +309,9 @@ test("rings an alarm that came due during a reload, unless that was long ago", a
   // Simulates an alarm that came due while the host was down. Hours later, such an alarm is only a notification.
   await setAlarm("late", { at: clock.now() + 1000 });
   clock.step(3_600_000);
-  await vi.waitFor(async () => expect(await platform.notifications.shown()).toMatchObject([{ rings: { id: "late" } }]));
+  await vi.waitFor(async () =>
+    expect(await platform.notifications.getShownNotifications()).toMatchObject([{ rings: { id: "late" } }]),
+  );
   expect(alarms.ringingAlarms).toEqual([]);
 });
 
@@ -330,7 +336,7 @@ test.each(["elsewhere", "refused"] as const)(
     clock.step(3_600_000);
     const alarmsAfterAnHour = new RingingAlarms();
     alarmsAfterAnHour.listenForAlarms();
-    await platform.notifications.shown();
+    await platform.notifications.getShownNotifications();
     expect(alarmsAfterAnHour.ringingAlarms).toEqual([]);
     nextAlarms.stopAllAlarms();
   },

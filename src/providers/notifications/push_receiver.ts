@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import type { PushMessage } from "../../platform/background.ts";
 import { platform } from "../../platform/platform.ts";
-import { readChatMessage } from "../../services/chat_notifications.ts";
+import { parseChatMessage } from "../../services/chat_notifications.ts";
 import {
   alertNotificationPurpose,
   createPushNotification,
@@ -22,16 +22,17 @@ const maxNotificationId = 990;
  */
 export class PushReceiver {
   private _lastPush: { text: string; receivedAt: number } | undefined;
+  /** Number of messages in the current burst after its first one. */
   private _burstLength = 0;
   private _lastNotificationId: number | undefined;
   /**
-   * The highest notification id from before this client was loaded. The host is asked only once, so that simultaneous
-   * messages get different ids.
+   * The notification id that was used last before this client was loaded. The host is asked only once, so that
+   * simultaneous messages get different ids.
    */
   private _lastNotificationIdBeforeLoad: Promise<number> | undefined;
 
   startReceiving() {
-    platform().setRequestHandler("push", async (push, expiresAt) => {
+    platform().setRequestHandler("handlePush", async (push, expiresAt) => {
       // Ignores a message that the host has already shown because the client was asleep.
       if (clock.now() >= expiresAt) return false;
       await this.handlePush(push);
@@ -46,7 +47,7 @@ export class PushReceiver {
   async handlePush(push: PushMessage) {
     const { data, notification } = push;
     if (data.sendbird !== undefined) {
-      const message = readChatMessage(push);
+      const message = parseChatMessage(push);
       if (message) await the("SendbirdController").onMessageReceived(message);
       return;
     }
@@ -92,7 +93,10 @@ export class PushReceiver {
 
   private async _loadLastNotificationId() {
     const { notifications } = platform();
-    const knownNotifications = [...(await notifications.shown()), ...(await notifications.pending())];
+    const knownNotifications = [
+      ...(await notifications.getShownNotifications()),
+      ...(await notifications.getScheduledNotifications()),
+    ];
     return knownNotifications.findLast(({ purpose }) => purpose === alertNotificationPurpose)?.id ?? minNotificationId;
   }
 }

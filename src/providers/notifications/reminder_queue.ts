@@ -30,11 +30,11 @@ const getHostReminderKey = (reminder: HostReminder) =>
   "kind" in reminder ? reminder.id : `${reminder.purpose} ${reminder.id}`;
 
 export const setHostReminder = (reminder: HostReminder) =>
-  "kind" in reminder ? platform().alarms.set(reminder) : platform().notifications.schedule(reminder);
+  "kind" in reminder ? platform().alarms.setAlarm(reminder) : platform().notifications.schedule(reminder);
 
 const cancelHostReminder = (reminder: HostReminder) =>
   "kind" in reminder
-    ? platform().alarms.cancel(reminder.id)
+    ? platform().alarms.cancelAlarm(reminder.id)
     : platform().notifications.cancel(reminder.purpose, reminder.id);
 
 const setOrCancelReminder = ({ made, isWanted }: QueuedReminder) =>

@@ -51,7 +51,7 @@ afterEach(async () => {
 });
 
 const getPendingReminders = async () =>
-  (await platform.notifications.pending()).map(
+  (await platform.notifications.getScheduledNotifications()).map(
     ({ id, at, body }) => `${id} in ${(at - startTime) / minuteMs}: ${body}`,
   );
 
@@ -75,13 +75,13 @@ test("moves a reminder with its event, keeps it while the time is unknown, and c
 });
 
 test("sends a tapped reminder when the client closes while the host is still busy with another request", async () => {
-  const { pending } = platform.notifications;
-  platform.notifications.pending = () => new Promise<never>(() => undefined);
+  const { getScheduledNotifications } = platform.notifications;
+  platform.notifications.getScheduledNotifications = () => new Promise<never>(() => undefined);
   void reminders.syncWithEvents();
   void reminders.toggleReminder(123);
   await Promise.resolve();
   stopWaitingForResponses();
-  await vi.waitFor(async () => expect(await pending.call(platform.notifications)).toHaveLength(1));
+  await vi.waitFor(async () => expect(await getScheduledNotifications.call(platform.notifications)).toHaveLength(1));
 });
 
 test("ignores a second tap that comes before the first one has taken effect", async () => {
@@ -99,14 +99,14 @@ test.each([
   ],
   ["is full", () => Promise.reject(new PlatformError("other", "no room left")), /not changed: no room left$/],
 ])("says that no reminder was set when the computer %s", async (_, getPending, expectedToast) => {
-  const { pending } = platform.notifications;
-  platform.notifications.pending = getPending;
+  const { getScheduledNotifications } = platform.notifications;
+  platform.notifications.getScheduledNotifications = getPending;
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const tap = reminders.toggleReminder(123);
   await vi.advanceTimersByTimeAsync(5000);
   vi.useRealTimers();
   await tap;
-  platform.notifications.pending = pending;
+  platform.notifications.getScheduledNotifications = getScheduledNotifications;
   expect([toasts, await getPendingReminders()]).toEqual([[expect.stringMatching(expectedToast)], []]);
 });
 
@@ -141,16 +141,16 @@ test.each([
 
 test("sends a reminder after a reload if the connection was dead without notice", async () => {
   stubSessionStorage();
-  const { pending, schedule } = platform.notifications;
+  const { getScheduledNotifications, schedule } = platform.notifications;
   const neverRespond = () => new Promise<never>(() => undefined);
-  Object.assign(platform.notifications, { pending: neverRespond, schedule: neverRespond });
+  Object.assign(platform.notifications, { getScheduledNotifications: neverRespond, schedule: neverRespond });
   const tap = reminders.toggleReminder(123);
   await Promise.resolve();
   stopWaitingForResponses();
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toContain("WAR"));
   stopWaitingForResponses();
   await tap;
-  Object.assign(platform.notifications, { pending, schedule });
+  Object.assign(platform.notifications, { getScheduledNotifications, schedule });
   standIn("HostConnection", { state: new ValueStream<ConnectionState>("open") });
   startSendingQueuedReminders();
   await vi.waitFor(async () => expect(await getPendingReminders()).toHaveLength(1));
@@ -167,5 +167,5 @@ test("hides a player's reminders and notifications from the next player", async 
   const channel = getChannel("Alerts messages", { name: "short", pattern: [] });
   await platform.notifications.show({ purpose: "alert", id: 901, title: "Message", body: "For player 7", channel });
   await cancelAlertsOfOtherPlayers(8);
-  expect([await getPendingReminders(), await platform.notifications.shown()]).toEqual([[], []]);
+  expect([await getPendingReminders(), await platform.notifications.getShownNotifications()]).toEqual([[], []]);
 });

@@ -64,6 +64,7 @@ export interface ReminderContent {
 
 /** Describes the events of one kind that can have reminders. A `subject` is the event's number or a player's id. */
 export interface ReminderEventSource {
+  /** Name under which the host stores all reminders of this kind of event. */
   purpose: string;
   getContent(subject: number): ReminderContent | Promise<ReminderContent>;
   /**
@@ -94,7 +95,9 @@ export interface ReminderEventSource {
 interface PlannedReminder {
   subject: number;
   kind: NotificationType;
+  /** When the reminder comes, in epoch milliseconds. */
   at: number;
+  /** When the event happens, in epoch milliseconds. */
   eventTime: number;
 }
 
@@ -144,7 +147,7 @@ export class Reminders {
   /** Loads the reminders from the host, including those that other clients have set. */
   async loadReminders() {
     const pendingAlerts = await waitUnlessClientLeaves(
-      Promise.all([platform().notifications.pending(), platform().alarms.pending()]),
+      Promise.all([platform().notifications.getScheduledNotifications(), platform().alarms.getScheduledAlarms()]),
     );
     if (!pendingAlerts) return;
     const [notifications, alarms] = pendingAlerts;
@@ -367,7 +370,7 @@ export class Reminders {
     return waitUnlessClientLeaves(
       kind === "notification"
         ? platform().notifications.cancel(this._eventSource.purpose, subject)
-        : platform().alarms.cancel(this._getAlarmId(subject, kind)),
+        : platform().alarms.cancelAlarm(this._getAlarmId(subject, kind)),
     );
   }
 

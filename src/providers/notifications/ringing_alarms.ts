@@ -43,7 +43,10 @@ export class RingingAlarms {
       (state) => (state === "elsewhere" || state === "refused") && this._clearRingingAlarms(),
     );
     // Also rings alarms that came due while no client was open, and those that rang before a reload.
-    unawaited(async () => (await platform().notifications.shown()).forEach(this._startRinging), "alarm");
+    unawaited(
+      async () => (await platform().notifications.getShownNotifications()).forEach(this._startRinging),
+      "alarm",
+    );
   }
 
   stopAllAlarms() {

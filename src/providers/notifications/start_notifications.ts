@@ -17,13 +17,13 @@ export function listenForAlerts(device: DeviceNotifications) {
   provide("DeviceNotifications", () => device);
   device.setPushService(platform().webPush);
   platform().on("notification.shown", showNewNotification);
-  platform().setRequestHandler("alertsShownIn", async () =>
+  platform().setRequestHandler("getNotificationTarget", async () =>
     device.isClientHidden ? (device.isOn ? "notifications" : null) : "page",
   );
   platform().on("notification.gone", (notification) => unawaited(device.close(notification), "device notification"));
   const tray = the("NotificationTray");
   unawaited(tray.start(), "notification tray");
-  device.onTap(tray.handleDeviceNotificationTap);
+  device.setTapHandler(tray.handleDeviceNotificationTap);
   the("RingingAlarms").listenForAlarms();
   new PushReceiver().startReceiving();
   setAlarmPermissionsDialog(async (settings) => {
@@ -35,7 +35,7 @@ export function listenForAlerts(device: DeviceNotifications) {
 export async function setUpNotifications() {
   runFlags.exactAlarmsAllowed = (await platform().notifications.canScheduleExact()) ?? false;
   // Registers this device for push messages, from the first start on.
-  unawaited(platform().push.token(), "push registration");
+  unawaited(platform().push.getToken(), "push registration");
   if (runFlags.appUpdatedThisRun) await rebuildNotificationChannels(await prefs.getVibrationPattern());
   else await configureNotificationChannels();
 }

@@ -38,7 +38,7 @@ export function getNextAlertLevel(bar: PersonalBars, alertLevel: number): number
  */
 type SecondsOrUnknown = number | null | undefined;
 
-function getSecondsToLevel(bar: PersonalBars | null, alertLevel: number): SecondsOrUnknown {
+function getSecondsToBarLevel(bar: PersonalBars | null, alertLevel: number): SecondsOrUnknown {
   if (!bar) return null;
   if ((bar.current ?? 0) >= (bar.maximum ?? 0)) return 0;
   const level = getNextAlertLevel(bar, alertLevel);
@@ -75,9 +75,9 @@ export function getEventTime(
     fromTimestamp(status?.state && status.state !== state ? 0 : until);
   const times: Record<ProfileNotification, () => number | null | undefined> = {
     travel: () => fromTimestamp(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
-    energy: () => fromDuration(getSecondsToLevel(profile.energy, alertLevels.energy)),
-    nerve: () => fromDuration(getSecondsToLevel(profile.nerve, alertLevels.nerve)),
-    life: () => fromDuration(getSecondsToLevel(profile.life, 0)),
+    energy: () => fromDuration(getSecondsToBarLevel(profile.energy, alertLevels.energy)),
+    nerve: () => fromDuration(getSecondsToBarLevel(profile.nerve, alertLevels.nerve)),
+    life: () => fromDuration(getSecondsToBarLevel(profile.life, 0)),
     hospital: () => fromReleaseTime("Hospital", states?.hospitalTimestamp),
     jail: () => fromReleaseTime("Jail", states?.jailTimestamp),
     drugs: () => fromDuration(cooldowns?.drug),

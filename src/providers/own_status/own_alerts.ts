@@ -109,8 +109,10 @@ function getSecondsAhead(event: ProfileNotification, kind: NotificationType): nu
   switch (event) {
     case "travel": {
       const code = settings[getAheadSettingName(event, kind)];
-      if (kind === "alarm") return travelReminderTimes.alarmMinutes(code) * 60;
-      return kind === "timer" ? travelReminderTimes.timerSeconds(code) : travelReminderTimes.notificationSeconds(code);
+      if (kind === "alarm") return travelReminderTimes.getAlarmLeadMinutes(code) * 60;
+      return kind === "timer"
+        ? travelReminderTimes.getTimerLeadSeconds(code)
+        : travelReminderTimes.getNotificationLeadSeconds(code);
     }
     case "hospital":
     case "jail":

@@ -18,7 +18,7 @@ import { createSamePlayerCheck } from "../same_player_check.ts";
 import type { OwnEventData } from "./event_times.ts";
 import { OwnAlerts } from "./own_alerts.ts";
 
-const pollSeconds = 20;
+const pollIntervalSeconds = 20;
 
 /** Data for the user's events that isn't part of their status. Undefined values haven't been fetched yet. */
 type NonStatusEventData = Omit<OwnEventData, "profile" | "alertLevels">;
@@ -30,6 +30,7 @@ const emptyNonStatusEventData: NonStatusEventData = { miscProfile: null, virus: 
  */
 export class OwnStatusController {
   readonly alerts: OwnAlerts;
+  /** The latest data about the user, or null before the first response. */
   statusModel: BarsStatusCooldownsModel | null = null;
   /** Replaced after each update of the status, so that observers notice even an unchanged status. */
   statusObservable: StatusObservable | null = null;
@@ -46,7 +47,7 @@ export class OwnStatusController {
   statusSource: "provider" | "profile" = "provider";
   private _nonStatusEventData = emptyNonStatusEventData;
   private _runningRequest: Promise<BarsStatusCooldownsModel | null> | null = null;
-  private _isCountdownEnabled = true;
+  private _isStatusCountdownEnabled = true;
   private _requestCount = 0;
   private _lastAppliedRequestNumber = 0;
   private _lastRequestAt = 0;
@@ -93,6 +94,7 @@ export class OwnStatusController {
     );
   }
 
+  /** Loads the setting for the countdown. */
   onInit() {
     unawaited(prefs.getStatusColorWidgetEnabled().then(this._setCountdownEnabled), "status counter");
   }
@@ -104,10 +106,10 @@ export class OwnStatusController {
 
   /** Whether the browser's quick menu shows a countdown to the end of the stay or flight. */
   get statusColorWidgetEnabled() {
-    return this._isCountdownEnabled;
+    return this._isStatusCountdownEnabled;
   }
   set statusColorWidgetEnabled(isEnabled: boolean) {
-    this._isCountdownEnabled = isEnabled;
+    this._isStatusCountdownEnabled = isEnabled;
     unawaited(prefs.setStatusColorWidgetEnabled(isEnabled), "status counter");
   }
 
@@ -159,7 +161,7 @@ export class OwnStatusController {
   /** Keeps the status up to date until the returned function is called. */
   startStatusColorRequests(): () => void {
     if (this._subscriberCount++ === 0) {
-      this._stopPolling = ticker.every(pollSeconds, this._fetchIfStale);
+      this._stopPolling = ticker.every(pollIntervalSeconds, this._fetchIfStale);
       unawaited(this._fetchIfStale, "own status");
     }
     return () => {
@@ -171,7 +173,7 @@ export class OwnStatusController {
     // Sends no request while the dashboard passes on its own data.
     if (this.statusSource !== "provider") return;
     // Skips the request if another one was sent recently, e.g. by the chain watcher.
-    const isFresh = Math.abs(clock.now() - this._lastRequestAt) < (pollSeconds / 2) * 1000;
+    const isFresh = Math.abs(clock.now() - this._lastRequestAt) < (pollIntervalSeconds / 2) * 1000;
     if (!isFresh && !this._isFetchingPaused && the("UserController").apiKey !== "") await this.getOrSetStatus();
   }
 
@@ -212,6 +214,6 @@ export class OwnStatusController {
   }
 
   private _setCountdownEnabled(isEnabled: boolean) {
-    this._isCountdownEnabled = isEnabled;
+    this._isStatusCountdownEnabled = isEnabled;
   }
 }

@@ -89,11 +89,11 @@ test("adds an item picked during loading to the stored list, and sets unreadable
     createStoredText('"itemType":"Drug"'),
     createStoredText('"itemType":"Drug"'),
   ]);
-  const keepUnreadable = vi.spyOn(platform.storage, "keepUnreadable");
+  const backUpUnreadableData = vi.spyOn(platform.storage, "backUpUnreadableData");
   const own = new QuickItemsProvider("own");
   expect(await own.addPickedItem(createPickedItem(3))).toBe("added");
   expect(getNames(own)).toEqual(["Sleepless Tea", "Smoke Bomb"]);
-  expect(keepUnreadable.mock.calls.map(([, text]) => text)).toEqual(unreadable);
+  expect(backUpUnreadableData.mock.calls.map(([, text]) => text)).toEqual(unreadable);
 });
 
 test("returns the API error when the item catalogue can't be fetched", async () => {

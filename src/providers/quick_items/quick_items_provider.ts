@@ -80,6 +80,10 @@ export class QuickItemsProvider {
     this._updateItems((item) => (item.isLoadout && item.loadoutNumber === number ? { loadoutName } : {}));
   }
 
+  /**
+   * Adds an item that the user picked on the game's items page. If the list already contains the item ("duplicate"),
+   * only its details are updated. "missing" means that the list accepts no such items.
+   */
   async addPickedItem(pickedItem: PickedItem): Promise<"added" | "duplicate" | "missing" | ApiError> {
     await this.whenLoaded;
     const items = await the("ItemCatalogue").getItems();

@@ -24,11 +24,11 @@ async function passSeconds(seconds: number) {
 test("refreshes one player a second, and repeats a refused request after a pause", async () => {
   let remainingRefusals = 2;
   const requestLog: string[] = [];
-  const startSeconds = clock.seconds();
+  const startSeconds = clock.epochSeconds();
   const run = new PlayerRefresher().refreshAll(
     [1, 2, 3],
     async (id) => {
-      requestLog.push(`${id} at ${clock.seconds() - startSeconds}`);
+      requestLog.push(`${id} at ${clock.epochSeconds() - startSeconds}`);
       return id === 2 && remainingRefusals-- > 0 ? new ApiError({ errorId: 5 }) : null;
     },
     { intervalMs: 1000 },
@@ -101,7 +101,7 @@ test("leaves part of the request limit to the page in front", async () => {
   const apiCaller = register("ApiCallerController", new ApiCallerController());
   const requestTimes: number[] = [];
   const fetchPlayer = async () => {
-    requestTimes.push(clock.seconds());
+    requestTimes.push(clock.epochSeconds());
     await apiCaller.enqueueApiCall({ apiSelection: "target" });
     return null;
   };

@@ -97,6 +97,7 @@ export class RefreshRun {
   get maxParallel() {
     return this.isSlowedDown ? 1 : (this._options.maxParallel ?? 1);
   }
+  /** Whether the run sends no more requests. */
   get isAborted() {
     return this.isStopped || this.fatalError !== null;
   }
@@ -117,7 +118,7 @@ export class RefreshRun {
   slowDown() {
     this.isSlowedDown = true;
   }
-  recordFatalError(error: ApiError | null) {
+  recordErrorIfFatal(error: ApiError | null) {
     if (error?.affectsAllRequests) this.fatalError = error;
   }
   countResult(isSuccessful: boolean) {
@@ -148,6 +149,7 @@ export class PlayerRefresher {
     return (await this._refreshPlayer(playerId, refresh)) === true;
   }
 
+  /** Starts to refresh players in the given order. Returns the run, which shows the progress and can be stopped. */
   refreshAll(playerIds: readonly number[], refresh: RefreshPlayerFunction, options: RefreshOptions = {}): RefreshRun {
     const run = new RefreshRun(playerIds.length, options, this._requestGate);
     run.whenFinished = Promise.race([
@@ -207,7 +209,7 @@ export class PlayerRefresher {
         return null;
       }
       error = run?.fatalError ?? (await this._getOrSendRequest(playerId, refreshPlayer, run?.allowsDuplicateRequests));
-      run?.recordFatalError(error);
+      run?.recordErrorIfFatal(error);
       if (error?.errorId !== tooManyRequestsErrorId) break;
       run?.slowDown();
     }

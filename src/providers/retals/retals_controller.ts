@@ -127,7 +127,7 @@ export class RetalsController {
       if (response instanceof ApiError) return;
       this.isLoaded = true;
       const detailsByPlayer = new Map(this.retals.map((retal) => [retal.playerId, retal.details]));
-      const openRetals = findOpenRetals(response, factionId, clock.seconds());
+      const openRetals = findOpenRetals(response, factionId, clock.epochSeconds());
       this.retals = openRetals.map((retal) => ({ ...retal, details: detailsByPlayer.get(retal.playerId) ?? null }));
     });
     // Fetches the oldest details first. During a war there may be more players than the game's request limit allows.

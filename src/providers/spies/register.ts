@@ -11,5 +11,5 @@ declare module "../../config/registry.ts" {
 export const spiesFeature: Feature = {
   controllers: { SpiesController: () => new SpiesController() },
   // Deletes the spies when another player signs in, because a faction shares spies only with its own members.
-  onAnotherPlayer: () => the("SpiesController").deleteSpies(),
+  onDifferentPlayerSignedIn: () => the("SpiesController").deleteSpies(),
 };

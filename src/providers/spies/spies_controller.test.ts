@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { registerFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
@@ -12,7 +12,7 @@ import { spiesFeature as feature } from "./register.ts";
 import { SpiesController, statsOld } from "./spies_controller.ts";
 
 let platform: TestPlatform;
-let game: SandboxInfo;
+let game: RunningSandbox;
 let settings: SettingsProvider;
 let user: UserController;
 let spies: SpiesController;
@@ -46,7 +46,13 @@ function holdResponses() {
     () =>
       new Promise((done) => {
         responders.push((body, status = 200) =>
-          done({ status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) }),
+          done({
+            status,
+            reason: "",
+            headers: {},
+            setCookieHeaders: [],
+            body: new TextEncoder().encode(JSON.stringify(body)),
+          }),
         );
       }),
   );

@@ -14,7 +14,7 @@ import { SpyList } from "./spy_list.ts";
 const requestTimeoutMs = 120_000;
 const spiesSources = ["ovik", "zendraStats"] as const;
 
-/** Formats the age of data from this time (epoch seconds) in whole days, months of 30 days, or years. */
+/** Returns the age of data as text, e.g. "3 months old". `seconds` is the time of the data in epoch seconds. */
 export function statsOld(seconds: number | null | undefined): string {
   if (!seconds || seconds < 0) return "unknown age";
   const days = Math.trunc((clock.now() / 1000 - seconds) / 86_400);
@@ -23,7 +23,7 @@ export function statsOld(seconds: number | null | undefined): string {
   return days >= 1 ? `${formatCountWithUnit(days, "day")} old` : "Updated today";
 }
 
-/** Returns whether data from this time (epoch seconds) is more than a month old. */
+/** Returns whether data is more than a month old. `seconds` is the time of the data in epoch seconds. */
 export const isOlderThanMonth = (seconds: number | null): boolean =>
   seconds !== null && clock.now() - seconds * 1000 > 2_630_016_000;
 

@@ -25,7 +25,7 @@ export interface Spy extends Readonly<Record<BattleStat | "total", SpiedValue>> 
 }
 
 const createSpiedValue = (value: number | null, at: number | null): SpiedValue => ({ value: value ?? -1, seenAt: at });
-/** Converts a player's name. Some spies have the placeholder "Player" instead of a name. */
+/** Returns a player's name; empty for the placeholder "Player", which some spies have instead of a name. */
 const removePlaceholderName = (name: string | null) => (name === null || name === "Player" ? "" : name);
 const toValidPlayerId = (id: string | null) => (id !== null && isPlayerId(id) ? id : "");
 

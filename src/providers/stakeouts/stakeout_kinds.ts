@@ -18,7 +18,7 @@ export interface StakeoutKind {
 }
 
 function getOfflineHours({ lastAction: { status, timestamp } }: BasicProfileModel): number {
-  return status === "Offline" && timestamp !== null ? Math.floor((clock.seconds() - timestamp) / 3600) : 0;
+  return status === "Offline" && timestamp !== null ? Math.floor((clock.epochSeconds() - timestamp) / 3600) : 0;
 }
 
 /** All kinds, in the order in which the app shows them. */

@@ -46,7 +46,7 @@ export class StakeoutsController {
     writeRecord: createCachedWriter(Stakeout),
     loadJsonRecords: prefs.getStakeouts,
     saveJsonRecords: prefs.setStakeouts,
-    startRefresh: () => this._fetchPlayer,
+    createPlayerFetcher: () => this._fetchPlayer,
     maxPlayersWithoutPacing: 90,
   });
   private readonly _showAlert: ShowStakeoutAlertFunction;
@@ -113,7 +113,7 @@ export class StakeoutsController {
         (stakeout) =>
           getEnabledKinds(stakeout).length > 0 && clock.getMsSince(stakeout.lastFetch ?? 0) > maxPlayerDataAgeMs,
       );
-      const refreshRun = this.stakeoutList.updatePlayers(
+      const refreshRun = this.stakeoutList.refreshPlayers(
         outdatedStakeouts.map(({ id }) => Number(id)),
         outdatedStakeouts.length,
       );
@@ -134,10 +134,12 @@ export class StakeoutsController {
     the("SettingsProvider").stakeoutsEnabled = false;
   }
 
+  /** Silences all alerts for ten minutes. */
   sleepStakeouts() {
     the("SettingsProvider").stakeoutsSleepTime = clock.now() + alertSilenceMs;
     showSilenceToast("Stakeouts silenced for 10 minutes!");
   }
+  /** Ends the silence early. */
   disableSleepStakeouts() {
     the("SettingsProvider").stakeoutsSleepTime = 0;
     showSilenceToast("Stakeouts alerts re-enabled!");
@@ -150,7 +152,8 @@ export class StakeoutsController {
       unawaited(this._startWatching(stakeout), "stakeout");
     await this._changeStakeout(stakeout, { [enabledField]: isEnabled });
   }
-  async setAlertLimit(stakeout: Stakeout, limit: "lifePercentageLimit" | "offlineTimeLimit", value: number) {
+  /** Sets the life percentage or the offline hours at which a player's alert comes. */
+  async setAlertThreshold(stakeout: Stakeout, limit: "lifePercentageLimit" | "offlineTimeLimit", value: number) {
     await this._changeStakeout(stakeout, { [limit]: value });
   }
 
@@ -162,7 +165,7 @@ export class StakeoutsController {
 
   private async _startWatching({ id }: Stakeout) {
     this._newlyWatchedIds.add(id);
-    if (await this.stakeoutList.updatePlayer(Number(id))) this._newlyWatchedIds.delete(id);
+    if (await this.stakeoutList.refreshPlayer(Number(id))) this._newlyWatchedIds.delete(id);
   }
 
   private _setIsEnabling(isEnabling: boolean) {

@@ -24,7 +24,13 @@ test.each([
   [200, { 7: { total: "much" } }, { error: "Error decoding OVIK Stats response" }],
 ])("converts a response with status %i: %j", async (status, body, expected) => {
   const bytes = new TextEncoder().encode(JSON.stringify(body));
-  vi.spyOn(platform.http, "request").mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body: bytes });
+  vi.spyOn(platform.http, "request").mockResolvedValue({
+    status,
+    reason: "",
+    headers: {},
+    setCookieHeaders: [],
+    body: bytes,
+  });
   expect(await fetchOvikEstimate(7)).toMatchObject(expected);
 });
 

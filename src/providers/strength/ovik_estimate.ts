@@ -24,15 +24,15 @@ export type OvikEstimate = RecordOf<typeof OvikEstimate>;
  */
 export function isOvikEnabled(): boolean {
   const { ovikStatsEnabledStatus, ovikStatsEnabledStatusRemoteConfig } = the("SettingsProvider");
-  const { ovik } = platform().config.services;
+  const { ovik } = platform().config.serviceUrls;
   return ovikStatsEnabledStatus !== 0 && ovikStatsEnabledStatusRemoteConfig && ovik !== undefined;
 }
 
 const missingDataError = { error: "Error: missing data!" };
 
 /**
- * Returns the error text in the site's response, or undefined. The API key is removed, because the site may quote the
- * request.
+ * Returns the error that the site reports in its response, or undefined if there is none. Removes the API key from the
+ * text, because the site may quote the request.
  */
 export function parseErrorReply(json: JsonObject) {
   const error = json.get("error");

@@ -27,8 +27,8 @@ const ownStatsCacheMs = 600_000;
 /** Maximum wait for the user's own statistics. Without them, only the comparison is missing. */
 const maxOwnStatsWaitMs = 3_000;
 
-const isRequestFresh = (request: CachedRequest<unknown> | undefined, ms: number) =>
-  request && clock.getMsSince(request.sentAt) < ms;
+const isRequestFresh = (request: CachedRequest<unknown> | undefined, maxAgeMs: number) =>
+  request && clock.getMsSince(request.sentAt) < maxAgeMs;
 
 /** Fetches profiles of players whose pages the user opens, and caches them for a minute. */
 export class ProfileCache {

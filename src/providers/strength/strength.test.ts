@@ -3,7 +3,7 @@ import { clearRegistry } from "../../config/registry.ts";
 import { standIn } from "../../testing.ts";
 import type { Spy } from "../spies/spy.ts";
 import { SpyList } from "../spies/spy_list.ts";
-import { getFairFight, getStrength, type StrengthContext } from "./strength.ts";
+import { getFairFight, getPlayerStrength, type StrengthContext } from "./strength.ts";
 
 afterEach(clearRegistry);
 
@@ -34,7 +34,7 @@ function provideData(spy?: Spy, estimate?: number) {
   standIn("SpiesController", {
     findSpy: (id: string, name?: string) => new SpyList(spy && [spy]).findSpy(id, name),
   });
-  const score = estimate && { estimate, displayText: `${estimate / 1e6}M`, fairFight: 2.5 };
+  const score = estimate && { estimatedTotalStats: estimate, displayText: `${estimate / 1e6}M`, fairFight: 2.5 };
   standIn("FFScouterCacheController", { get: (id: number) => (id === 7 && score) || undefined });
 }
 
@@ -75,7 +75,7 @@ test.each([
     tone,
     isPartial,
     ignoredSpyAgeMonths: oldSpyMonths,
-  } = getStrength(player, strengthContext);
+  } = getPlayerStrength(player, strengthContext);
   const parts = [source, displayText, tone, isPartial && "?", oldSpyMonths && `${oldSpyMonths} months`];
   expect(parts.filter(Boolean).join(" ")).toBe(expected);
 });

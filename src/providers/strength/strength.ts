@@ -1,6 +1,6 @@
 /**
- * Judges how strong other players are. `getStrength` is the only source for cards, sorting, filters and shared texts.
- * It uses the best data available: battle stats from a spy, else the battle score (if the user prefers it), else the
+ * Judges how strong other players are. Cards, sorting, filters and shared texts all use `getPlayerStrength`, which
+ * returns the best data available: battle stats from a spy, else the battle score (if the user prefers it), else the
  * app's own estimate from the player's public statistics. On a card, `<StatsLine>` shows the result.
  */
 import { find, the } from "../../config/registry.ts";
@@ -19,7 +19,7 @@ export interface PlayerWithEstimate {
 }
 
 /** How strong a player is, by the best available source. Cards, sorting, filters and shared texts all use this. */
-export interface Strength {
+export interface PlayerStrength {
   source: "spy" | "battleScore" | "estimate" | "nowhere";
   /** Text to show, e.g. "1.5M", "~12.5M" or "2M - 25M"; empty if unknown. */
   displayText: string;
@@ -48,7 +48,7 @@ export const getStrengthContext = (): StrengthContext => {
     ownTotalStats: UserHelper.totalStats,
     prefersBattleScores: prefersScores,
     maxSpyAgeMonths: overrideMonths,
-    nowSeconds: clock.seconds(),
+    nowSeconds: clock.epochSeconds(),
   };
 };
 
@@ -75,7 +75,7 @@ export const getSpiedTotal = (spy: Spy) =>
     battleStats.reduce((sum, stat) => sum + Math.max(0, spy[stat].value), 0),
   );
 
-const unknownStrength: Strength = {
+const unknownStrength: PlayerStrength = {
   source: "nowhere",
   displayText: "",
   totalStats: 0,
@@ -88,10 +88,10 @@ const unknownStrength: Strength = {
  * Returns how strong a player is. A spied total comes first, then the battle score (if the user prefers it), then the
  * app's own estimate. A battle score also replaces a spy that is older than the user's limit.
  */
-export function getStrength(
+export function getPlayerStrength(
   { playerId, playerName, estimate = "" }: PlayerWithEstimate,
   context: StrengthContext = getStrengthContext(),
-): Strength {
+): PlayerStrength {
   const battleScore = context.prefersBattleScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
   const spy = find("SpiesController")?.findSpy(String(playerId), playerName ?? undefined);
   const spiedTotal = spy ? getSpiedTotal(spy) : 0;
@@ -110,7 +110,7 @@ export function getStrength(
     };
   }
   if (battleScore) {
-    const totalStats = battleScore.estimate ?? 0;
+    const totalStats = battleScore.estimatedTotalStats ?? 0;
     const oldSpyMonths = spiedTotal > 0 ? months : null;
     const displayText = `~${battleScore.displayText}`;
     return {
@@ -130,7 +130,7 @@ export function getStrength(
 
 const rankBySource = { spy: 0, battleScore: 1, estimate: 1, nowhere: 2 } as const;
 /** Returns the rank of the source for sorting: spied players first, then estimated ones, then unknown ones. */
-export const getStrengthSourceRank = ({ source }: Strength): number => rankBySource[source];
+export const getStrengthSourceRank = ({ source }: PlayerStrength): number => rankBySource[source];
 
 /** The highest fair fight bonus that the game gives, although the service may estimate more. */
 export const maxFairFight = 3;

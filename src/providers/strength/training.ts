@@ -22,8 +22,8 @@ export interface TrainingComparison {
   /** Comparison of the numbers of awards, or null if the player's number is unknown. */
   awards: CountComparison | null;
   /**
-   * How likely the player trains in the Sports Science Lab (SSL), which is closed to players who take many drugs. Null
-   * if they have taken too many for it.
+   * Colour that shows how likely the player trains in the Sports Science Lab (SSL), which is closed to players who take
+   * many drugs. Null if they have taken too many.
    */
   sportsLabTone: StrengthTone | null;
   drugsTaken: { xanax: number; ecstasy: number; lsd: number };
@@ -90,6 +90,7 @@ export interface ProfileSummary {
   training: TrainingComparison | null;
 }
 
+/** Estimates a player's battle stats from their public statistics, e.g. "2M - 25M"; "unk" if that isn't possible. */
 export const estimateStats = ({ personalStats, level, rank }: OtherProfileKuvo): string =>
   StatsCalculator.calculateStats(personalStats?.criminalOffenses ?? null, level, personalStats?.networth ?? null, rank);
 

@@ -203,7 +203,7 @@ const mockResponse = (status: number, body: string) =>
     status,
     reason: "",
     headers: {},
-    cookies: [],
+    setCookieHeaders: [],
     body: new TextEncoder().encode(body),
   });
 

@@ -9,12 +9,13 @@ import { type TargetSortType, targetSorts } from "./target_order.ts";
 const sortNames: readonly TargetSortType[] = targetSorts.map(([name]) => name);
 const defaultSort: TargetSortType = "levelDes";
 /** Prefix of the names under which favourite orders are stored. */
-const favoritePrefix = "TargetSortType.";
+const favoriteSortPrefix = "TargetSortType.";
 
 /** The user's settings for the order and the filters of the target list. Every change is saved. */
 export class TargetListSettings {
   /** Null if the stored order is unknown. The list then keeps its stored sequence. */
   currentSort: TargetSortType | null = null;
+  /** The user's favourite orders. Each name begins with `favoriteSortPrefix`, as in the stored settings. */
   sortFavorites: readonly string[] = [];
   /** Whether players who aren't in hospital come first when the list is sorted by hospital time. */
   hospitalOkayAtTop = false;
@@ -47,14 +48,14 @@ export class TargetListSettings {
   setCurrentSort(currentSort: TargetSortType) {
     this._setAndSave({ currentSort }, () => prefs.setTargetsSort(currentSort));
   }
-  isFavorite(sort: TargetSortType) {
-    return this.sortFavorites.includes(favoritePrefix + sort);
+  isFavoriteSort(sort: TargetSortType) {
+    return this.sortFavorites.includes(favoriteSortPrefix + sort);
   }
   toggleFavoriteSort(sort: TargetSortType) {
     this._runOnceLoaded(() => {
-      const name = favoritePrefix + sort;
+      const name = favoriteSortPrefix + sort;
       const others = this.sortFavorites.filter((one) => one !== name);
-      const sortFavorites = this.isFavorite(sort) ? others : [...others, name];
+      const sortFavorites = this.isFavoriteSort(sort) ? others : [...others, name];
       this._setAndSave({ sortFavorites }, () => prefs.setTargetsSortFavorites(sortFavorites));
     });
   }
@@ -69,6 +70,7 @@ export class TargetListSettings {
   setFilters(filters: TargetsFilters) {
     this._setAndSave({ filters }, () => prefs.setTargetsFilters(writeJson(TargetsFilters.toJson(filters))));
   }
+  /** Sets the note colours whose players are hidden. */
   setFilterColorsOut(colorFilterOut: readonly string[]) {
     this._setAndSave({ colorFilterOut }, () => prefs.setTargetsColorFilter(colorFilterOut));
   }

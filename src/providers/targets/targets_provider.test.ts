@@ -127,7 +127,7 @@ test("sorts by fair fight after a reload, and again when new scores arrive", asy
     player_id: id,
     fair_fight: id,
     bs_estimate: 9,
-    cached_at: clock.seconds(),
+    cached_at: clock.epochSeconds(),
   }));
   await prefs.setFFScouterStatsCache(JSON.stringify(cachedScores));
   register("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: 0 }));

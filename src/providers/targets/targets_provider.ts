@@ -30,7 +30,7 @@ import { sortTargets, type TargetSortContext, type TargetSortType } from "./targ
 export type AttacksOrError = AttackModel | ApiError;
 
 /** If more attacked targets than this have to be refreshed, only one request is sent per second. */
-const maxAttackedTargetsRefreshedAtOnce = 40;
+const maxAttackedTargetsWithoutPacing = 40;
 /** Wait before refreshing attacked targets, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
 /** Ids of attacked targets that are still to be refreshed. They survive a reload of the app. */
@@ -48,7 +48,7 @@ export class TargetsProvider {
     writeRecord: createCachedWriter(TargetModel),
     loadJsonRecords: prefs.getTargetsList,
     saveJsonRecords: prefs.setTargetsList,
-    startRefresh: (playerIds) => {
+    createPlayerFetcher: (playerIds) => {
       this._fetchBattleScores(playerIds);
       const attacks = this.getAttacks();
       return (playerId) => fetchTarget(playerId, attacks);
@@ -102,6 +102,7 @@ export class TargetsProvider {
     );
   }
 
+  /** Fetches the user's recent attacks from the game. */
   getAttacks(): Promise<AttacksOrError> {
     return ApiCallsV1.getAttacks();
   }
@@ -126,6 +127,7 @@ export class TargetsProvider {
     return refreshRun;
   }
 
+  /** Adds a target again after the user has deleted it. */
   restoreTarget(target: TargetModel): Promise<void> {
     return this.list.restorePlayer(target);
   }
@@ -155,11 +157,11 @@ export class TargetsProvider {
   }
 
   updateTarget(playerId: number): Promise<boolean> {
-    return this.list.updatePlayer(playerId);
+    return this.list.refreshPlayer(playerId);
   }
 
   updateAllTargets(): Promise<RefreshRun> {
-    return this.list.updateAllPlayers();
+    return this.list.refreshAllPlayers();
   }
 
   /**
@@ -172,7 +174,7 @@ export class TargetsProvider {
       await pause(attackRefreshDelaySeconds);
       await this.whenLoaded;
       const ids = this.targets.flatMap(({ playerId }) => (playerId && attackedIds.has(playerId) ? [playerId] : []));
-      if (ids.length > 0) await this.list.updatePlayers(ids, maxAttackedTargetsRefreshedAtOnce).whenFinished;
+      if (ids.length > 0) await this.list.refreshPlayers(ids, maxAttackedTargetsWithoutPacing).whenFinished;
     });
   }
 
@@ -254,7 +256,10 @@ const removeFightResults = (target: TargetModel): TargetModel => ({ ...target, .
 
 const getNote = ({ playerId }: TargetModel) => find("PlayerNotesController")?.getNoteForPlayer(String(playerId));
 
-/** Fetches one player. `attacksRequest` loads the user's own attacks, once for many players. */
+/**
+ * Fetches a player from the game. Resolves to a function that adds the app's own data from the old target, or to an
+ * error. `attacksRequest` loads the user's own attacks, once for many players.
+ */
 async function fetchTarget(playerId: number, attacksRequest: AttacksOrError | Promise<AttacksOrError>) {
   const [profile, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), attacksRequest]);
   return profile instanceof ApiError
@@ -262,7 +267,7 @@ async function fetchTarget(playerId: number, attacksRequest: AttacksOrError | Pr
     : (oldTarget?: TargetModel) => addLocalTargetData(profile, attacks, oldTarget);
 }
 
-/** Fetches new targets. Fails if the user's attacks couldn't be fetched. */
+/** Returns a function that fetches new targets. It fails if the user's attacks couldn't be fetched. */
 const createTargetFetcher =
   (attacks: AttacksOrError): FetchPlayer<TargetModel> =>
   async (playerId) =>

@@ -17,7 +17,7 @@ const catalogue = new Map([["1", { ...Item.createEmpty(), name: "Teapot", market
 beforeEach(async () => {
   platform = await createTestPlatform();
   platform.http.request = sendHttpRequest;
-  Object.assign(platform.config.services, { zendraexchange: "https://ze.test", zendraw3b: "https://w3b.test" });
+  Object.assign(platform.config.serviceUrls, { zendraexchange: "https://ze.test", zendraw3b: "https://w3b.test" });
   register("UserController", new UserController()).playerId = 7;
   await register("SettingsProvider", new SettingsProvider()).loadPreferences();
   register("ItemCatalogue", { getItems } as never);
@@ -40,7 +40,7 @@ const expectAfterDelay = (checkResult: () => void) =>
 
 const createTradeTexts = (...items: string[]): TradeTexts => {
   const none = { money: [], items: [], properties: [], shares: [] };
-  return { left: none, right: { ...none, items }, seller: "<b>Ann</b>" };
+  return { left: none, right: { ...none, items }, sellerHeadingHtml: "<b>Ann</b>" };
 };
 function openTrade(initialTexts: TradeTexts | null) {
   const shownTrade = observable({ texts: initialTexts, id: 1 }, {}, { deep: false });
@@ -58,7 +58,7 @@ const createResponse = (body: unknown, status = 200, reason = "") => ({
   status,
   reason,
   headers: {},
-  cookies: [],
+  setCookieHeaders: [],
   body: new TextEncoder().encode(typeof body === "string" ? body : JSON.stringify(body)),
 });
 const createExchangeResponse = (quantity: number, price: number) =>
@@ -74,8 +74,8 @@ test("shows no total while market values are missing, until a retry succeeds", a
   await expectAfterDelay(() => expect(trade.totalsError).toContain("API disabled"));
   expect(trade.tradeSides).toBeNull();
   // Shows a trade with only money, which needs no market values.
-  const { left, right, seller } = createTradeTexts();
-  show({ left: { ...left, money: ["$5"] }, right, seller });
+  const { left, right, sellerHeadingHtml } = createTradeTexts();
+  show({ left: { ...left, money: ["$5"] }, right, sellerHeadingHtml });
   expect([trade.totalsError, trade.tradeSides?.left.total]).toEqual(["", 5]);
   show(createTradeTexts("Teapot x2"));
   const retry = trade.fetchMarketValues();
@@ -94,7 +94,7 @@ test("requests prices once for the same items, and ignores late responses and th
   const { trade, show } = openTrade(createTradeTexts("Teapot x2"));
   await expectAfterDelay(() => expect(sendHttpRequest).toHaveBeenCalledTimes(1));
   expect(JSON.parse(sendHttpRequest.mock.lastCall![0].body)).toMatchObject({ quantities: [2], trade_id: "1" });
-  show({ ...createTradeTexts("Teapot x2"), seller: "<b class='online'>Ann</b>" });
+  show({ ...createTradeTexts("Teapot x2"), sellerHeadingHtml: "<b class='online'>Ann</b>" });
   show(createTradeTexts("Teapot x3"));
   await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(600));
   lateResponse.resolve(createExchangeResponse(2, 200));
@@ -223,7 +223,7 @@ test("creates a receipt with the price list, and can change its prices", async (
   show(createTradeTexts("Teapot x3"), 0);
   await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
   await trade.editPrices(new Map([[1, 300]]));
-  show({ ...createTradeTexts("Teapot x3", "Riddle"), seller: "<b>Bob</b>" }, 0);
+  show({ ...createTradeTexts("Teapot x3", "Riddle"), sellerHeadingHtml: "<b>Bob</b>" }, 0);
   await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
   trade.dispose();
 });

@@ -4,7 +4,7 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import { loadSavedPrices, loadUserPrices, saveTrade } from "./saved_trades.ts";
+import { loadSavedSitePrices, loadUserPrices, saveTrade } from "./saved_trades.ts";
 import {
   applyMarketPrices,
   combineItemSets,
@@ -40,7 +40,7 @@ export interface TradeTexts {
   left: TradeSideTexts;
   right: TradeSideTexts;
   /** HTML of the heading above the other player's side. */
-  seller: string;
+  sellerHeadingHtml: string;
 }
 
 interface TradeSides {
@@ -62,6 +62,7 @@ interface MatchedPrices {
   unpricedItems: readonly TradeItem[];
 }
 export interface CurrentSitePrices extends MatchedPrices {
+  /** Whether the other side gives something that isn't part of the trading site's total. */
   isIncomplete: boolean;
 }
 
@@ -103,6 +104,7 @@ export class OpenTrade {
   sitePriceError = "";
   /** Whether the trading site didn't respond, so that a retry may help. */
   isSiteUnavailable = false;
+  /** Whether a receipt is being created or changed. */
   isChangingReceipt = false;
   /**
    * The prices that the user has set for items of this trade, by item id. They also apply to items that are added
@@ -216,7 +218,10 @@ export class OpenTrade {
   requestSitePrices() {
     clearTimeout(this._requestTimer);
     const request = this._nextSiteRequest;
-    const requestWithSeller = request && { ...request, sellerHeadingHtml: this._getTradeTexts()?.seller ?? "" };
+    const requestWithSeller = request && {
+      ...request,
+      sellerHeadingHtml: this._getTradeTexts()?.sellerHeadingHtml ?? "",
+    };
     Object.assign(this, {
       _lastSiteRequest: requestWithSeller,
       _matchedPrices: null,
@@ -249,6 +254,7 @@ export class OpenTrade {
     return receipt;
   }
 
+  /** Changes prices on the trading site's receipt, and saves them. `changes` holds the new prices by item id. */
   async editPrices(changes: ReadonlyMap<number, number>) {
     const { tradeSite, _matchedPrices: matchedPrices, _lastSiteRequest: lastSiteRequest } = this;
     if (!tradeSite?.editPrices || !matchedPrices || !lastSiteRequest)
@@ -302,6 +308,7 @@ export class OpenTrade {
   private get _parsedTradeSides(): TradeSides | null {
     return this._parsedSidesOrError instanceof Error ? null : this._parsedSidesOrError;
   }
+  /** The trading site's prices, or null if the other side's items have changed since the request. */
   private get _currentPrices(): MatchedPrices | null {
     const matchedPrices = this._matchedPrices;
     return matchedPrices && compareStructural(matchedPrices.requestedItems, this._parsedTradeSides?.right.items)
@@ -318,18 +325,18 @@ export class OpenTrade {
   }
 
   /**
-   * The next request to the trading site. Observers compare it with the last one, so an unchanged trade isn't priced
-   * twice.
+   * The request for the trade as it is now, or null if there is nothing to price. When this value changes, the request
+   * is sent to the trading site.
    */
   private get _nextSiteRequest(): Omit<SitePriceRequest, "sellerHeadingHtml"> | null {
     const { _siteName: site, _parsedTradeSides: sides } = this;
     if (!site || !sides || sides.right.items.length === 0) return null;
     const { playerId, playerName } = the("UserController");
-    return { site, playerId, playerName, tradeId: this._getTradeId() ?? 0, items: sides.right.items };
+    return { site, userId: playerId, userName: playerName, tradeId: this._getTradeId() ?? 0, items: sides.right.items };
   }
 
   private async _fetchSitePrices(request: SitePriceRequest) {
-    const savedPrices = this._hasPageReloaded ? null : await loadSavedPrices(request);
+    const savedPrices = this._hasPageReloaded ? null : await loadSavedSitePrices(request);
     let hasNewPrices = false;
     let result: { _matchedPrices?: MatchedPrices; sitePriceError: string; isSiteUnavailable: boolean };
     try {
@@ -389,9 +396,9 @@ export class OpenTrade {
   }
 
   private async _getUserPrices(request: SitePriceRequest): Promise<ReadonlyMap<number, number>> {
-    const { tradeId, playerId, sellerHeadingHtml } = request;
+    const { tradeId, userId, sellerHeadingHtml } = request;
     const { pricedRequest, prices } = this._userPrices ?? {};
-    if (!pricedRequest || !prices || pricedRequest.tradeId !== tradeId || pricedRequest.playerId !== playerId)
+    if (!pricedRequest || !prices || pricedRequest.tradeId !== tradeId || pricedRequest.userId !== userId)
       return loadUserPrices(request);
     // Distinguishes trades without an id by the other player.
     return tradeId === 0 && pricedRequest.sellerHeadingHtml !== sellerHeadingHtml ? new Map() : prices;

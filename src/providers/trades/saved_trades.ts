@@ -68,7 +68,7 @@ async function loadSavedTrades(): Promise<SavedTrade[]> {
   log("The kept trades can't be read");
   return [];
 }
-const getTradeKey = ({ site, playerId, tradeId }: TradeWithSite) => `${site} ${playerId} ${tradeId}`;
+const getTradeKey = ({ site, userId, tradeId }: TradeWithSite) => `${site} ${userId} ${tradeId}`;
 const formatItemLines = ({ items }: TradeWithSite) =>
   items.map(({ name, quantity }) => `${name} x${quantity}`).join("\n");
 
@@ -101,11 +101,12 @@ const findSavedTrade = async (siteTrade: TradeWithSite) =>
   (await loadSavedTrades()).find(({ of }) => of === getTradeKey(siteTrade));
 
 /** Returns the saved prices of a trade, or null if its items have changed or the prices are too old. */
-export async function loadSavedPrices(siteTrade: TradeWithSite): Promise<SavableSitePrices | null> {
+export async function loadSavedSitePrices(siteTrade: TradeWithSite): Promise<SavableSitePrices | null> {
   const trade = await findSavedTrade(siteTrade);
   return trade?.lines === formatItemLines(siteTrade) && clock.getMsSince(trade.toldMs) < receiptEditWindowMs
     ? trade.told
     : null;
 }
+/** Returns the prices that the user has set for items of a trade, by item id. */
 export const loadUserPrices = async (siteTrade: TradeWithSite): Promise<ReadonlyMap<number, number>> =>
   new Map((await findSavedTrade(siteTrade))?.own);

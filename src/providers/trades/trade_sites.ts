@@ -32,8 +32,8 @@ export type TradeSiteName = Exclude<TradePriceProvider, "none">;
 
 /** The details of a trade that a site receives. */
 export interface PriceRequest {
-  playerId: number;
-  playerName: string;
+  userId: number;
+  userName: string;
   /** HTML of the heading above the other player's side. The sites extract the player's name from it. */
   sellerHeadingHtml: string;
   /** 0 if the address of the trade's page contains no id. */
@@ -71,6 +71,7 @@ interface SiteRequest {
   timeoutMs?: number;
 }
 
+/** Sends a request, and logs or reports errors. Rejects with a message for the user. */
 async function sendRequest<T>(request: SiteRequest, parseJson: (json: JsonObject) => T): Promise<T> {
   try {
     return await fetchAndParseReply(request, parseJson);
@@ -141,11 +142,11 @@ const exchangeSite: TradeSite = {
   shortName: "ZE",
   color: "#d186cf",
   hasProfits: true,
-  async fetchPrices({ playerName, sellerHeadingHtml, tradeId, items }) {
+  async fetchPrices({ userName, sellerHeadingHtml, tradeId, items }) {
     const body = {
       items: items.map(({ name }) => name),
       quantities: items.map(({ quantity }) => quantity),
-      user_name: playerName,
+      user_name: userName,
       seller_name: sellerHeadingHtml,
       trade_id: String(tradeId),
     };
@@ -180,10 +181,10 @@ const exchangeSite: TradeSite = {
       receipt: null,
     };
   },
-  async createReceipt({ playerId, playerName, sellerHeadingHtml }, { items }) {
+  async createReceipt({ userId, userName, sellerHeadingHtml }, { items }) {
     const body = {
-      owner_username: playerName,
-      owner_user_id: playerId,
+      owner_username: userName,
+      owner_user_id: userId,
       seller_username: sellerHeadingHtml,
       prices: items.map(({ price }) => price),
       item_quantities: items.map(({ quantity }) => quantity),
@@ -196,7 +197,7 @@ const exchangeSite: TradeSite = {
       timeoutMs: 7_000,
     } satisfies SiteRequest;
     const response = await sendRequest(request, ExchangeReceiptResponse.fromJson);
-    const { zendraexchange_web: publicAddress, zendraexchange: serviceAddress } = platform().config.services;
+    const { zendraexchange_web: publicAddress, zendraexchange: serviceAddress } = platform().config.serviceUrls;
     const url = `${publicAddress ?? serviceAddress}/receipt/${encodeURIComponent(response.receiptId)}`;
     const message = htmlEscapes.reduce(
       (unescaped, [escaped, character]) => unescaped.replaceAll(escaped, character),
@@ -292,18 +293,18 @@ const w3bSite: TradeSite = {
   shortName: "W3B",
   color: "#4dd0e1",
   hasProfits: false,
-  async fetchPrices({ playerId, playerName, tradeId, items }) {
+  async fetchPrices({ userId, userName, tradeId, items }) {
     const service = "zendraw3b" as const;
     const body = {
       items: items.map(({ id, name, quantity }) => (id >= 1 ? { itemID: id, quantity } : { name, quantity })),
-      username: playerName,
+      username: userName,
       tradeID: tradeId,
       includeMessage: true,
     };
     const request = {
       errorReportName: "ZendraW3B receipt",
       service,
-      path: `/api/pricelist/${playerId}`,
+      path: `/api/pricelist/${userId}`,
       body,
     } satisfies SiteRequest;
     const { receipt, receiptURL, warnings } = await sendRequest(request, PriceListResponse.fromJson);
@@ -366,4 +367,4 @@ const serviceNamesBySite: Record<TradeSiteName, ServiceName> = {
   zendraW3b: "zendraw3b",
 };
 export const isTradeSiteConfigured = (site: TradeSiteName): boolean =>
-  platform().config.services[serviceNamesBySite[site]] !== undefined;
+  platform().config.serviceUrls[serviceNamesBySite[site]] !== undefined;

@@ -19,6 +19,6 @@ const exampleFileNames = [
  * URL.
  */
 export function exampleScriptURLs(): (string | null)[] {
-  const base = platform().config.services.userscripts;
+  const base = platform().config.serviceUrls.userscripts;
   return exampleFileNames.map((file) => (base && file ? `${base}/${file}.user.js` : null));
 }

@@ -19,6 +19,6 @@ export const createInstalledVersionsPageScript = (
     provideInstalledScriptVersions,
     scripts.map(({ name, version }) => [name, version]),
   ),
-  at: "start",
+  runAt: "start",
   matches: ["https://*.greasyfork.org/*"],
 });

@@ -55,6 +55,7 @@ function addMissingPath(url: string): string {
   return /^[a-z][a-z0-9+.-]*:\/\/[^/?#]+$/i.test(url) ? `${url}/` : url;
 }
 
+/** Returns whether a URL matches a pattern of "@match". An invalid pattern matches all URLs that contain its text. */
 export function matchesPattern(pattern: string, url: string): boolean {
   if (pattern === "*") return true;
   const expression = getMatchRegex(pattern);
@@ -65,7 +66,7 @@ export function matchesPattern(pattern: string, url: string): boolean {
  * Converts a pattern of "@include" or "@exclude": a regular expression between slashes, or a URL in which "*" matches
  * any text.
  */
-function getUrlRegex(pattern: string): RegExp {
+function includePatternToRegex(pattern: string): RegExp {
   const regexSource = /^\/(.+)\/$/.exec(pattern)?.[1];
   if (regexSource !== undefined) {
     try {
@@ -82,7 +83,7 @@ function getUrlRegex(pattern: string): RegExp {
  * authors mix the two.
  */
 const getExcludeRegexes = (patterns: readonly string[]): RegExp[] =>
-  patterns.flatMap((pattern) => [getUrlRegex(pattern), getMatchRegex(pattern) ?? []].flat());
+  patterns.flatMap((pattern) => [includePatternToRegex(pattern), getMatchRegex(pattern) ?? []].flat());
 
 /** Tests whether a URL pattern contains a host and a path. */
 const hostAndPathRegex = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;

@@ -20,8 +20,8 @@ export const RemoteSnippets = {
     builtInSnippets.set(id, snippet);
   },
 
-  /** Stores the scripts in the remote configuration, including those for page scripts that aren't registered yet. */
-  configure(values: Record<string, string>) {
+  /** Takes over the scripts of the remote configuration, including those for page scripts that register later. */
+  applyRemoteConfig(values: Record<string, string>) {
     const remoteIds = Object.keys(values).flatMap((key) => /^snippet_(\w+)_js$/.exec(key)?.[1] ?? []);
     for (const id of new Set([...remoteOverrides.keys(), ...remoteIds])) {
       RemoteSnippets.setOverride(id, values[`snippet_${id}_version`] ?? "", values[`snippet_${id}_js`] ?? "");

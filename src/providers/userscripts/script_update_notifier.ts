@@ -4,7 +4,8 @@ import { getChannel, getNotificationChannelsModifiers } from "../../services/not
 
 /** Checks for newer versions of the user's scripts, and shows a notification once for each new version. */
 export class ScriptUpdateNotifier {
-  private _notifiedUpdates: ReadonlySet<string> = new Set();
+  /** Name and installed version of the outdated scripts that the user already knows of. */
+  private _knownOutdatedScripts: ReadonlySet<string> = new Set();
 
   async checkForUpdates() {
     const scriptsProvider = find("UserScriptsProvider");
@@ -16,11 +17,11 @@ export class ScriptUpdateNotifier {
         .filter(({ updateStatus }) => updateStatus === "updateAvailable")
         .map(({ name, version }) => `${name} ${version}`);
     // Updates that were already found before this check cause no notification.
-    this._notifiedUpdates = new Set([...this._notifiedUpdates, ...getOutdatedScripts()]);
+    this._knownOutdatedScripts = new Set([...this._knownOutdatedScripts, ...getOutdatedScripts()]);
     await scriptsProvider.checkForUpdates();
     const outdatedScripts = getOutdatedScripts();
-    const hasNewVersion = outdatedScripts.some((script) => !this._notifiedUpdates.has(script));
-    this._notifiedUpdates = new Set(outdatedScripts);
+    const hasNewVersion = outdatedScripts.some((script) => !this._knownOutdatedScripts.has(script));
+    this._knownOutdatedScripts = new Set(outdatedScripts);
     if (!hasNewVersion || !scriptsProvider.userScriptsNotifyUpdates) return;
     await platform().notifications.show({
       purpose: "userscripts",

@@ -10,6 +10,6 @@ import { unawaited } from "../../utils/unawaited.ts";
 export function syncScriptsWithHost() {
   autorun(() => {
     const scripts = find("UserScriptsProvider")?.getPageScripts(the("UserController").apiKey) ?? [];
-    unawaited(platform().webViews.setScripts(scripts), "scripts in pages");
+    unawaited(platform().webViews.setTabScripts(scripts), "scripts in pages");
   });
 }

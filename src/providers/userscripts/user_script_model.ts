@@ -87,7 +87,7 @@ async function fetchScriptText(url: string) {
     url,
     timeoutMs: fetchTimeoutMs,
     isFromWebPage: true,
-    staysSecure: true,
+    refusesInsecureRedirects: true,
   });
   return { status: reply.status, text: decodeReplyText(reply) };
 }
@@ -99,9 +99,11 @@ export class UserScriptModel implements UserScriptFields {
   /** Unique among the user's scripts, ignoring case. */
   name: string;
   version: string;
+  /** Whether the user has changed the script. */
   edited: boolean;
   /** The source code, including the header. */
   source: string;
+  /** URL from which newer versions are loaded, or null if there is none. */
   url: string | null;
   updateStatus: UserScriptUpdateStatus;
   isExample: boolean;
@@ -138,6 +140,7 @@ export class UserScriptModel implements UserScriptFields {
   static tryGetVersion = (source: string) => tryParseHeader(source)?.version ?? null;
   static tryGetTime = (source: string) => getInjectionTime(tryParseHeader(source));
 
+  /** Creates a script from its parsed header. Throws if the header has no name or no source code. */
   static fromMetaMap(header: Partial<ScriptHeader>, options: NewScriptOptions = {}): UserScriptModel {
     if (header.name == null) throw new Error("No script name found in userscript");
     if (header.source == null) throw new Error("No script source found in userscript");

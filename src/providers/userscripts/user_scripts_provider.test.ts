@@ -5,7 +5,7 @@ import { observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { getRunnableSource } from "../../../host/web_view/client_scripts.ts";
-import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import type { PageScript } from "../../platform/web_views.ts";
@@ -24,7 +24,7 @@ const backupName = "backup/userscripts_backup.json";
 const delays = { retryMs: 1, settleMs: 0 };
 let folder: string;
 let platform: TestPlatform;
-let game: SandboxInfo | undefined;
+let game: RunningSandbox | undefined;
 let toasts: string[];
 let logLines: string[];
 let stopLog: () => void;
@@ -52,7 +52,10 @@ async function restart(options: { settleMs?: number } = {}) {
   return createLoadedProvider(options);
 }
 async function createLoadedProvider(options: { settleMs?: number } = {}) {
-  const scripts = new UserScriptsProvider(() => [{ name: "own", source: "", at: "start" }], { ...delays, ...options });
+  const scripts = new UserScriptsProvider(() => [{ name: "own", source: "", runAt: "start" }], {
+    ...delays,
+    ...options,
+  });
   await scripts.loadPreferencesAndScripts();
   return scripts;
 }
@@ -303,7 +306,7 @@ test("merges a backup without changing existing scripts", async () => {
 test("gives web pages the enabled scripts, each in its own function, with the current API key", async () => {
   const scripts = await createLoadedProvider();
   const setScripts = vi.fn(async (_: PageScript[]) => undefined);
-  vi.spyOn(platform, "webViews", "get").mockReturnValue({ setScripts } as never);
+  vi.spyOn(platform, "webViews", "get").mockReturnValue({ setTabScripts: setScripts } as never);
   provide("UserScriptsProvider", () => scripts);
   const user = observable({ apiKey: "AppKey" });
   register("UserController", user as UserController);
@@ -315,9 +318,9 @@ test("gives web pages the enabled scripts, each in its own function, with the cu
   const runAndGetKey = (): unknown => new Function(`let key; ${getSentScripts()[1]!.source}\n return key;`)();
   expect(getSentScripts()).toMatchObject([
     { name: "own" },
-    { name: "Own", at: "end", matches: ["*.zendra.com/*"] },
-    { name: "Start", at: "start", matches: ["*"] },
-    { name: "installed scripts", at: "start" },
+    { name: "Own", runAt: "end", matches: ["*.zendra.com/*"] },
+    { name: "Start", runAt: "start", matches: ["*"] },
+    { name: "installed scripts", runAt: "start" },
   ]);
   expect(runAndGetKey()).toBe("AppKeyAppKey");
   const siteFunctions = new Function("window", `${getSentScripts()[3]!.source} return window.external.Violentmonkey;`)(
@@ -383,11 +386,17 @@ test("loads the examples at the first start, finds updates, and keeps scripts wh
 test("notifies once about a new version, also after a restart, and shares a running check", async () => {
   const checkForUpdates = async (scripts: UserScriptsProvider, status = 200) => {
     const body = new TextEncoder().encode(createHeader("A", "// @version 2"));
-    vi.spyOn(platform.http, "request").mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body });
+    vi.spyOn(platform.http, "request").mockResolvedValue({
+      status,
+      reason: "",
+      headers: {},
+      setCookieHeaders: [],
+      body,
+    });
     provide("UserScriptsProvider", () => scripts);
     const [updateCount] = await Promise.all([scripts.checkForUpdates(), new ScriptUpdateNotifier().checkForUpdates()]);
-    const shown = await platform.notifications.shown();
-    await platform.notifications.cancelShown();
+    const shown = await platform.notifications.getShownNotifications();
+    await platform.notifications.cancelShownExceptOngoing();
     return [updateCount, shown.map(({ body }) => body)];
   };
   const scripts = await createLoadedProvider();
@@ -405,7 +414,7 @@ test("notifies about a new version right after the user has updated another scri
   vi.spyOn(platform.http, "request").mockImplementation(async ({ url }) => {
     const name = url.slice(-1);
     const body = new TextEncoder().encode(createHeader(name, `// @version ${versions[name]}`));
-    return { status: 200, reason: "", headers: {}, cookies: [], body };
+    return { status: 200, reason: "", headers: {}, setCookieHeaders: [], body };
   });
   for (const name of ["A", "B"]) {
     const old = UserScriptModel.parseHeader(createHeader(name, "// @version 1"));
@@ -415,8 +424,8 @@ test("notifies about a new version right after the user has updated another scri
   const updateNotifier = new ScriptUpdateNotifier();
   const countNewNotifications = async () => {
     await updateNotifier.checkForUpdates();
-    const shown = await platform.notifications.shown();
-    await platform.notifications.cancelShown();
+    const shown = await platform.notifications.getShownNotifications();
+    await platform.notifications.cancelShownExceptOngoing();
     return shown.length;
   };
   expect([await countNewNotifications(), await countNewNotifications()]).toEqual([1, 0]);
@@ -433,7 +442,7 @@ test("loads scripts only from safe URLs, and returns the reason for a failure", 
   }
   expect(httpRequest).not.toHaveBeenCalled();
   expect((await UserScriptModel.fromURL("https://127.0.0.1/x.user.js")).message).toContain("Local addresses");
-  const notFoundResponse = { status: 404, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
+  const notFoundResponse = { status: 404, reason: "", headers: {}, setCookieHeaders: [], body: new Uint8Array() };
   httpRequest.mockResolvedValueOnce(notFoundResponse);
   expect(await UserScriptModel.fromURL("https://a.test/x")).toEqual({
     message: "Server responded with error code: 404",

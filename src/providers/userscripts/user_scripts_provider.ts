@@ -33,8 +33,8 @@ export interface ScriptChange {
   url?: string;
 }
 
-/** A script's source code, prepared for web pages. `asWritten` is the version with its typographic quotes. */
-type AdaptedSource = Pick<PageScript, "source" | "asWritten">;
+/** A script's source code, prepared for web pages. `originalSource` is the version with its typographic quotes. */
+type AdaptedSource = Pick<PageScript, "source" | "originalSource">;
 
 type PrivateFields =
   | "_lastQueuedSave"
@@ -82,6 +82,7 @@ export class UserScriptsProvider {
   readonly loadCompleter = Promise.withResolvers<void>();
 
   private readonly _getAppPageScripts: () => PageScript[];
+  /** Wait between two attempts to load the scripts, and wait after loading until `loadCompleter` resolves. */
   private readonly _loadDelays: { retryMs: number; settleMs: number };
   /** The last save that was queued, which may already have ended. The next save starts after it. */
   private _lastQueuedSave: Promise<boolean> = Promise.resolve(true);
@@ -346,6 +347,7 @@ export class UserScriptsProvider {
     return this.userScriptList.some((script) => script !== owner && areNamesEqual(script.name, name));
   }
 
+  /** Adds a script unless its name is taken. Returns whether it was added. */
   private _addScriptToList(list: UserScriptModel[], script: UserScriptModel, context: string): boolean {
     if (list.some(({ name }) => areNamesEqual(name, script.name))) {
       logScriptMessage(`📜 Script '${script.name}' already exists in list, skipping (context: ${context})`);
@@ -410,6 +412,7 @@ export class UserScriptsProvider {
     this._saveInBackground();
   }
 
+  /** Removes all scripts. */
   wipe() {
     this._invalidateGlobalDisable();
     this.userScriptList = [];
@@ -484,7 +487,7 @@ export class UserScriptsProvider {
     return addedCount;
   }
 
-  /** Replaces all scripts, or adds these under unused names. Rejects if they can't be saved. */
+  /** Replaces all scripts with the given ones, or adds them under unused names. Rejects if they can't be saved. */
   async importScriptsFromList(overwrite: boolean, scripts: readonly UserScriptModel[]) {
     if (overwrite) this.userScriptList = [];
     for (const script of scripts) {
@@ -580,7 +583,7 @@ export class UserScriptsProvider {
     const enabledScripts = this.userScriptList.filter(({ enabled }) => enabled);
     const scripts = enabledScripts.map((script) => {
       const { name, time, urlPatterns: addresses } = script;
-      return { name, ...this._getAdaptedSource(script, apiKey), at: time, ...addresses };
+      return { name, ...this._getAdaptedSource(script, apiKey), runAt: time, ...addresses };
     });
     return [...this._getAppPageScripts(), ...scripts, createInstalledVersionsPageScript(this.userScriptList)];
   }
@@ -594,7 +597,7 @@ export class UserScriptsProvider {
     const text: AdaptedSource = { source: this.adaptSource(key, source) };
     // Also passes the script with its typographic quotes. Replacing such a quote inside a text could end that text and
     // break the script.
-    if (/[“”‘’]/.test(source)) text.asWritten = wrapScriptWithApiKey(key, source);
+    if (/[“”‘’]/.test(source)) text.originalSource = wrapScriptWithApiKey(key, source);
     this._adaptedSources.set(script, { source, key, text });
     return text;
   }

@@ -14,7 +14,7 @@ export class VaultProvider {
   lastAppliedTransactions: readonly VaultTransaction[];
   private _shares: VaultShares | null = null;
   /** Id of the user who set the shares. */
-  private _playerId = 0;
+  private _sharesUserId = 0;
   private readonly _savedTransactions = createSessionStorageValue<readonly VaultTransaction[]>("kuvo_vaultSeen");
 
   constructor() {
@@ -32,15 +32,15 @@ export class VaultProvider {
    * own.
    */
   get shares(): VaultShares | null {
-    return this._playerId === 0 || this._playerId === the("UserController").playerId ? this._shares : null;
+    return this._sharesUserId === 0 || this._sharesUserId === the("UserController").playerId ? this._shares : null;
   }
 
   setShares(shares: VaultShares | null) {
     this._shares = shares;
-    this._playerId = the("UserController").playerId;
+    this._sharesUserId = the("UserController").playerId;
     const text = shares ? writeJson(VaultStatusModel.toJson({ ...shares, error: false })) : "";
     unawaited(prefs.setVaultShareCurrent(text), "vault share");
-    unawaited(prefs.setVaultSharePlayer(this._playerId), "vault share");
+    unawaited(prefs.setVaultSharePlayer(this._sharesUserId), "vault share");
   }
 
   /** Saves the shares that were calculated from these transactions. */
@@ -55,7 +55,7 @@ export class VaultProvider {
     const playerId = await prefs.getVaultSharePlayer();
     runInAction(() => {
       this._shares = shares;
-      this._playerId = playerId;
+      this._sharesUserId = playerId;
       this.isLoaded = true;
     });
   }

@@ -50,14 +50,14 @@ function parseAmount(text: string): number | null {
 }
 
 /** Parses a row. Returns null if the row has no valid time, because its position in the list is then unknown. */
-export function parseTransaction(row: VaultRowTexts, playerId: number): VaultTransaction | null {
+export function parseTransaction(row: VaultRowTexts, userId: number): VaultTransaction | null {
   const [, day, month, year] = /^(\d\d)\/(\d\d)\/(\d\d)$/.exec(row.date) ?? [];
   const date = Date.parse(`20${year}-${month}-${day}T${row.time}Z`);
   if (!Number.isFinite(date)) return null;
   const amount = parseAmount(row.amount);
   return {
     date,
-    isByUser: row.who.includes(`[${playerId}]`),
+    isByUser: row.who.includes(`[${userId}]`),
     change: amount === null ? null : row.type.includes("Deposit") ? amount : -amount,
     balance: parseAmount(row.balance),
   };

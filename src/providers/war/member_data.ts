@@ -8,8 +8,8 @@ import type { Spy } from "../spies/spy.ts";
 import {
   getEstimateValue,
   getFairFight,
-  getStrength,
-  type Strength,
+  getPlayerStrength,
+  type PlayerStrength,
   type StrengthContext,
 } from "../strength/strength.ts";
 import { compareTraining, type ProfileSummary } from "../strength/training.ts";
@@ -20,7 +20,7 @@ import { compareTraining, type ProfileSummary } from "../strength/training.ts";
  */
 export interface MemberData {
   member: Member;
-  strength: Strength;
+  playerStrength: PlayerStrength;
   /**
    * Total of the battle stats from a spy, else the battle score; 0 if unknown. A spy that saw only some of the stats
    * doesn't count.
@@ -37,13 +37,14 @@ export interface MemberData {
 
 export function collectMemberData(member: Member, context: StrengthContext): MemberData {
   const { memberId: playerId, name: playerName, statsEstimated: estimate, status } = member;
-  const strength = getStrength({ playerId, playerName, estimate }, context);
-  const score = (context.prefersBattleScores && find("FFScouterCacheController")?.get(playerId)?.estimate) || 0;
+  const strength = getPlayerStrength({ playerId, playerName, estimate }, context);
+  const score =
+    (context.prefersBattleScores && find("FFScouterCacheController")?.get(playerId)?.estimatedTotalStats) || 0;
   const spy = find("SpiesController")?.findSpy(String(playerId), playerName ?? undefined);
   const hasReliableSpy = strength.source === "spy" && (!strength.isPartial || spy!.total.value > 0);
   return {
     member,
-    strength,
+    playerStrength: strength,
     totalStats: hasReliableSpy ? strength.totalStats : score,
     estimatedStats: getEstimateValue(estimate) || score,
     spy,
@@ -60,13 +61,14 @@ export const getHospitalSecondsLeft = ({ status: { state, until } }: Member, now
 /** Travel time for an unknown place. Longer than any flight, so that such members are sorted last. */
 const unknownFlightMinutes = 9999;
 
+/** Returns the duration of a standard flight from home to the member's location; 0 if the member is at home. */
 export const getOneWayFlightMinutes = ({ location }: MemberData): number =>
   location === homeCity
     ? 0
     : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: location }) || unknownFlightMinutes;
 
 /** Returns the summary for a member's card from the data of the faction, without another request. */
-export function createMemberSummary(member: Member): ProfileSummary {
+export function createProfileSummary(member: Member): ProfileSummary {
   const { factionName, lastAction, statsEstimated: estimate, statsComparisonSuccess: hasItemCounts } = member;
   const memberUses = {
     xanax: member.memberXanax,

@@ -58,7 +58,7 @@ test("lists wars by status, the user's own war separately, and finds factions by
     expect(await prefs.getRankerWarSortPerTab()).toBe("active#timeDes-upcoming#timeAsc-finished#timeAsc"),
   );
   expect([31, 21, 11].map((faction) => state.findEnemyFaction(faction, now)?.name)).toEqual(["E", "G", undefined]);
-  state.setSearch("fox & THIS ");
+  state.setSearchText("fox & THIS ");
   expect(formatWarList("active")).toBe("|5");
 });
 

@@ -10,14 +10,15 @@ import { ApiError } from "../api/api_error.ts";
 export const warStatuses = ["active", "upcoming", "finished"] as const;
 export type WarStatus = (typeof warStatuses)[number];
 
-export const rankedWarSorts = {
+/** The orders in which ranked wars can be sorted, with their titles in the menu. */
+export const rankedWarSortTitles = {
   timeAsc: "Sort by time (asc)",
   timeDes: "Sort by time (des)",
   progressAsc: "Sort by progress (asc)",
   progressDes: "Sort by progress (des)",
 };
-export type RankedWarSort = keyof typeof rankedWarSorts;
-const allRankedWarSorts = Object.keys(rankedWarSorts) as RankedWarSort[];
+export type RankedWarSort = keyof typeof rankedWarSortTitles;
+const allRankedWarSorts = Object.keys(rankedWarSortTitles) as RankedWarSort[];
 /** Returns the orders for a tab. Sorting by progress is possible only for active wars. */
 export const getAvailableSorts = (status: WarStatus) =>
   status === "active" ? allRankedWarSorts : allRankedWarSorts.slice(0, 2);
@@ -61,7 +62,7 @@ function getWarSortValue(war: RankedWar, status: WarStatus, sort: RankedWarSort)
   return (status === "finished" ? war.war?.end : war.war?.start) ?? 0;
 }
 
-const hasFactionWithName = ({ factions }: RankedWar, text: string) =>
+const matchesFactionSearch = ({ factions }: RankedWar, text: string) =>
   [...(factions?.values() ?? [])].some(({ name }) =>
     HtmlParser.fix(name ?? "")
       .toLowerCase()
@@ -104,7 +105,7 @@ export class RankedWarsState {
     this.sortsByStatus = { ...this.sortsByStatus, [this.selectedStatus]: sort };
     unawaited(prefs.setRankerWarSortPerTab(serializeSorts(this.sortsByStatus)), "order of the ranked wars");
   }
-  setSearch(text: string | null) {
+  setSearchText(text: string | null) {
     this.searchText = text;
   }
 
@@ -114,22 +115,22 @@ export class RankedWarsState {
   }
 
   /** Returns the faction against which the user's faction has an active or upcoming war. */
-  findEnemyFaction(ownFaction: number, now: number): { id: string; name: string } | undefined {
+  findEnemyFaction(ownFactionId: number, now: number): { id: string; name: string } | undefined {
     const isCurrentWar = (war: RankedWar) => ["active", "upcoming"].includes(getWarStatus(war, now) ?? "");
     const ownWar = [...(this.wars?.values() ?? [])].find(
-      (war) => war.factions?.has(String(ownFaction)) && isCurrentWar(war),
+      (war) => war.factions?.has(String(ownFactionId)) && isCurrentWar(war),
     );
-    const [id, faction] = [...(ownWar?.factions ?? [])].find(([factionId]) => factionId !== String(ownFaction)) ?? [];
+    const [id, faction] = [...(ownWar?.factions ?? [])].find(([factionId]) => factionId !== String(ownFactionId)) ?? [];
     return id && faction ? { id, name: HtmlParser.fix(faction.name ?? "") } : undefined;
   }
 
   /** Returns the wars in the current tab that match the search: the user's own war, and the others in order. */
-  getWarList(ownFaction: number, now: number): { ownWar: WarWithId | undefined; otherWars: WarWithId[] } {
+  getWarList(ownFactionId: number, now: number): { ownWar: WarWithId | undefined; otherWars: WarWithId[] } {
     const { selectedStatus, searchText } = this;
     const sort = this.sortsByStatus[selectedStatus];
     const warsInTab = [...(this.wars ?? [])].filter(([, war]) => getWarStatus(war, now) === selectedStatus);
-    const ownWar = warsInTab.find(([, { factions }]) => factions?.has(String(ownFaction)));
-    const foundWars = warsInTab.filter(([, war]) => !searchText || hasFactionWithName(war, searchText));
+    const ownWar = warsInTab.find(([, { factions }]) => factions?.has(String(ownFactionId)));
+    const foundWars = warsInTab.filter(([, war]) => !searchText || matchesFactionSearch(war, searchText));
     const direction = sort.endsWith("Asc") ? 1 : -1;
     return {
       ownWar: foundWars.find((one) => one === ownWar),

@@ -4,7 +4,7 @@ import { FactionModel, type Member } from "../../models/faction/faction_model.ts
 import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
 import { standIn } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { writeCsv } from "../../utils/csv.ts";
+import { formatCsv } from "../../utils/csv.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { FFScouterCacheEntry } from "../ffscouter/ffscouter_cache_controller.ts";
 import { collectMemberData } from "./member_data.ts";
@@ -15,7 +15,7 @@ let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
   clock.stopAt(1_900_000_000_000);
-  const seenAt = clock.seconds() - 40 * daySeconds;
+  const seenAt = clock.epochSeconds() - 40 * daySeconds;
   const createSpiedValue = (value: number) => ({ value, seenAt });
   const unknownValue = { value: -1, seenAt };
   const spy = {
@@ -26,7 +26,7 @@ beforeEach(async () => {
     total: unknownValue,
     updatedAt: seenAt,
   };
-  const estimate = { bsEstimate: 12_500_000, fairFight: 1.5, lastUpdatedByFfscouter: clock.seconds() };
+  const estimate = { bsEstimate: 12_500_000, fairFight: 1.5, lastUpdatedByFfscouter: clock.epochSeconds() };
   const score = new FFScouterCacheEntry({ ...StoredEstimate.createEmpty(), ...estimate });
   standIn("SpiesController", { findSpy: (id: string) => (id === "1" ? spy : undefined) });
   standIn("FFScouterCacheController", { get: (id: number) => (id === 3 ? score : undefined) });
@@ -97,15 +97,15 @@ test("writes names to a spreadsheet unchanged, except those that would run as a 
     statsShareShowOnlyTotals: true,
     statsShareIncludeTargetsWithNoStatsAvailable: true,
   };
-  expect(writeCsv(createStatsTable(createSharedMembers(totalsOnlySettings), totalsOnlySettings)).split("\r\n")).toEqual(
-    [
-      "Name,ID,Faction Name,Type of Stats,Total,Total Updated,FFScouter Battle Score,FFScouter Updated,FFScouter Fair Fight",
-      'Spied,1,"Fox & Thistle, ""F&T""",Spied,?,1 month old,,,',
-      "Judged,2,'=1+1,Estimated,2M - 25M,,,,",
-      "Scored,3,,FFScouter,,,~12.5M,Updated today,1.50",
-      "Nobody,4,,Unknown,?,,,,",
-    ],
-  );
+  expect(
+    formatCsv(createStatsTable(createSharedMembers(totalsOnlySettings), totalsOnlySettings)).split("\r\n"),
+  ).toEqual([
+    "Name,ID,Faction Name,Type of Stats,Total,Total Updated,FFScouter Battle Score,FFScouter Updated,FFScouter Fair Fight",
+    'Spied,1,"Fox & Thistle, ""F&T""",Spied,?,1 month old,,,',
+    "Judged,2,'=1+1,Estimated,2M - 25M,,,,",
+    "Scored,3,,FFScouter,,,~12.5M,Updated today,1.50",
+    "Nobody,4,,Unknown,?,,,,",
+  ]);
   const [titles, spied, judged] = createStatsTable(createSharedMembers(shareSettings), shareSettings);
   expect(titles).toHaveLength(22);
   expect(spied!.slice(4, 9)).toEqual(["1.5K", "1 month old", "900", "1 month old", ""]);

@@ -49,8 +49,8 @@ const hasStats = ({ spy, estimate, battleScore }: SharedMember) =>
   spy !== undefined || estimate !== "" || battleScore !== undefined;
 
 const formatStat = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
-const formatAgeSuffix = (seconds: number | null) => (seconds === null ? "" : ` (${statsOld(seconds)})`);
-/** Returns when a value was seen. Returns null for unknown values, which one of the sites also gives a time. */
+const formatAgeSuffix = (seenAt: number | null) => (seenAt === null ? "" : ` (${statsOld(seenAt)})`);
+/** Returns when a value was seen, in epoch seconds. Returns null if the value is unknown, even if a time is given. */
 const getSeenAt = ({ value, seenAt: at }: SpiedValue) => (value === -1 ? null : at);
 const formatFairFight = ({ battleScore }: SharedMember) => battleScore?.fairFight?.toFixed(2) ?? "";
 
@@ -108,13 +108,13 @@ export const createStatsText = (members: readonly SharedMember[], choices: Share
 
 type StatsColumn = readonly [title: string, value: (member: SharedMember) => string];
 
-const formatAge = (seconds: number | null | undefined) => (seconds ? statsOld(seconds) : "");
+const formatAge = (seenAt: number | null | undefined) => (seenAt ? statsOld(seenAt) : "");
 const singleStatColumns = battleStatTitles.flatMap(([title, stat]): StatsColumn[] => [
   [title, ({ spy }) => (spy && spy[stat].value !== -1 ? formatBigNumbers(spy[stat].value) : "")],
   [`${title} Updated`, ({ spy }) => (spy ? formatAge(getSeenAt(spy[stat])) : "")],
 ]);
-/** Creates a column that is filled only for members with an estimate. */
-const createUsageColumn = (title: string, value: (member: Member) => string | number): StatsColumn => [
+/** Creates a column about a member's used items. Filled only for members with an estimate. */
+const createUsedItemsColumn = (title: string, value: (member: Member) => string | number): StatsColumn => [
   title,
   ({ member, estimate }) => (estimate ? String(value(member)) : ""),
 ];
@@ -136,12 +136,12 @@ const totalColumns: StatsColumn[] = [
   ],
   ["Total Updated", ({ spy }) => formatAge(spy?.updatedAt)],
 ];
-const usageColumns: StatsColumn[] = [
-  createUsageColumn("Xanax", ({ memberXanax }) => memberXanax),
-  createUsageColumn("Refills", ({ memberRefill }) => memberRefill),
-  createUsageColumn("Enhancers", ({ memberEnhancement }) => memberEnhancement),
-  createUsageColumn("Energy Drinks", ({ memberCans }) => memberCans),
-  createUsageColumn("SSL Probability", getSportsLabProbability),
+const usedItemsColumns: StatsColumn[] = [
+  createUsedItemsColumn("Xanax", ({ memberXanax }) => memberXanax),
+  createUsedItemsColumn("Refills", ({ memberRefill }) => memberRefill),
+  createUsedItemsColumn("Enhancers", ({ memberEnhancement }) => memberEnhancement),
+  createUsedItemsColumn("Energy Drinks", ({ memberCans }) => memberCans),
+  createUsedItemsColumn("SSL Probability", getSportsLabProbability),
 ];
 const battleScoreColumns: StatsColumn[] = [
   ["FFScouter Battle Score", ({ battleScore }) => (battleScore ? `~${battleScore.displayText}` : "")],
@@ -152,7 +152,7 @@ const battleScoreColumns: StatsColumn[] = [
 export function createStatsTable(members: readonly SharedMember[], choices: ShareSettings): string[][] {
   const columns = [
     ...memberColumns,
-    ...(choices.statsShareShowOnlyTotals ? totalColumns : [...singleStatColumns, ...totalColumns, ...usageColumns]),
+    ...(choices.statsShareShowOnlyTotals ? totalColumns : [...singleStatColumns, ...totalColumns, ...usedItemsColumns]),
     ...battleScoreColumns,
     ...(choices.statsShareIncludeFFScouterFairFight ? [["FFScouter Fair Fight", formatFairFight] as StatsColumn] : []),
   ];

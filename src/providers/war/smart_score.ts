@@ -112,7 +112,7 @@ const calculateHospitalScore = createRangeScoreFunction("Hospital", ({ member },
 );
 
 export const scoreParts = Object.keys(scoreFunctions) as ScorePart[];
-export const getWeightName = (part: ScorePart): WarWeightKey => scoreFunctions[part][0];
+export const getWeightKey = (part: ScorePart): WarWeightKey => scoreFunctions[part][0];
 
 /** The number of points that each part adds to a member's score, and their total. */
 export type SmartScore = Readonly<Record<ScorePart, number>> & { readonly total: number };

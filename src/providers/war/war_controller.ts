@@ -20,7 +20,7 @@ import { collectMemberData, type MemberData } from "./member_data.ts";
 import { createReleaseReminders, isReleased } from "./release_reminders.ts";
 import { type AttributeRanges, calculateAttributeRanges, calculateSmartScore, type SmartScore } from "./smart_score.ts";
 import { type FilterChoice, passesAllFilters, removeFiltersForUnknownStats } from "./war_filters.ts";
-import { addFightResults, getMembers, parseFaction, replaceMembers } from "./war_members.ts";
+import { addFightResults, getMembersWithIds, parseFaction, replaceMembers } from "./war_members.ts";
 import { sortMembers } from "./war_order.ts";
 import { WarUpdates } from "./war_updates.ts";
 
@@ -29,6 +29,7 @@ export type AddFactionResult =
   /** The game's error. Missing if the faction is already in the list. */
   | { success: false; error?: ApiError };
 
+/** Names of sorts in the stored settings, where they differ from `WarSortType`. */
 const storedSortNames: Partial<Record<WarSortType, string>> = { travelDistanceDesc: "travelDistanceDes" };
 const toStoredSort = (sort: WarSortType) => storedSortNames[sort] ?? sort;
 
@@ -37,9 +38,9 @@ const serializeFaction = createCachedWriter(FactionModel);
 type PrivateFields = "_rosterSaver" | "_runOnceLoaded";
 
 /**
- * The enemy factions in a war, with the user's order, filters and settings. All records are immutable: a change creates
- * a new record, so that only the cards of changed members are rendered again. All parts of the app use the same
- * filtered and sorted list, `visibleMembers`.
+ * The enemy factions in a war, with the user's order, filters and settings. Factions and members are immutable: a
+ * change creates a new object, so that only the cards of changed members are rendered again. All parts of the app use
+ * the same filtered and sorted list, `visibleMembers`.
  */
 export class WarController {
   /**
@@ -69,10 +70,10 @@ export class WarController {
   /** Resolves when the stored values are loaded. Changes wait for that. */
   readonly whenLoaded: Promise<void>;
   /**
-   * The time for filters and scores, in epoch seconds. Advances once a minute and when a member leaves hospital,
-   * because that needs no response from the game.
+   * The time for filters and scores, in epoch seconds. Advances only once a minute and when a member leaves hospital or
+   * jail, so that the list isn't calculated every second.
    */
-  private _currentTime = clock.seconds();
+  private _currentTime = clock.epochSeconds();
   private readonly _rosterSaver = new ListSaver("war roster", async () => {
     await this.whenLoaded;
     await prefs.setWarFactions(this.factions.map(serializeFaction));
@@ -232,7 +233,13 @@ export class WarController {
     if (faction.ID !== Number(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
     // Checks again, because the faction may have been added in another way during the requests.
     if (isAlreadyAdded()) return { success: false };
-    this._setFactions([...this.factions, replaceMembers(faction, getMembers(faction).map(addFightResults(attacks)))]);
+    this._setFactions([
+      ...this.factions,
+      replaceMembers(
+        faction,
+        getMembersWithIds(faction).map((member) => addFightResults(member, attacks)),
+      ),
+    ]);
     await this._rosterSaver.saveNow();
     this.updates.fetchBattleScores();
     return { success: true, name: faction.name ?? factionId };
@@ -301,7 +308,7 @@ export class WarController {
     this._rosterSaver.saveLater();
   }
   /** Replaces a faction and its members with new data from the game. */
-  setFaction(newFaction: FactionModel, members: readonly Member[]) {
+  replaceFaction(newFaction: FactionModel, members: readonly Member[]) {
     this.factions = this.factions.map((faction) =>
       faction.ID === newFaction.ID
         ? replaceMembers({ ...newFaction, hidden: faction.hidden, name: newFaction.name ?? faction.name }, members)
@@ -309,7 +316,7 @@ export class WarController {
     );
     this._rosterSaver.saveLater();
   }
-  setPlayerLocation(location: string) {
+  setUserLocation(location: string) {
     this.playerLocation = location;
   }
 
@@ -349,7 +356,7 @@ export class WarController {
   }
 
   private _updateCurrentTime() {
-    const now = clock.seconds();
+    const now = clock.epochSeconds();
     const isNewlyReleased = (member: Member) => isReleased(member, now) && !isReleased(member, this._currentTime);
     // Also updates the time if the clock was set back, as when the app learns the game's time after its start.
     if (now < this._currentTime || now - this._currentTime >= 60 || this.members.some(isNewlyReleased))

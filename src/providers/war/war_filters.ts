@@ -42,7 +42,7 @@ function passesQuickFilters(
   );
 }
 
-const getEstimateBand = (estimate: string) => estimateBands.findIndex(([text]) => text === estimate);
+const getEstimateBandIndex = (estimate: string) => estimateBands.findIndex(([text]) => text === estimate);
 const toNullIfUnknown = (value: number | undefined) => (value === undefined || value === -1 ? null : value);
 
 export function passesRangeFilters(memberData: MemberData, settings: WarSettings, now: number): boolean {
@@ -58,7 +58,7 @@ export function passesRangeFilters(memberData: MemberData, settings: WarSettings
     isInRange(settings.statsRange, totalStats) &&
     isInRange(
       bands && { start: Math.round(bands.start), end: Math.round(bands.end) },
-      toNullIfUnknown(getEstimateBand(member.statsEstimated)),
+      toNullIfUnknown(getEstimateBandIndex(member.statsEstimated)),
     ) &&
     isInRange(settings.strengthRange, toNullIfUnknown(spy?.strength.value)) &&
     isInRange(settings.defenseRange, toNullIfUnknown(spy?.defense.value)) &&
@@ -75,7 +75,7 @@ export function countMembersHiddenAsUnknown(range: WarRangeKey, members: readonl
   return members.filter((member) => !passesRangeFilters(member, settings, 0)).length;
 }
 
-/** Filters whose maximum depends on the enemy's members. */
+/** For each filter by battle stats, a function that returns the filtered stat of a member; 0 or -1 if unknown. */
 const battleStatGetters = {
   statsRange: ({ totalStats }: MemberData) => totalStats,
   strengthRange: ({ spy }: MemberData) => spy?.strength.value ?? 0,
@@ -83,11 +83,11 @@ const battleStatGetters = {
   speedRange: ({ spy }: MemberData) => spy?.speed.value ?? 0,
   dexterityRange: ({ spy }: MemberData) => spy?.dexterity.value ?? 0,
 };
-export type BattleStatRange = keyof typeof battleStatGetters;
-export const battleStatRanges = Object.keys(battleStatGetters) as BattleStatRange[];
+export type BattleStatRangeKey = keyof typeof battleStatGetters;
+export const battleStatRangeKeys = Object.keys(battleStatGetters) as BattleStatRangeKey[];
 
 /** Returns the highest value among the members, or 0 if it is unknown for all. */
-export const getHighestBattleStat = (range: BattleStatRange, members: readonly MemberData[]): number =>
+export const getHighestBattleStat = (range: BattleStatRangeKey, members: readonly MemberData[]): number =>
   members.reduce((maximum, member) => Math.max(maximum, battleStatGetters[range](member)), 0);
 
 /**
@@ -95,11 +95,13 @@ export const getHighestBattleStat = (range: BattleStatRange, members: readonly M
  * in the settings couldn't explain that.
  */
 export function removeFiltersForUnknownStats(settings: WarSettings, members: readonly MemberData[]): WarSettings {
-  const unknownRanges = battleStatRanges.filter((name) => settings[name] && getHighestBattleStat(name, members) === 0);
+  const unknownRanges = battleStatRangeKeys.filter(
+    (name) => settings[name] && getHighestBattleStat(name, members) === 0,
+  );
   return { ...settings, ...Object.fromEntries(unknownRanges.map((name) => [name, null])) };
 }
 
-/** The filters that are in use. `lastActionRange` is stored but unused. */
+/** Settings that hold a range filter. `lastActionRange` is stored, but has no effect. */
 const rangeFilterKeys = Object.keys(WarSettings.fields).filter(
   (name) => name.endsWith("Range") && name !== "lastActionRange",
 ) as WarRangeKey[];

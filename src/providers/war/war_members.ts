@@ -12,8 +12,8 @@ import { estimateStats, getOwnUsedItemCounts, getUsedItemCounts } from "../stren
 import { parseBounty, summarizeFights } from "../targets/fights.ts";
 
 /**
- * Returns the faction with these members. Copies the faction's name and leaders to each member, because a member's card
- * can appear without the faction.
+ * Returns a copy of the faction with the given members. Copies the faction's name and leaders to each member, because a
+ * member's card can appear without the faction.
  */
 export function replaceMembers(faction: FactionModel, members: readonly Member[]): FactionModel {
   const factionDetails = {
@@ -30,38 +30,39 @@ export function replaceMembers(faction: FactionModel, members: readonly Member[]
 /** Parses a stored faction. Returns undefined if the record has no faction id. */
 export function parseFaction(text: string): FactionModel | undefined {
   const faction = FactionModel.fromJson(readJsonObject(text));
-  return faction.ID ? replaceMembers(faction, getMembers(faction)) : undefined;
+  return faction.ID ? replaceMembers(faction, getMembersWithIds(faction)) : undefined;
 }
 
 /** Returns the members with their ids, which the game's response contains only as keys. */
-export const getMembers = ({ members }: FactionModel): Member[] =>
+export const getMembersWithIds = ({ members }: FactionModel): Member[] =>
   [...members].filter(([id]) => isPlayerId(id)).map(([id, member]) => ({ ...member, memberId: Number(id) }));
 
-/** Returns a function that adds the user's own fight results to a new member, from the attacks and the target list. */
-export const addFightResults =
-  (attacks: AttackModel | ApiError) =>
-  (member: Member): Member => {
-    const { memberId: playerId, level, status } = member;
-    const knownTarget = find("TargetsProvider")?.findTarget(playerId) ?? member;
-    const fights = attacks instanceof ApiError ? {} : summarizeFights(attacks, { playerId, level }, knownTarget);
-    const { respectGain, fairFight, userWonOrDefended } = knownTarget;
-    return {
-      ...member,
-      respectGain,
-      fairFight,
-      userWonOrDefended,
-      ...fights,
-      hospitalSort: getHospitalEndSeconds(status),
-      lastUpdated: clock.date(),
-    };
+/** Adds the user's own fight results to a new member, from the attacks and the target list. */
+export function addFightResults(member: Member, attacks: AttackModel | ApiError): Member {
+  const { memberId: playerId, level, status } = member;
+  const knownTarget = find("TargetsProvider")?.findTarget(playerId) ?? member;
+  const fights = attacks instanceof ApiError ? {} : summarizeFights(attacks, { playerId, level }, knownTarget);
+  const { respectGain, fairFight, userWonOrDefended } = knownTarget;
+  return {
+    ...member,
+    respectGain,
+    fairFight,
+    userWonOrDefended,
+    ...fights,
+    hospitalSort: getHospitalEndSeconds(status),
+    lastUpdated: clock.date(),
   };
+}
 
 const getFightResults = (member: Member, attacks: AttackModel | ApiError) =>
   attacks instanceof ApiError
     ? {}
     : summarizeFights(attacks, { playerId: member.memberId, level: member.level }, member);
 
-/** Updates a member from a response about the whole faction. Fields that this response lacks keep their values. */
+/**
+ * Updates a member from a response about the whole faction. Clears life and bounty, which that response lacks, unless
+ * `keepsDetails` is set.
+ */
 export function updateMemberFromFaction(
   oldMember: Member,
   newMember: Member,

@@ -4,7 +4,7 @@ import { getStrengthSourceRank } from "../strength/strength.ts";
 import { getOneWayFlightMinutes, type MemberData } from "./member_data.ts";
 import { isReleased } from "./release_reminders.ts";
 
-/** The orders for members with their titles, in the same sequence as `warSortTypes`. */
+/** The orders in which members can be sorted, each with its title in the menu. */
 export const warSorts: readonly (readonly [WarSortType, string])[] = [
   ["levelDes", "Sort by level (des)"],
   ["levelAsc", "Sort by level (asc)"],
@@ -30,9 +30,9 @@ export const warSorts: readonly (readonly [WarSortType, string])[] = [
   ["smartScore", "Sort by Smart Score"],
 ];
 
-const getNoteText = ({ note }: MemberData) => note?.note.toLowerCase() ?? "";
+const getLowerCaseNote = ({ note }: MemberData) => note?.note.toLowerCase() ?? "";
 
-/** `score` is called only if the members are sorted by smart score. */
+/** Returns the members in the given order. Calls `score` only for the order by smart score. */
 export function sortMembers(
   members: readonly MemberData[],
   sort: WarSortType,
@@ -51,8 +51,8 @@ export function sortMembers(
       color: { getValue: ({ note }) => note?.color.toLowerCase() ?? "" },
       // Spied members come first in both directions, members with unknown stats last.
       stats: {
-        getValue: ({ strength }) => strength.totalStats,
-        getGroup: ({ strength }) => getStrengthSourceRank(strength),
+        getValue: ({ playerStrength }) => playerStrength.totalStats,
+        getGroup: ({ playerStrength }) => getStrengthSourceRank(playerStrength),
       },
       online: { getValue: ({ member }) => member.lastAction.timestamp ?? 0 },
       life: { getValue: ({ member }) => member.lifeCurrent },
@@ -60,7 +60,7 @@ export function sortMembers(
         getValue: ({ member }) => member.hospitalSort,
         getGroup: ({ member }) => (member.hospitalSort > 0 ? 0 : 1),
       },
-      notes: { getValue: getNoteText, getGroup: (member) => (getNoteText(member) === "" ? 1 : 0) },
+      notes: { getValue: getLowerCaseNote, getGroup: (member) => (getLowerCaseNote(member) === "" ? 1 : 0) },
       bounty: { getValue: ({ member }) => member.bountyAmount ?? 0 },
       travelDistance: { getValue: getOneWayFlightMinutes },
       smartScore: { getValue: score },

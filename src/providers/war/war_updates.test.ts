@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import type { LoggedRequest } from "../../../sandbox/control.ts";
-import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
+import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { warFeature as feature } from "../../pages/war/register.ts";
@@ -23,7 +23,7 @@ import { WarController } from "./war_controller.ts";
 const enemyFactionId = "9533";
 const otherEnemyFactionId = "27010";
 let folder: string;
-let game: SandboxInfo;
+let game: RunningSandbox;
 let platform: TestPlatform;
 let war: WarController;
 
@@ -62,7 +62,7 @@ const hospitalize = (player: string, seconds: number) =>
 test("moves, cancels and restores a release reminder together with the member's stay and faction", async () => {
   const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;
   const getPlannedReminders = async () =>
-    (await platform.notifications.pending()).map(({ id, at, title, body }) => ({
+    (await platform.notifications.getScheduledNotifications()).map(({ id, at, title, body }) => ({
       id,
       ms: at - clock.now(),
       text: `${title}: ${body}`,
@@ -98,7 +98,7 @@ test("restores a removed faction at once, even during a slow save", async () => 
 
 test("shows a new hospital time, and adds and removes members who joined or left", async () => {
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
-  const getSecondsToRelease = () => war.getMember(first!.memberId)!.hospitalSort - clock.seconds();
+  const getSecondsToRelease = () => war.getMember(first!.memberId)!.hospitalSort - clock.epochSeconds();
   await hospitalize(first!.name!, 3);
   await war.updates.updateQuickly();
   expect(getSecondsToRelease()).toBe(3);
@@ -108,7 +108,7 @@ test("shows a new hospital time, and adds and removes members who joined or left
   expect(getSecondsToRelease()).toBe(600);
 
   const others = war.members.filter(({ memberId }) => memberId !== second!.memberId);
-  war.setFaction(war.factions[0]!, [{ ...first!, memberId: 9 }, ...others]);
+  war.replaceFaction(war.factions[0]!, [{ ...first!, memberId: 9 }, ...others]);
   const { updatedCount: updated } = await war.updates.updateQuickly();
   expect([updated, war.members.length, war.getMember(9)]).toEqual([99, 100, undefined]);
   await vi.waitFor(() => expect(war.getMember(second!.memberId)!.lifeMaximum).toBeGreaterThan(0));
@@ -126,8 +126,8 @@ test("keeps a pinned member pinned after a move to another enemy faction", async
   expect(await war.addFaction(otherEnemyFactionId)).toMatchObject({ success: true });
   const [first, second] = war.factions.map(({ members }) => [...members.values()]);
   const [movedMember, ...others] = second!;
-  war.setFaction(war.factions[1]!, others);
-  war.setFaction(war.factions[0]!, [...first!, { ...movedMember!, pinned: true }]);
+  war.replaceFaction(war.factions[1]!, others);
+  war.replaceFaction(war.factions[0]!, [...first!, { ...movedMember!, pinned: true }]);
   await war.updates.updateInBackground();
   expect(war.factions[1]!.members.get(String(movedMember!.memberId))).toMatchObject({ pinned: true });
 });

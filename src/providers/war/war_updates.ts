@@ -23,7 +23,7 @@ import {
   tooManyRequestsErrorId,
 } from "../refresh/player_refresher.ts";
 import type { MemberData } from "./member_data.ts";
-import { addFightResults, getMembers, updateMemberFromFaction, updateMemberFromProfile } from "./war_members.ts";
+import { addFightResults, getMembersWithIds, updateMemberFromFaction, updateMemberFromProfile } from "./war_members.ts";
 
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
@@ -43,8 +43,8 @@ interface WarRoster {
   getMember(playerId: number): Member | undefined;
   hasFaction(factionId: number): boolean;
   changeMember(playerId: number, change: (member: Member) => Member): void;
-  setFaction(newFaction: FactionModel, members: readonly Member[]): void;
-  setPlayerLocation(location: string): void;
+  replaceFaction(newFaction: FactionModel, members: readonly Member[]): void;
+  setUserLocation(location: string): void;
 }
 
 /** Result of a quick update. With an error, some factions keep their old data. */
@@ -64,15 +64,18 @@ export class WarUpdates {
   private _visibleRuns: readonly RefreshRun[] = [];
   private _quickUpdate: Promise<QuickUpdateResult> | null = null;
   private _fullUpdate: Promise<RefreshRun> | null = null;
-  /** The update of members who have just joined. Runs in the background. */
+  /** The last full update of members who had just joined. Runs in the background. */
   private _newMembersRefreshRun: RefreshRun | null = null;
+  /** The running request for the user's attacks and statistics, which all member updates share. */
   private _userDataRequest: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null = null;
-  /** Requests are numbered, so that a late response can't replace newer data. */
+  /** Number of requests so far. Requests are numbered, so that a late response can't replace newer data. */
   private _requestCount = 0;
+  /** Responses to this request and earlier ones are discarded, because another user has signed in since. */
   private _lastInvalidRequestNumber = 0;
-  /** Number of calls of `stopUpdates`. A full update notices by it that it was stopped during its preparation. */
+  /** Number of calls of `stopUpdates`. Shows a full update whether it was stopped before its first request. */
   private _stopCount = 0;
-  private readonly _lastAppliedRequestNumbers = new Map<number, number>();
+  /** For each member, the number of the request whose response was applied last. */
+  private readonly _lastRequestNumberByMemberId = new Map<number, number>();
   private readonly _roster: WarRoster;
 
   constructor(war: WarRoster) {
@@ -86,7 +89,7 @@ export class WarUpdates {
       | "_requestCount"
       | "_lastInvalidRequestNumber"
       | "_stopCount"
-      | "_lastAppliedRequestNumbers"
+      | "_lastRequestNumberByMemberId"
       | "_roster";
     makeAutoObservable<WarUpdates, PrivateFields>(
       this,
@@ -100,7 +103,7 @@ export class WarUpdates {
         _requestCount: false,
         _lastInvalidRequestNumber: false,
         _stopCount: false,
-        _lastAppliedRequestNumbers: false,
+        _lastRequestNumberByMemberId: false,
         _roster: false,
       },
       { autoBind: true },
@@ -175,6 +178,7 @@ export class WarUpdates {
     if (isDue && find("UserController")?.isApiKeyValid) await this._startQuickUpdate(true);
   }
 
+  /** Fetches outdated battle scores in the background, if the user prefers them to estimates. */
   fetchBattleScores(playerIds = this._roster.members.map(({ memberId }) => memberId)) {
     if (playerIds.length > 0 && find("SettingsProvider")?.preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores at war");
@@ -182,7 +186,7 @@ export class WarUpdates {
 
   private _startQuickUpdate(isInBackground = false): Promise<QuickUpdateResult> {
     if (this._quickUpdate) return this._quickUpdate;
-    const quickUpdate = this._fetchFactions(isInBackground).finally(() =>
+    const quickUpdate = this._runQuickUpdate(isInBackground).finally(() =>
       runInAction(() => {
         if (this._quickUpdate === quickUpdate) this._quickUpdate = null;
       }),
@@ -191,7 +195,7 @@ export class WarUpdates {
     return quickUpdate;
   }
 
-  private async _fetchFactions(isInBackground: boolean): Promise<QuickUpdateResult> {
+  private async _runQuickUpdate(isInBackground: boolean): Promise<QuickUpdateResult> {
     await this._roster.whenLoaded;
     const { factions } = this._roster;
     const requestNumber = ++this._requestCount;
@@ -208,7 +212,7 @@ export class WarUpdates {
       // Includes all factions, because a member may have moved from one enemy faction to another.
       const oldMembers = new Map(this._roster.members.map((member) => [member.memberId, member]));
       if (!(ownProfile instanceof ApiError))
-        this._roster.setPlayerLocation(
+        this._roster.setUserLocation(
           countryCheck(ownProfile.status?.description ?? null, ownProfile.status?.state ?? null),
         );
       factions.forEach(({ ID, name }, index) => {
@@ -220,16 +224,16 @@ export class WarUpdates {
             response instanceof ApiError ? response : createUnknownFactionError(HtmlParser.fix(name ?? String(ID)));
           return;
         }
-        const members = getMembers(response).map((newMember) => {
+        const members = getMembersWithIds(response).map((newMember) => {
           const { memberId } = newMember;
           const oldMember = oldMembers.get(memberId);
           (oldMember ? updatedIds : newMemberIds).push(memberId);
-          if (!oldMember) return addFightResults(attacks)(newMember);
+          if (!oldMember) return addFightResults(newMember, attacks);
           return this._recordIfNewestResponse(memberId, requestNumber)
             ? updateMemberFromFaction(oldMember, newMember, attacks, isInBackground)
             : oldMember;
         });
-        this._roster.setFaction(response, members);
+        this._roster.replaceFaction(response, members);
       });
       this.lastError = error;
       if (!isInBackground) this._roster.playerRefresher.markPlayersUpdated(updatedIds);
@@ -280,10 +284,11 @@ export class WarUpdates {
     this.lastError = null;
   }
 
+  /** Returns whether a response is the newest about a member, and remembers its number if so. */
   private _recordIfNewestResponse(playerId: number, requestNumber: number): boolean {
-    if (requestNumber <= Math.max(this._lastInvalidRequestNumber, this._lastAppliedRequestNumbers.get(playerId) ?? 0))
+    if (requestNumber <= Math.max(this._lastInvalidRequestNumber, this._lastRequestNumberByMemberId.get(playerId) ?? 0))
       return false;
-    this._lastAppliedRequestNumbers.set(playerId, requestNumber);
+    this._lastRequestNumberByMemberId.set(playerId, requestNumber);
     return true;
   }
 
@@ -295,7 +300,7 @@ export class WarUpdates {
     this._userDataRequest = null;
     this._lastInvalidRequestNumber = this._requestCount;
     this.lastError = null;
-    this._roster.setPlayerLocation("");
+    this._roster.setUserLocation("");
     unawaited(this.checkMembership, "war roster");
   }
 
@@ -329,14 +334,14 @@ export class WarUpdates {
   }
 }
 
-/** Error for a faction that no longer exists. The user has to remove it from the list. */
+/** Creates the error for a faction that no longer exists. The user has to remove it from the list. */
 const createUnknownFactionError = (name: string) =>
   new ApiError({ zendraErrorDetails: `the game doesn't know the faction ${name} any more` });
 
 function showThrottlingToast({ totalCount, doneCount, isSlowedDown, isRateLimited }: RefreshRun) {
   const remainingCount = totalCount - doneCount;
-  const secondsInTurn = isSlowedDown || isRateLimited ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
-  const seconds = Math.max(secondsInTurn, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));
+  const secondsAtSlowRate = isSlowedDown || isRateLimited ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
+  const seconds = Math.max(secondsAtSlowRate, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));
   showToast({
     text: `Many targets to update. Throttling to avoid API limits. Remaining: ${remainingCount} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,
     color: toastColors.orange,

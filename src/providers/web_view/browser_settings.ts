@@ -27,7 +27,7 @@ const settingFields = {
       const days = await prefs.getRemoveUnusedTabsRangeDays();
       return tabAgeRanges.find((range) => range !== "any" && tabsWipeDays[range] === days) ?? "sevenDays";
     },
-    // Stores 7 days for "any age", which is stored as 0 days and would remove all tabs at each daily check.
+    // Stores 7 days for "any age", because 0 days would remove all tabs at each daily check.
     (range) => prefs.setRemoveUnusedTabsRangeDays(tabsWipeDays[range] || 7),
   ),
   /**
@@ -37,7 +37,9 @@ const settingFields = {
   /** Whether the browser switches to a new tab when a link opens one. */
   automaticChangeToNewTabFromURL: createStoredField("kuvo_automaticChangeToNewTabFromURL"),
 
+  /** Whether the user has turned on the floating action button ("fab"). */
   fabEnabled: createStoredField("kuvo_webviewFabEnabled"),
+  /** Whether the floating button is shown. The user can hide it without turning it off. */
   fabShownNow: createStoredField("kuvo_webviewFabShownNow"),
   /** Direction in which the floating button's actions appear: "center" (upwards), "left" or "right". */
   fabDirection: createStoredField("kuvo_webviewFabDirection"),

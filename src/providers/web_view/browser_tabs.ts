@@ -29,6 +29,7 @@ export interface NewTabOptions extends Partial<Omit<WebViewFull, "key" | "tabUid
   pageTitle?: string;
   historyBack?: readonly string[];
   historyForward?: readonly string[];
+  /** Whether the tab's web page is loaded only when the user opens the tab. */
   sleepTab?: boolean;
   /** Whether the browser switches to the new tab. */
   inFront?: boolean;
@@ -179,7 +180,7 @@ export class BrowserTabs {
     tab.webView.chatRemovalOutsideFullScreen = pageProperties.chatRemovalActive;
   }
 
-  /** Closes a tab. With `calledFromTab`, that is the visible tab, closed by its own web page. */
+  /** Closes the tab at `position`, or with `calledFromTab` the visible tab. The main tab stays open. */
   removeTab({ position, calledFromTab = false }: { position?: number; calledFromTab?: boolean }) {
     const index = calledFromTab ? this.currentTab : (position ?? 0);
     const tab = this.tabList[index];
@@ -294,6 +295,7 @@ export class BrowserTabs {
     }
   }
 
+  /** Marks the visible tab as used now. */
   updateLastTabUse() {
     if (this._visibleTab) this._visibleTab.lastUsedTime = clock.now();
     this.saveTabs();
@@ -323,9 +325,9 @@ export class BrowserTabs {
   assessPeriodidTabRemovalOnLaunch() {
     if (this._browserSettings.removeUnusedTabs) this._registerRemovalTask(false);
   }
-  /** Applies a change of the settings for the removal of unused tabs. It runs at once, or is cancelled. */
+  /** Removes unused tabs now and then daily, or ends the daily removal. Called when the user changes its settings. */
   togglePeriodicUnusedTabsRemovalRequest(enable: boolean) {
-    // Does nothing before the tabs are restored. They are checked right after that.
+    // Does nothing before the tabs are restored, because the daily removal starts right after that.
     if (enable && !this.tabsRestored) return;
     if (enable) this._registerRemovalTask(true);
     else unawaited(the("PeriodicExecutionController").cancelTask(unusedTabRemovalTaskName), unusedTabRemovalTaskName);
@@ -364,11 +366,12 @@ export class BrowserTabs {
     const { webViews } = platform();
     await webViews.clearCache();
     await webViews.deleteAllCookies();
-    await mainTab?.webView?.resetPage();
+    await mainTab?.webView?.clearStorageAndOpenHomePage();
   }
 
   // Series of attacks, which only the main tab can run.
 
+  /** Starts a series of attacks in the main tab, and shows that tab. */
   convertToChainingBrowser(payload: ChainingPayload) {
     const [mainTab] = this.tabList;
     if (!mainTab) return;
@@ -387,6 +390,7 @@ export class BrowserTabs {
 
   // Order, locks and names. Locked tabs are grouped right after the main tab.
 
+  /** Locks or unlocks a tab, and moves the tab behind the last locked one. `forceLock` never unlocks. */
   toggleTabLock(tab: TabDetails, { forceLock = false, isLockFull = false } = {}) {
     if (this.tabList.indexOf(tab) <= 0) return;
     const isLocked = forceLock || !tab.isLocked;
@@ -400,7 +404,7 @@ export class BrowserTabs {
     this.saveTabs();
   }
 
-  /** Moves a tab after the user has dragged it. */
+  /** Moves a tab that the user has dragged. Locked tabs can't change places with unlocked ones. */
   reorderTabs(fromIndex: number, toIndex: number) {
     const [tab, targetTab] = [this.tabList[fromIndex], this.tabList[toIndex]];
     if (fromIndex <= 0 || toIndex <= 0 || !tab || !targetTab) return;
@@ -439,6 +443,7 @@ export class BrowserTabs {
     return areUrlsEquivalent(firstUrl, secondUrl);
   }
 
+  /** Saves the URL that a tab's web page has loaded, and adds the previous one to the back history. */
   reportTabLoadUrl(key: string, url: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
@@ -482,6 +487,7 @@ export class BrowserTabs {
     if (hasNewTitle) this.saveTabs();
   }
 
+  /** Returns how many pages the visible tab can go back. */
   returnBackPagesNumber(): number {
     return this._visibleTab?.historyBack.length ?? 0;
   }
@@ -509,7 +515,8 @@ export class BrowserTabs {
     }
     if (tab.webView?.lockedTabShouldCancelsNavigation(url)) return false;
     const { historyBack, historyForward } = tab;
-    // Keeps the state before the first of several quick steps, because the web page asks only about that one.
+    // After several quick steps, keeps the state before the first one. If the user then chooses to stay on the web page,
+    // that state is restored.
     if (!this._statesBeforeHistoryStep.has(tab)) {
       this._statesBeforeHistoryStep.set(tab, {
         url: tab.url,

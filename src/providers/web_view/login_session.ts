@@ -7,17 +7,17 @@ import { hasControllerForView } from "./web_view_controller.ts";
 
 /** Deletes the saved login session of the game's website, so that the next start of the app doesn't use it. */
 export async function deleteSavedSession() {
-  await Promise.all([platform().webViews.forgetSession(), prefs.setWebViewSessionCookie("")]);
+  await Promise.all([platform().webViews.deleteStoredGameSession(), prefs.setWebViewSessionCookie("")]);
 }
 
 /** Logs the browser out of the game's website, and reloads the open pages of the game. */
 export async function logOutOfGameSite() {
   const { webViews } = platform();
-  await webViews.endSession();
+  await webViews.endGameSession();
   findCreatedInstance("WebViewProvider")?.reloadGamePages();
   // Also reloads web pages that an earlier run of the client left open in the host.
-  const leftoverViews = (await webViews.list()).filter((view) => !hasControllerForView(view));
-  for (const view of leftoverViews) if (isOnGameSite((await webViews.url(view)) ?? "")) await webViews.reload(view);
+  const leftoverViews = (await webViews.getViewIds()).filter((view) => !hasControllerForView(view));
+  for (const view of leftoverViews) if (isOnGameSite((await webViews.getUrl(view)) ?? "")) await webViews.reload(view);
 }
 
 /** Logs the user in to the game's website with the saved session. Without one, the user has to log in by hand. */
@@ -25,7 +25,7 @@ export async function restoreSession() {
   try {
     // Loads the unencrypted session cookie that old settings and backups contain.
     const unencryptedCookie = await prefs.getWebViewSessionCookie();
-    await platform().webViews.restoreSession(unencryptedCookie);
+    await platform().webViews.restoreGameSession(unencryptedCookie);
     if (unencryptedCookie !== "") await prefs.setWebViewSessionCookie("");
   } catch (error) {
     log(`The session cookie can't be restored: ${errorText(error)}`);

@@ -5,7 +5,7 @@ import type { TabDetails } from "./tab_details.ts";
 
 const unreadableTabsFileName = "tabs_unreadable";
 
-/** The fields of a saved tab. The main tab is saved without its lock, name and time of last use. */
+/** The fields of a tab to save. The main tab is saved without its lock, name and time of last use. */
 type SavableTab = Pick<
   TabDetails,
   "tabUid" | "url" | "pageTitle" | "chatRemovalActive" | "historyBack" | "historyForward"

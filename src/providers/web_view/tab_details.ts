@@ -19,6 +19,7 @@ export class TabDetails {
   /** URLs for the back button, oldest first. */
   historyBack: string[] = [];
   historyForward: string[] = [];
+  /** Whether the tab hides the game's chat. */
   chatRemovalActive: boolean;
   isChainingBrowser: boolean;
   /** When the tab was last shown, or else created, in epoch milliseconds. */
@@ -51,10 +52,11 @@ export class TabDetails {
   get tabUid() {
     return this.pageProperties.tabUid;
   }
-  /** Id with which the web view reports to its tab. Changes when the web view is rebuilt, not when it navigates or wakes up. */
+  /** Id with which the web view reports to its tab. Changes only when the web view is rebuilt after a problem. */
   get webViewKey() {
     return this.pageProperties.key;
   }
+  /** Whether the tab's web page isn't loaded. */
   get sleepTab() {
     return this.webView === null;
   }

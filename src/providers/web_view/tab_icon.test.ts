@@ -5,12 +5,12 @@ import { register } from "../../config/registry.ts";
 import { getGameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
 import { TabDetails } from "./tab_details.ts";
-import { getDeveloperColor, getTabIcon } from "./tab_icon.ts";
+import { getDeveloperHighlightColor, getTabIcon } from "./tab_icon.ts";
 
 let platform: TestPlatform;
 beforeAll(async () => {
   platform = await createTestPlatform({
-    changeConfig: (config) => ({ ...config, client: { ...config.client, makers: [665, 8] } }),
+    changeConfig: (config) => ({ ...config, client: { ...config.client, developerIds: [665, 8] } }),
   });
   const allShortcuts = [
     { originalName: "New", url: "", iconUrl: "new.png" },
@@ -53,18 +53,18 @@ test("shows icons for chaining tabs, community sites and missing tabs", () => {
     svgPath: mdi.mdiLinkVariant,
     color: "var(--red)",
   });
-  expect(getTabIcon(createTab(`${platform.config.services.ovik}/player/1`))).toMatchObject({
+  expect(getTabIcon(createTab(`${platform.config.serviceUrls.ovik}/player/1`))).toMatchObject({
     svgPath: mdi.mdiChartBellCurve,
   });
   expect(getTabIcon(undefined)).toEqual({ svgPath: mdi.mdiAlertCircle });
 });
 
 test("highlights the pages of the app's developers and the app's forum thread", () => {
-  const thread = platform.config.services.support_thread!;
+  const thread = platform.config.serviceUrls.support_thread!;
   const highlightedUrls = [getGameUrl("page.php?sid=getInAttack&user2ID=8"), thread, `${thread}&b=0`];
   const otherUrls = [getGameUrl("gym.php"), getGameUrl("profiles.php?XID=80"), `${thread}0`];
-  expect(highlightedUrls.map(getDeveloperColor)).toEqual(highlightedUrls.map(() => "var(--pink)"));
-  expect(otherUrls.map(getDeveloperColor)).toEqual(otherUrls.map(() => undefined));
+  expect(highlightedUrls.map(getDeveloperHighlightColor)).toEqual(highlightedUrls.map(() => "var(--pink)"));
+  expect(otherUrls.map(getDeveloperHighlightColor)).toEqual(otherUrls.map(() => undefined));
 });
 
 test.each([

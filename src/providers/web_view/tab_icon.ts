@@ -10,11 +10,11 @@ import type { TabDetails } from "./tab_details.ts";
 export interface TabIcon {
   svgPath: string;
   color?: string;
-  /** Image of a shortcut to the same page. Shown instead of the icon. */
+  /** URL of an image that is shown instead of `svgPath`. It comes from the user's shortcut to the same page. */
   iconUrl?: string;
 }
 
-const developerColor = "var(--pink)";
+const developerHighlightColor = "var(--pink)";
 
 /** Icons for pages whose URL contains one of the texts. The first match is used. */
 const pageIcons: [icon: string, ...parts: string[]][] = [
@@ -72,15 +72,17 @@ const communitySiteIcons: [service: ServiceName, icon: string, color: string][] 
 const playerIdRegex = /(?:sid=(?:attack|getInAttack)&user2ID=|profiles\.php\?XID=)(\d+)/;
 
 /** Returns a highlight colour for profiles of the app's developers, attacks on them, and the app's forum thread. */
-export function getDeveloperColor(url: string): string | undefined {
-  const { makers, services } = platform().config;
-  const supportThreadUrl = services.support_thread;
+export function getDeveloperHighlightColor(url: string): string | undefined {
+  const { developerIds, serviceUrls } = platform().config;
+  const supportThreadUrl = serviceUrls.support_thread;
   // Allows parameters after the thread's URL, but no further digit, which would belong to another thread.
   const isSupportThread =
     supportThreadUrl !== undefined &&
     url.startsWith(supportThreadUrl) &&
     !/^\d/.test(url.slice(supportThreadUrl.length));
-  return isSupportThread || makers.includes(Number(playerIdRegex.exec(url)?.[1])) ? developerColor : undefined;
+  return isSupportThread || developerIds.includes(Number(playerIdRegex.exec(url)?.[1]))
+    ? developerHighlightColor
+    : undefined;
 }
 
 const isGameHome = (url: string) =>
@@ -92,10 +94,10 @@ export function getTabIcon(tab: TabDetails | undefined): TabIcon {
   const { url } = tab;
   if (tab.isChainingBrowser) return { svgPath: mdi.mdiLinkVariant, color: "var(--red)" };
   const page = pageIcons.find(([, ...parts]) => parts.some((part) => url.includes(part)));
-  if (page) return { svgPath: page[0], color: getDeveloperColor(url) };
+  if (page) return { svgPath: page[0], color: getDeveloperHighlightColor(url) };
   if (isGameHome(url)) return { svgPath: mdi.mdiHome };
   for (const [service, path, color] of communitySiteIcons) {
-    const address = platform().config.services[service]?.replace(/^https?:\/\//, "");
+    const address = platform().config.serviceUrls[service]?.replace(/^https?:\/\//, "");
     if (address && url.includes(address)) return { svgPath: path, color };
   }
   if (!isOnGameSite(url)) return { svgPath: mdi.mdiEarth };

@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { errorText, log } from "../../utils/log.ts";
 
-/** Deletes downloads that were only saved to be shared. */
+/** Deletes files that the browser saved only to share them, if the user shares downloads instead of keeping them. */
 export async function clearTemporaryDownloadedFiles() {
   if (!the("SettingsProvider").downloadActionShare) return;
   try {

@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef } from "mobx";
 
-/** A line of console output. It begins with the mark of its kind, except after a blank line within a message. */
+/** A paragraph of console output. The first paragraph of each message begins with its kind: [IN], [OUT] or [ERR]. */
 export interface TerminalLine {
   id: number;
   text: string;
@@ -55,6 +55,7 @@ export class TerminalProvider {
     makeAutoObservable(this, {}, { autoBind: true });
   }
 
+  /** Adds text to a tab's console output: a message from the web page, or code that the user ran there. */
   addInstruction(tabUid: string, text: string, { isError = false } = {}) {
     const prefix = isError ? "[ERR] ! " : linePrefixRegex.test(text) ? "" : "[OUT] < ";
     const terminal = this._terminals.get(tabUid) ?? new Terminal();

@@ -3,6 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import type { NewViewOptions, WebViewEvent, WebViewRequests, WebViews } from "../../platform/web_views.ts";
 import { log } from "../../utils/log.ts";
 
+/** Answers to the engine's questions about one view, such as whether the view may navigate. */
 type ViewRequestHandlers = {
   [Q in keyof WebViewRequests]?: (
     ...args: WithoutFirstElement<Parameters<WebViewRequests[Q]>>
@@ -15,13 +16,14 @@ type ViewFunctions = {
     : never;
 };
 
-/** The origin of a call to a handler. Reported by the engine, so web pages can't forge it. */
+/** The web page or frame that called a handler. Reported by the engine, so web pages can't forge it. */
 export interface HandlerCaller {
   origin: string;
   url: string;
   isMainFrame: boolean;
 }
 
+/** A function of the app that web pages can call. */
 export type WebViewHandler = (args: unknown[], call: HandlerCaller) => unknown;
 
 const controllersByViewId = new Map<string, WebViewController>();
@@ -43,7 +45,7 @@ function connectToPlatform() {
     platformInterface,
   ) as typeof platformInterface.setRequestHandler;
   listenerRemovers = [
-    platformInterface.on("webView", (event) => controllersByViewId.get(event.view)?.onEvent(event)),
+    platformInterface.on("webView", (event) => controllersByViewId.get(event.viewId)?.onEvent(event)),
     setRequestHandler(
       "webView.navigate",
       createRequestHandler("webView.navigate", true) as WebViewRequests["webView.navigate"],
@@ -66,11 +68,12 @@ function connectToPlatform() {
 }
 
 /** Calls that load another web page in a view. */
-const navigationFunctionNames: readonly (keyof WebViews)[] = ["load", "loadHtml", "goBack", "goForward"];
-/** Calls that the engine hasn't confirmed yet, by view id: their number, and the URL of the last one. */
+const navigationFunctionNames: readonly (keyof WebViews)[] = ["loadUrl", "loadHtml", "goBack", "goForward"];
+/** Navigation calls that the engine hasn't confirmed yet, by view id: their number, and the URL of the last one. */
 const pendingNavigations = observable.map<string, { count: number; url: string | null }>();
 /** Returns whether a view is about to load another web page. Until then, user input would still reach the old one. */
 export const isNavigationPending = (view: string): boolean => (pendingNavigations.get(view)?.count ?? 0) > 0;
+/** Returns the URL that a view is about to load, or null if there is none or it is unknown. */
 export const getPendingUrl = (view: string): string | null => pendingNavigations.get(view)?.url ?? null;
 
 function trackNavigation(view: string, navigation: Promise<unknown>, url: unknown) {
@@ -99,6 +102,7 @@ export function resetControllersForTest() {
 
 /** Controls one view of the engine. Panels, scripts and handlers use it to reach their web page. */
 export class WebViewController {
+  /** Functions that web pages can call, by name. */
   readonly handlers = new Map<string, WebViewHandler>();
   requestHandlers: ViewRequestHandlers = {};
   onEvent: (event: WebViewEvent) => void = () => undefined;
@@ -112,14 +116,14 @@ export class WebViewController {
     controllersByViewId.set(id, this);
   }
 
-  /** The engine's functions for this view, e.g. `controller.view.load(url)`. */
+  /** The engine's functions for this view, e.g. `controller.view.loadUrl(url)`. */
   readonly view = new Proxy({} as ViewFunctions, {
     get:
       (_, name: keyof WebViews) =>
       (...rest: unknown[]) => {
         const response = (platform().webViews[name] as (...args: unknown[]) => Promise<unknown>)(this.id, ...rest);
         if (navigationFunctionNames.includes(name))
-          trackNavigation(this.id, response, name === "load" ? rest[0] : null);
+          trackNavigation(this.id, response, name === "loadUrl" ? rest[0] : null);
         return response;
       },
   });

@@ -47,7 +47,7 @@ function createFakePage(properties: WebViewFull) {
     convertToChainingBrowser: vi.fn(),
     nextChainAttack: vi.fn(),
     cancelChainingBrowser: vi.fn(async () => undefined),
-    resetPage: vi.fn(async () => undefined),
+    clearStorageAndOpenHomePage: vi.fn(async () => undefined),
     dispose: () => setState("gone"),
   };
   function setState(state: typeof page.state) {
@@ -62,8 +62,8 @@ const createFakeEngine = () => ({
   pauseAll: vi.fn(async () => undefined),
   deleteAllCookies: vi.fn(async () => undefined),
   clearCache: async () => undefined,
-  restoreSession: vi.fn(async () => undefined),
-  forgetSession: vi.fn(async () => undefined),
+  restoreGameSession: vi.fn(async () => undefined),
+  deleteStoredGameSession: vi.fn(async () => undefined),
 });
 
 let platform: TestPlatform;
@@ -346,9 +346,9 @@ test.each(["open", "not open yet"])(
     if (state !== "open") await restartApp();
     await browser.clearCacheAndTabs();
     expect(engine.deleteAllCookies).toHaveBeenCalled();
-    expect(engine.forgetSession).toHaveBeenCalled();
+    expect(engine.deleteStoredGameSession).toHaveBeenCalled();
     if (state === "open") {
-      expect(getPage(0).resetPage).toHaveBeenCalled();
+      expect(getPage(0).clearStorageAndOpenHomePage).toHaveBeenCalled();
       reportVisit(getGameUrl(""));
     }
     await restartApp();
@@ -598,7 +598,7 @@ test("never pauses pages if the user wants them to run", async () => {
   browser.activateTab(2);
   await waitForPromises();
   expect(getPage(0).state).toBe("paused");
-  browser.keepPagesRunning(true);
+  browser.setKeepPagesRunning(true);
   await waitForPromises();
   expect(getPage(0).state).toBe("running");
   browser.activateTab(1);
@@ -607,7 +607,7 @@ test("never pauses pages if the user wants them to run", async () => {
   await waitForPromises();
   expect([engine.pauseAll, getPage(0).state]).toEqual([expect.anything(), "running"]);
   expect(engine.pauseAll).not.toHaveBeenCalled();
-  browser.keepPagesRunning(false);
+  browser.setKeepPagesRunning(false);
   expect(engine.pauseAll).toHaveBeenCalled();
 });
 
@@ -659,10 +659,10 @@ test("shows only one energy warning at a time", async () => {
 test("moves an unencrypted session of an old version to the secure store, and restores it only if the user wants that", async () => {
   await prefs.setWebViewSessionCookie("from an old backup");
   await browser.initialiseMain(viewOptions);
-  expect(engine.restoreSession).not.toHaveBeenCalled();
+  expect(engine.restoreGameSession).not.toHaveBeenCalled();
   await restartApp();
   await browser.initialiseMain({ ...viewOptions, restoreSessionCookie: true });
-  expect(engine.restoreSession).toHaveBeenCalledWith("from an old backup");
+  expect(engine.restoreGameSession).toHaveBeenCalledWith("from an old backup");
   expect(await prefs.getWebViewSessionCookie()).toBe("");
 });
 

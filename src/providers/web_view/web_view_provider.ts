@@ -81,7 +81,7 @@ export class WebViewProvider {
   private _isSplitActive = false;
   /** Emits when the user returns to the app, because the app's data may be outdated after their actions in the game. */
   readonly browserHasClosedStream = new Broadcast<true>();
-  /** Whether full screen hides the chat on all web pages. Each web page applies that when it loads. */
+  /** Whether all web pages hide the chat because of full screen. A web page also checks this when it loads. */
   fullScreenChatsRemoved = false;
   /** End of the time in which the developer tools can't be opened, in epoch milliseconds; null if they can. */
   devToolsCooldownEnd: number | null = null;
@@ -94,7 +94,7 @@ export class WebViewProvider {
   private _appTheme: "light" | "dark" | null = null;
 
   private _lastBrowserOpenRequest: { url: string; at: number } | null = null;
-  private _lastEnergyWarning: number | null = null;
+  private _lastEnergyWarningTime: number | null = null;
 
   private readonly _browserSettings = new BrowserSettings();
   private readonly _browserTabs = new BrowserTabs(this._browserSettings, this);
@@ -132,12 +132,12 @@ export class WebViewProvider {
     if (lastRequest?.url === url && isWithinLast(repeatedOpenBlockMs, lastRequest.at)) return;
     this._lastBrowserOpenRequest = { url, at: clock.now() };
     if ((await prefs.getDefaultBrowser()) !== "app") {
-      if (platform().clientDevice.canOpenUrl(url)) platform().clientDevice.openExternally(url);
+      if (platform().clientDevice.canOpenUrl(url)) platform().clientDevice.openUrlExternally(url);
       return;
     }
     const settings = the("SettingsProvider");
     this.setCurrentUiMode(settings[fullScreenSettingNames[tap]] ? "fullScreen" : "window");
-    analytics.screen("browser_full");
+    analytics.logScreenView("browser_full");
     unawaited(assessNativeAuth(url), "native login");
     const inNewTab = tap === "deeplink" && settings.newTabByDeepLinkTap && settings.useTabsFullBrowser;
     await this._openInApp(url, options, inNewTab);
@@ -183,6 +183,7 @@ export class WebViewProvider {
     this._hideChatsInFullScreen();
   }
 
+  /** Checks the visible web page for login problems. Waits up to three seconds for the first tab. */
   async assessLoginErrorsFromKuvoIcon() {
     await when(() => this._browserTabs.tabList.length > 0, { timeout: 3000 }).catch(() => undefined);
     await this._browserTabs.currentPage?.assessErrorCases?.();
@@ -260,7 +261,7 @@ export class WebViewProvider {
   }
 
   /** Sets whether web pages in the background keep running, and applies that at once. */
-  keepPagesRunning(keepRunning: boolean) {
+  setKeepPagesRunning(keepRunning: boolean) {
     this._browserSettings.browserDoNotPauseWebview = keepRunning;
     if (keepRunning) {
       const responsiveTabs = this._browserTabs.tabList.filter(({ webViewUnresponsive }) => !webViewUnresponsive);
@@ -306,6 +307,7 @@ export class WebViewProvider {
 
   // Hiding and showing the game's chat on web pages.
 
+  /** Saves that the visible tab hides or shows the chat. With `asDefault`, new tabs do the same. */
   reportChatRemovalChange(hidden: boolean, asDefault: boolean) {
     const tab = this._browserTabs.tabList[this._browserTabs.currentTab];
     if (tab) tab.chatRemovalActive = hidden;
@@ -319,6 +321,7 @@ export class WebViewProvider {
     }
   }
 
+  /** Hides the chat on all web pages until full screen ends. */
   removeAllChatsFullScreen() {
     this.fullScreenChatsRemoved = true;
     for (const page of this._browserTabs.loadedPages) {
@@ -326,6 +329,7 @@ export class WebViewProvider {
       unawaited(page.runScript(hideChatsScript), "chats");
     }
   }
+  /** Shows the chat again after full screen, except on web pages where it was hidden before. */
   showAllChatsFullScreen() {
     this.fullScreenChatsRemoved = false;
     for (const page of this._browserTabs.loadedPages) {
@@ -366,6 +370,7 @@ export class WebViewProvider {
   openUrlDialog() {
     this._browserTabs.currentPage?.openUrlDialog();
   }
+  /** Applies a new setting for reloading by a downward swipe to all loaded web pages. */
   updatePullToRefresh(method: BrowserRefreshSetting) {
     for (const page of this._browserTabs.loadedPages) page.updatePullToRefresh(method);
   }
@@ -374,10 +379,10 @@ export class WebViewProvider {
   showEnergyWarningMessage(text: string, key: string) {
     if (
       !this._browserTabs.getTabFromKey(key)?.webView ||
-      isWithinLast(energyWarningIntervalMs, this._lastEnergyWarning)
+      isWithinLast(energyWarningIntervalMs, this._lastEnergyWarningTime)
     )
       return;
-    this._lastEnergyWarning = clock.now();
+    this._lastEnergyWarningTime = clock.now();
     showBrowserToast({ text, color: toastColors.blue });
   }
 

@@ -5,11 +5,11 @@ import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { defaultSettings, playerSettings } from "../prefs_table.ts";
 import {
   countEnabledScripts,
+  createBackupText,
   getBackupFileName,
   hasKnownSettings,
   inspectBackup,
   readBackup,
-  writeBackup,
 } from "./backup_format.ts";
 
 const createScript = (name: string) => ({
@@ -38,7 +38,7 @@ const storedSettings = new Map<string, unknown>([
 ]);
 
 test("writes a private backup as base64 of its JSON, with each byte XORed with the key's", () => {
-  const backupText = writeBackup(storedSettings, " Schlüssel ", "private", 5);
+  const backupText = createBackupText(storedSettings, " Schlüssel ", "private", 5);
   const key = Buffer.from("Schlüssel");
   const decryptedBytes = Buffer.from(backupText, "base64").map((byte, index) => byte ^ key[index % key.length]!);
   expect(JSON.parse(Buffer.from(decryptedBytes).toString("utf8"))).toMatchObject({
@@ -59,13 +59,13 @@ test("writes a private backup as base64 of its JSON, with each byte XORed with t
     if (typeof defaultValue !== "string") expectedSettings.delete(key);
   expect([restoredSettings, isUnencrypted]).toEqual([expectedSettings, false]);
   for (const wrongKey of ["", "Schlussel", "x"]) expect(() => readBackup(backupText, wrongKey)).toThrow();
-  expect(() => writeBackup(storedSettings, "  ", "private", 5)).toThrow(
+  expect(() => createBackupText(storedSettings, "  ", "private", 5)).toThrow(
     "An encryption key is required for private backups",
   );
 });
 
 test("keeps the device's theme after a restore if the user never chose one", () => {
-  const backupText = writeBackup(new Map([["kuvo_defaultTimeFormat", "12"]]), "key", "private", 5);
+  const backupText = createBackupText(new Map([["kuvo_defaultTimeFormat", "12"]]), "key", "private", 5);
   const { settings: restoredSettings } = readBackup(backupText, "key");
   expect([restoredSettings.get("kuvo_defaultTimeZone"), restoredSettings.get("kuvo_theme")]).toEqual([
     "local",
@@ -74,7 +74,7 @@ test("keeps the device's theme after a restore if the user never chose one", () 
 });
 
 test("leaves all secrets out of a shareable backup", () => {
-  const backupText = writeBackup(storedSettings, "not used", "shareable", 5);
+  const backupText = createBackupText(storedSettings, "not used", "shareable", 5);
   expect(inspectBackup(backupText)).toEqual({ isProtected: false, mode: "shareable" });
   const backupJson = JSON.parse(backupText);
   const { kuvo_userScriptsList: scripts, ...otherSettings } = backupJson;
@@ -85,7 +85,7 @@ test("leaves all secrets out of a shareable backup", () => {
     ...storedSettings,
     ["kuvo_userScriptsList", '[{"customApiKey":"Secret"'],
   ] as [string, unknown][]);
-  expect(writeBackup(settingsWithDamagedScripts, "", "shareable", 5)).not.toMatch(/Secret|userScripts/);
+  expect(createBackupText(settingsWithDamagedScripts, "", "shareable", 5)).not.toMatch(/Secret|userScripts/);
 });
 
 test.each([
@@ -133,7 +133,7 @@ test("removes the user's own fights from the lists of opponents, both when expor
     kuvo_targetsList: [writeJson(TargetModel.toJson(storedTarget))],
     kuvo_warFactions: [writeJson(FactionModel.toJson(warFaction))],
   };
-  expect(writeBackup(new Map(Object.entries(storedLists)), "", "shareable", 5)).not.toMatch(/5\.5|3\.5|987/);
+  expect(createBackupText(new Map(Object.entries(storedLists)), "", "shareable", 5)).not.toMatch(/5\.5|3\.5|987/);
   const { settings: restoredSettings } = readBackup(JSON.stringify(storedLists), "");
   const readRestoredRecord = (key: string) => readJsonObject((restoredSettings.get(key) as string[])[0]!);
   const neutralResults = { respectGain: -1, fairFight: -1, userWonOrDefended: true };
@@ -165,7 +165,7 @@ test.each([
       createScript("Two"),
       { ...createScript("Off"), enabled: false },
     ]);
-    const backupText = writeBackup(
+    const backupText = createBackupText(
       new Map(Object.entries({ kuvo_userScriptsList: scriptList, ...otherSettings })),
       "key",
       mode,

@@ -21,6 +21,7 @@ import { defaultSettings, playerSettings, type SettingKey } from "../prefs_table
 export type BackupExportMode = "private" | "shareable";
 
 export interface BackupInspection {
+  /** Whether the file is encrypted. */
   isProtected: boolean;
   mode: BackupExportMode;
 }
@@ -78,10 +79,10 @@ const installationSettingKeys = ["kuvo_appVersion"];
 // Removing private data from userscripts
 
 /**
- * Removes the API keys from the stored list of userscripts and keeps its encoding. "off" also disables all scripts,
- * until the user has reviewed them. Returns null if the list is unreadable.
+ * Removes the API keys from the stored list of userscripts and keeps its encoding. `disableScripts` also disables all
+ * scripts, until the user has reviewed them. Returns null if the list is unreadable.
  */
-export function sanitizeUserScripts(text: string, disableScripts?: "off"): string | null {
+export function removeScriptApiKeys(text: string, disableScripts: boolean): string | null {
   const isEncoded = areScriptsEncoded(text);
   try {
     const scriptList = readJson(isEncoded ? decodeScripts(text) : text);
@@ -98,11 +99,12 @@ export function sanitizeUserScripts(text: string, disableScripts?: "off"): strin
   }
 }
 
-function sanitizeScriptsSetting<V>(storedSettings: Map<string, V>, disableScripts?: "off") {
+/** Removes the API keys from the userscripts in `storedSettings`. Deletes an unreadable list of scripts. */
+function removeScriptApiKeysFromSettings<V>(storedSettings: Map<string, V>, disableScripts: boolean) {
   const storedScripts = storedSettings.get(userScriptsKey);
   if (storedScripts === undefined || storedScripts === "") return;
   const sanitizedScripts =
-    typeof storedScripts === "string" ? sanitizeUserScripts(storedScripts, disableScripts) : null;
+    typeof storedScripts === "string" ? removeScriptApiKeys(storedScripts, disableScripts) : null;
   if (sanitizedScripts === null) storedSettings.delete(userScriptsKey);
   else storedSettings.set(userScriptsKey, sanitizedScripts as V);
 }
@@ -126,20 +128,21 @@ export function countEnabledScripts({ settings: restoredSettings }: BackupConten
 
 // Removing the user's fight results from shared lists of players
 
-/** Fields of a target that show how the user's fights against it went, with neutral values for shared files. */
-const neutralFightResults: readonly (readonly [string, JsonValue])[] = [
+/** Fields of a target that show how the user's fights against it went, and the value that replaces each of them. */
+const fightResultResetValues: readonly (readonly [string, JsonValue])[] = [
   ["respectGain", new RealNumber(unknownFightResults.respectGain)],
   ["fairFight", new RealNumber(unknownFightResults.fairFight)],
   ["userWonOrDefended", unknownFightResults.userWonOrDefended],
 ];
-const userStatComparisonFields = ["myXanax", "myRefill", "myEnhancement", "myCans"];
+/** Fields of a war opponent that hold the user's own numbers, which the app compares with the opponent's. */
+const ownStatFieldsOfComparison = ["myXanax", "myRefill", "myEnhancement", "myCans"];
 
 function resetFightResults(player: JsonValue) {
   if (!(player instanceof JsonObject)) return;
-  for (const [name, value] of neutralFightResults) player.set(name, value);
+  for (const [name, value] of fightResultResetValues) player.set(name, value);
   if (!player.has("statsComparisonSuccess")) return;
   player.set("statsComparisonSuccess", false);
-  for (const name of userStatComparisonFields) player.set(name, 0);
+  for (const name of ownStatFieldsOfComparison) player.set(name, 0);
 }
 
 /** Removes the user's own results from the lists of targets and war opponents. */
@@ -172,7 +175,7 @@ function applyXor(bytes: Uint8Array, key: string): Uint8Array {
 }
 
 /** Returns the content of a backup file. */
-export function writeBackup(
+export function createBackupText(
   storedSettings: ReadonlyMap<string, unknown>,
   key: string,
   mode: BackupExportMode,
@@ -189,7 +192,7 @@ export function writeBackup(
     }
   } else {
     for (const one of personalSettingKeys) backupEntries.delete(one);
-    sanitizeScriptsSetting(backupEntries);
+    removeScriptApiKeysFromSettings(backupEntries, false);
     resetFightResultsInLists(backupEntries);
   }
   backupEntries.set("_backup_version", currentBackupVersion);
@@ -266,7 +269,7 @@ export function readBackup(text: string, key: string): BackupContent {
   for (const name of [...metadataKeys, ...installationSettingKeys]) restoredSettings.delete(name);
   if (isUnencrypted) {
     for (const name of personalSettingKeys) restoredSettings.delete(name);
-    sanitizeScriptsSetting(restoredSettings, "off");
+    removeScriptApiKeysFromSettings(restoredSettings, true);
     resetFightResultsInLists(restoredSettings);
     // Clears the list of disabled userscripts, because the user's list doesn't apply to imported scripts, even if names
     // are the same.

@@ -21,7 +21,7 @@ async function scheduleTestImport(text: string, key = "") {
   await prefs.syncBackgroundPrefs();
   await PrefsBackupService.scheduleImport(text, key);
 }
-const getSettings = async () => Object.fromEntries(await testDevice.settings.all());
+const getSettings = async () => Object.fromEntries(await testDevice.settings.getAll());
 const settingsAfter = {
   ...settingsBefore,
   kuvo_theme: "dark",
@@ -120,20 +120,28 @@ test("signs out the previous player when another player's backup is restored", a
     ["kuvo_trades", "of the second"],
     ["kuvo_zendraStatsSpies", "of the second"],
   ]);
-  vi.spyOn(testDevice.cloud, "currentUser").mockResolvedValue({ uid: "second" });
+  vi.spyOn(testDevice.cloud, "getCurrentUser").mockResolvedValue({ uid: "second" });
   const deleteDocumentSpy = vi.spyOn(testDevice.cloud, "deleteDocument").mockResolvedValue();
   const signOutSpy = vi.spyOn(testDevice.cloud, "signOut").mockResolvedValue();
-  const endSessionSpy = vi.spyOn(testDevice.webViews, "endSession").mockResolvedValue();
+  const endSessionSpy = vi.spyOn(testDevice.webViews, "endGameSession").mockResolvedValue();
   const reminder = { purpose: "energy", subject: 1, due: 1, player: 2 };
   const at = Date.now() + 60_000;
-  await testDevice.alarms.set({ id: "a", kind: "alarm", at, message: "Full", vibrate: false, silent: true, reminder });
+  await testDevice.alarms.setAlarm({
+    id: "a",
+    kind: "alarm",
+    at,
+    message: "Full",
+    vibrate: false,
+    silent: true,
+    reminder,
+  });
   for (let time = 0; time < 2; time++) {
     await PrefsBackupService.scheduleImport(backupOfFirstPlayer, "key");
     await PrefsBackupService.importIfScheduled(testDevice);
   }
   expect(signOutSpy).toHaveBeenCalledOnce();
   expect(endSessionSpy).toHaveBeenCalledOnce();
-  expect(await testDevice.alarms.pending()).toEqual([]);
+  expect(await testDevice.alarms.getScheduledAlarms()).toEqual([]);
   expect(deleteDocumentSpy.mock.calls).toEqual([["players", "second"]]);
   expect(await getSettings()).toMatchObject({
     kuvo_alternativeKeysPlayer: 1,
@@ -145,6 +153,6 @@ test("signs out the previous player when another player's backup is restored", a
 
 test("throws instead of exporting an empty backup when the settings can't be read", async () => {
   testDevice = await createTestPlatform();
-  vi.spyOn(testDevice.settings, "all").mockRejectedValue(new Error("broken"));
+  vi.spyOn(testDevice.settings, "getAll").mockRejectedValue(new Error("broken"));
   await expect(PrefsBackupService.exportPrefs("key", "private")).rejects.toThrow("Your settings can't be read");
 });

@@ -9,9 +9,9 @@ import { PrefsDatabase } from "../prefs_database.ts";
 import {
   type BackupContent,
   type BackupExportMode,
+  createBackupText,
   hasScriptsOfOthers,
   readBackup,
-  writeBackup,
 } from "./backup_format.ts";
 import { type ImportOutcome, importOutcomeKey } from "./import_outcome.ts";
 
@@ -24,7 +24,7 @@ export const PrefsBackupService = {
     const storedSettings = await PrefsDatabase.getAll();
     // Refuses to export an empty result, because even a new installation has stored settings.
     if (storedSettings.size === 0) throw new Error("Your settings can't be read");
-    const backupText = writeBackup(storedSettings, key, mode, clock.now());
+    const backupText = createBackupText(storedSettings, key, mode, clock.now());
     logBackup(`A ${mode} backup was made`);
     return backupText;
   },
@@ -67,46 +67,48 @@ export const PrefsBackupService = {
   },
 };
 
-/** Maximum time for signing out the previous player, during which the client waits. */
+/** Maximum time for signing out the previous player. The client can't start until then. */
 const maxSignOutMs = 5000;
-const lastPlayerSettingKey = "kuvo_alternativeKeysPlayer";
+/** Key of the setting that holds the signed-in player's id, also in a backup. */
+const playerIdSettingKey = "kuvo_alternativeKeysPlayer";
 
 /**
  * Signs out the previous player: ends their session on the game's website and in the cloud, and removes their alerts.
+ * Keeps the login and the alerts of the new player.
  */
-async function signOutPreviousPlayer(player: number, host: HostServices) {
+async function signOutPreviousPlayer(newPlayerId: number, host: HostServices) {
   const { cloud, push, webViews, liveUpdates } = host;
   const logFailure = (work: Promise<unknown>, description: string) =>
     work.catch((error) => logBackup(`The last player's ${description}: ${errorText(error)}`));
   // Deletes the device's push token. The alert server would otherwise keep sending the previous player's alerts to this
   // device, and keep using their API key.
   unawaited(push.deleteToken(), "push address");
-  const cloudUser = await cloud.currentUser().catch(() => null);
+  const cloudUser = await cloud.getCurrentUser().catch(() => null);
   if (cloudUser) unawaited(cloud.deleteDocument("players", cloudUser.uid), "alert document");
   const closeTabs = async () => {
-    await webViews.endSession();
-    for (const view of await webViews.list()) await webViews.dispose(view);
+    await webViews.endGameSession();
+    for (const view of await webViews.getViewIds()) await webViews.dispose(view);
   };
   const all = Promise.all([
     logFailure(cloud.signOut(), "cloud user"),
     logFailure(closeTabs(), "browser"),
-    logFailure(host.gameLogin.forget(player), "login"),
+    logFailure(host.gameLogin.deleteStoredLogin(newPlayerId), "login"),
     logFailure(host.awards.signOut(), "awards"),
     logFailure(liveUpdates.end("travel"), "flight"),
     logFailure(liveUpdates.end("racing"), "race"),
-    logFailure(cancelAlertsOfOtherPlayers(player), "alerts"),
+    logFailure(cancelAlertsOfOtherPlayers(newPlayerId), "alerts"),
   ]);
   await logFailure(withTimeout(all, maxSignOutMs, new Error("It takes too long")), "things");
 }
 
 async function restoreSettings({ settings: restoredSettings }: BackupContent, host: HostServices) {
   const { settings: database, keyValue } = host;
-  const previousPlayer = await database.get(lastPlayerSettingKey);
-  const newPlayer = restoredSettings.get(lastPlayerSettingKey);
+  const previousPlayerId = await database.get(playerIdSettingKey);
+  const newPlayerId = restoredSettings.get(playerIdSettingKey);
   // Signs out before writing the settings. If the host stops in between, the repeated import still knows the previous
   // player.
-  if (previousPlayer && typeof newPlayer === "number" && newPlayer !== previousPlayer)
-    await signOutPreviousPlayer(newPlayer, host);
+  if (previousPlayerId && typeof newPlayerId === "number" && newPlayerId !== previousPlayerId)
+    await signOutPreviousPlayer(newPlayerId, host);
   await database.putAll([...restoredSettings]);
   // Deletes the copies for background work. The client creates them again.
   for (const key of backgroundSettingKeys) if (restoredSettings.has(key)) await keyValue.remove(key);

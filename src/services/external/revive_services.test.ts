@@ -25,7 +25,13 @@ beforeEach(async () => {
 afterEach(() => platform.end());
 
 const respondWith = (status: number, body: string) =>
-  httpMock.mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body) });
+  httpMock.mockResolvedValue({
+    status,
+    reason: "",
+    headers: {},
+    setCookieHeaders: [],
+    body: new TextEncoder().encode(body),
+  });
 
 test.each<[ReviveServiceName, string, string]>([
   [

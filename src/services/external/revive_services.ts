@@ -19,6 +19,7 @@ const serviceLabels: Record<ReviveServiceName, string> = {
 };
 export const getReviveServiceLabel = (name: ReviveServiceName): string => serviceLabels[name];
 
+/** The result of a request for a revive, with the text that the user sees. */
 export interface ReviveOutcome {
   isAccepted: boolean;
   text: string;
@@ -55,9 +56,10 @@ const getUnknownErrorText = (name: string) =>
   `Error: an unknown error has occurred, please report this to ${name} leadership`;
 
 /**
- * Creates a service that responds with a message for the user. `fixedTexts` replaces the message for some status codes.
+ * Creates the parser for services whose responses contain a message for the user. `fixedTexts` replaces the message for
+ * some status codes.
  */
-function createMessageOutcomeParser(
+function createMessageResponseParser(
   name: string,
   fixedTexts: Record<number, string> = {},
 ): Pick<ReviveService, "parseOutcome" | "failureText"> {
@@ -147,7 +149,7 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
       Country: hospitalCountry,
       requestChannel: appNameWithVersion,
     }),
-    ...createMessageOutcomeParser(serviceLabels.wtf),
+    ...createMessageResponseParser(serviceLabels.wtf),
   },
   midnight: createVendorReviveService(serviceLabels.midnight),
   wolverines: createVendorReviveService(serviceLabels.wolverines),
@@ -159,7 +161,7 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
       faction: faction?.factionName,
       country: travel?.destination,
     }),
-    ...createMessageOutcomeParser(serviceLabels.combat_ready, {
+    ...createMessageResponseParser(serviceLabels.combat_ready, {
       403: "Your account is blacklisted from Combat Ready revive services. Contact CR leadership if you believe this is an error.",
     }),
   },

@@ -30,7 +30,7 @@ const minReminderLeadMs = 300_000;
  * Returns by how many minutes the reminder can still be moved. If it is too late for all delays, only the longest one
  * is offered.
  */
-export function getValidDelays(departureTime: number, now: number): number[] {
+export function getPossibleDelayMinutes(departureTime: number, now: number): number[] {
   const valid = delayChoicesInMinutes.filter((delay) => departureTime + delay * 60_000 > now + minReminderLeadMs);
   return valid.length > 0 ? valid : [maxDelayMinutes];
 }

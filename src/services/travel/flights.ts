@@ -9,8 +9,9 @@ import { TravelTimes } from "./travel_times.ts";
  */
 export interface Flight {
   destination: string | null;
-  /** Times of landing and departure in epoch seconds. */
+  /** Time of landing, in epoch seconds. */
   timestamp: number | null;
+  /** Time of departure, in epoch seconds. */
   departed: number | null;
 }
 
@@ -47,32 +48,32 @@ export interface Trip {
  * countries lead through home.
  */
 export function findEarliestTrip(to: CountryName, flight: Flight, ticket: TravelTicket, now: number): Trip {
-  const minutesTo = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay(ticket, { countryCode });
+  const minutesFromHome = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay(ticket, { countryCode });
   const currentCountry = CountryHelper.fromName(flight.destination);
   const landingMs = getLandingTime(flight);
   const earliestDeparture = Math.max(now, landingMs);
   const isCurrentDestination = currentCountry === to;
   const arrivalTime = isCurrentDestination
     ? landingMs
-    : earliestDeparture + (minutesTo(currentCountry) + minutesTo(to)) * 60_000;
+    : earliestDeparture + (minutesFromHome(currentCountry) + minutesFromHome(to)) * 60_000;
   return {
     isCurrentDestination,
     arrivalAt: arrivalTime,
-    returnAt: Math.max(earliestDeparture, arrivalTime) + minutesTo(to) * 60_000,
+    returnAt: Math.max(earliestDeparture, arrivalTime) + minutesFromHome(to) * 60_000,
   };
 }
 
 /** The last two minutes of a flight count as "approaching". */
 export const approachDurationMs = 120_000;
 /** The game lets players leave the plane up to 15 seconds early. */
-const earlyExitMs = 15_000;
+const maxEarlyExitMs = 15_000;
 
 /** Returns the stage of the user's travel. */
 export function getTravelStage(flight: Flight, now: number): "home" | "flying" | "approaching" | "arrived" {
   const remainingMs = getLandingTime(flight) - now;
   const isFlyingHome = (flight.destination ?? homeCity) === homeCity;
   if (isFlyingHome && remainingMs <= 0) return "home";
-  if (!isFlyingHome && remainingMs < earlyExitMs) return "arrived";
+  if (!isFlyingHome && remainingMs < maxEarlyExitMs) return "arrived";
   return remainingMs < approachDurationMs ? "approaching" : "flying";
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { getChartSamples, getDepletionRate, predictRestock, readStockHistory } from "./restocks.ts";
+import { getChartSamples, getItemsSoldPerSecond, predictRestock, readStockHistory } from "./restocks.ts";
 import { getProfit, getProfitPerHour } from "./stock_profit.ts";
 import { isTourismDay } from "./tourism_day.ts";
 
@@ -17,7 +17,7 @@ test.each([
   (restockElapsed, average, reliability) => {
     expect(readStockHistory({ restockElapsed })).toMatchObject({
       averageSoldOutSeconds: average,
-      restockReliability: reliability,
+      restockReliabilityPercent: reliability,
     });
   },
 );
@@ -46,11 +46,11 @@ test("treats missing values in a stock's history as unknown", () => {
       { at: 100, quantity: 5 },
     ],
     averageSoldOutSeconds: 0,
-    restockReliability: 0,
+    restockReliabilityPercent: 0,
     lastSoldOutAt: 0,
   });
   expect(predictRestock(stockHistory, now)).toBeNull();
-  expect(getDepletionRate(readStockHistory({}))).toBe(0);
+  expect(getItemsSoldPerSecond(readStockHistory({}))).toBe(0);
 });
 
 test.each([
@@ -59,7 +59,7 @@ test.each([
   [{ "7000": 50 }, 0],
   [{ "7000": 50, "8000": 80 }, 0],
 ])("calculates from the stock history %j that %f items are sold per second", (periodicMap, rate) => {
-  expect(getDepletionRate(readStockHistory({ periodicMap }))).toBe(rate);
+  expect(getItemsSoldPerSecond(readStockHistory({ periodicMap }))).toBe(rate);
 });
 
 test("shortens the chart to twelve hours when there were many restocks", () => {

@@ -12,13 +12,13 @@ export interface StockHistory {
   samples: readonly StockSample[];
   /** Average time in seconds during which the item is sold out; 0 if unknown. */
   averageSoldOutSeconds: number;
-  /** Percentage of restocks whose delay was near the average. */
-  restockReliability: number;
+  /** Percentage of restocks that came after about the average time; 0 if too few restocks are known. */
+  restockReliabilityPercent: number;
   /** When the item was last sold out, in epoch seconds; 0 if never. */
   lastSoldOutAt: number;
 }
 
-const minCyclesForReliability = 6;
+const minRestocksForReliability = 6;
 const isNumber = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value);
 
 export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: CloudFields): StockHistory {
@@ -31,19 +31,25 @@ export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: Clo
     restockDelays.length === 0
       ? 0
       : Math.trunc(restockDelays.reduce((sum, one) => sum + one, 0) / restockDelays.length);
-  const reliableCycles = restockDelays.filter(
+  const regularRestockCount = restockDelays.filter(
     (one) => Math.abs(one - averageSoldOutSeconds) < 0.2 * averageSoldOutSeconds,
   ).length;
   return {
     samples,
     averageSoldOutSeconds,
-    restockReliability:
-      restockDelays.length < minCyclesForReliability ? 0 : Math.trunc((reliableCycles * 100) / restockDelays.length),
+    restockReliabilityPercent:
+      restockDelays.length < minRestocksForReliability
+        ? 0
+        : Math.trunc((regularRestockCount * 100) / restockDelays.length),
     lastSoldOutAt: isNumber(lastEmpty) ? lastEmpty : 0,
   };
 }
 
-const maxQuickRestockSeconds = 5 * 3600;
+/**
+ * Maximum average sold-out time of items whose restock can be reported as overdue. For slower items, the next one is
+ * predicted instead.
+ */
+const maxAverageSecondsForOverdue = 5 * 3600;
 
 /** Returns when the next restock is expected, in epoch milliseconds, or null if unknown. */
 export function predictRestock(
@@ -54,14 +60,14 @@ export function predictRestock(
   const seconds = now / 1000;
   const nextAt = lastSoldOutAt + averageSoldOutSeconds;
   if (nextAt > seconds) return { at: nextAt * 1000, isOverdue: false };
-  if (averageSoldOutSeconds < maxQuickRestockSeconds && seconds < nextAt + Math.trunc(averageSoldOutSeconds / 2))
+  if (averageSoldOutSeconds < maxAverageSecondsForOverdue && seconds < nextAt + Math.trunc(averageSoldOutSeconds / 2))
     return { at: nextAt * 1000, isOverdue: true };
   const cycleCount = Math.floor((seconds - lastSoldOutAt) / averageSoldOutSeconds);
   return { at: (lastSoldOutAt + averageSoldOutSeconds * (cycleCount + 1)) * 1000, isOverdue: false };
 }
 
 /** Returns how many items are sold per second since the last restock; 0 if unknown. */
-export function getDepletionRate({ samples }: StockHistory): number {
+export function getItemsSoldPerSecond({ samples }: StockHistory): number {
   const lastSample = samples.at(-1);
   if (!lastSample || lastSample.quantity === 0) return 0;
   const firstSampleAfterRestock = samples[samples.findLastIndex(({ quantity }) => quantity === 0) + 1]!;
@@ -77,13 +83,13 @@ export function getDepletionRate({ samples }: StockHistory): number {
 export const findRestocks = (samples: readonly StockSample[]): StockSample[] =>
   samples.filter(({ quantity }, index) => index > 0 && quantity > 0 && samples[index - 1]!.quantity === 0);
 
-const maxRestocksInFullChart = 6;
+const minRestocksToShortenChart = 6;
 const shortenedChartSeconds = 12 * 3600;
 
 /** Returns the samples for a small chart: the last 12 hours if there were many restocks, else all. */
 export function getChartSamples(samples: readonly StockSample[]): { samples: readonly StockSample[]; isCut: boolean } {
   const restocks = findRestocks(samples).length + Number((samples[0]?.quantity ?? 0) > 0);
-  if (restocks < maxRestocksInFullChart) return { samples, isCut: false };
+  if (restocks < minRestocksToShortenChart) return { samples, isCut: false };
   const chartStart = samples.at(-1)!.at - shortenedChartSeconds;
   return { samples: samples.filter(({ at }) => at >= chartStart), isCut: true };
 }

@@ -9,5 +9,5 @@ export const getProfit = (marketValue: number, cost: number, feePercent: number)
   roundHalfAwayFromZero(marketValue - (marketValue * feePercent) / 100 - cost);
 
 /** Returns the profit per hour of flight, for the way there and back. */
-export const getProfitPerHour = (value: number, minutesOneWay: number): number =>
-  roundHalfAwayFromZero(value / ((2 * minutesOneWay) / 60));
+export const getProfitPerHour = (profit: number, minutesOneWay: number): number =>
+  roundHalfAwayFromZero(profit / ((2 * minutesOneWay) / 60));

@@ -1,6 +1,6 @@
 /**
- * How long before the landing a reminder comes, by the stored code. The three values are in seconds, minutes and
- * seconds.
+ * How long before the landing a reminder comes, by the code in the user's settings. Notifications and timers are in
+ * seconds, alarms in minutes.
  */
 const leadTimesByCode: Record<string, [notification: number, alarm: number, timer: number]> = {
   exact: [0, 0, 0],
@@ -14,7 +14,7 @@ const getLeadTimes = (code: string) =>
   (Object.hasOwn(leadTimesByCode, code) ? leadTimesByCode[code] : undefined) ?? leadTimesByCode["0"]!;
 
 export const travelReminderTimes = {
-  notificationSeconds: (code: string) => getLeadTimes(code)[0],
-  alarmMinutes: (code: string) => getLeadTimes(code)[1],
-  timerSeconds: (code: string) => getLeadTimes(code)[2],
+  getNotificationLeadSeconds: (code: string) => getLeadTimes(code)[0],
+  getAlarmLeadMinutes: (code: string) => getLeadTimes(code)[1],
+  getTimerLeadSeconds: (code: string) => getLeadTimes(code)[2],
 };

@@ -10,7 +10,7 @@ import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 import { BackupKeyField } from "./backup_key_field.tsx";
 import { storeReminderShownTime } from "./backup_reminder.ts";
-import { saveBackupFile, showBackupError, showBackupInfo, showBackupSuccess } from "./local_backup.ts";
+import { saveBackupFile, showBackupErrorToast, showBackupInfoToast, showBackupSuccessToast } from "./local_backup.ts";
 
 const getReminderTexts = (days: number) =>
   days < 1
@@ -34,20 +34,20 @@ export default function BackupReminderDialog({ days }: { days: number }) {
 
   const createReminderBackup = async () => {
     if (key.trim() === "") {
-      showBackupError("Please enter an encryption key");
+      showBackupErrorToast("Please enter an encryption key");
       return;
     }
     setIsCreating(true);
     try {
       if (!(await saveBackupFile(key.trim()))) {
-        showBackupInfo("Backup was cancelled by user");
+        showBackupInfoToast("Backup was cancelled by user");
         return;
       }
       await storeReminderShownTime();
-      showBackupSuccess("Backup created successfully! Settings have been saved to device.");
+      showBackupSuccessToast("Backup created successfully! Settings have been saved to device.");
       close(true);
     } catch (error) {
-      showBackupError(`Error creating backup: ${errorText(error)}`);
+      showBackupErrorToast(`Error creating backup: ${errorText(error)}`);
     } finally {
       setIsCreating(false);
     }

@@ -21,9 +21,9 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { decodeUtf8 } from "../../utils/utf8.ts";
 
 const showBackupToast = (text: string, color: number) => void showToast({ text, color, seconds: 4, subject: "backup" });
-export const showBackupSuccess = (text: string) => showBackupToast(text, toastColors.green);
-export const showBackupError = (text: string) => showBackupToast(text, toastColors.red);
-export const showBackupInfo = (text: string) => showBackupToast(text, toastColors.blue);
+export const showBackupSuccessToast = (text: string) => showBackupToast(text, toastColors.green);
+export const showBackupErrorToast = (text: string) => showBackupToast(text, toastColors.red);
+export const showBackupInfoToast = (text: string) => showBackupToast(text, toastColors.blue);
 
 const backupMimeType = "application/octet-stream";
 
@@ -46,26 +46,27 @@ async function shareBackupFile(key: string, mode: BackupExportMode): Promise<boo
   let shareResult = await clientDevice.shareFile(name, text, backupMimeType);
   // Tries again with a ".txt" name, because many browsers share only files of known types.
   if (shareResult === "unavailable") shareResult = await clientDevice.shareFile(`${name}.txt`, text, "text/plain");
-  if (shareResult === "unavailable") showBackupError('This browser can\'t hand files to other apps. Use "Local Save".');
+  if (shareResult === "unavailable")
+    showBackupErrorToast('This browser can\'t hand files to other apps. Use "Local Save".');
   if (shareResult !== "success") return false;
   await storeBackupTime();
   return true;
 }
 
-/** Lets the user choose the kind of backup and where to save it, then creates the backup. */
-export async function openCreateBackupDialog() {
+/** Asks the user for the kind of backup and where to save it, then creates the backup. */
+export async function createLocalBackup() {
   const backupOptions = await the("Navigation").openDialog("CreateBackupDialog", {});
   if (!backupOptions) return;
   const { to, mode, key } = backupOptions;
   if (mode === "private" && key === "") {
-    showBackupError("No key entered");
+    showBackupErrorToast("No key entered");
     return;
   }
   try {
     const isSaved = await (to === "local" ? saveBackupFile : shareBackupFile)(key, mode);
-    if (isSaved) showBackupSuccess("Backup saved");
+    if (isSaved) showBackupSuccessToast("Backup saved");
   } catch (error) {
-    showBackupError(`Error creating backup: ${errorText(error)}`);
+    showBackupErrorToast(`Error creating backup: ${errorText(error)}`);
   }
 }
 
@@ -104,12 +105,12 @@ export function readSummaryOrShowError(text: string, key: string, errorMessage: 
   try {
     const content = readBackup(text, key);
     if (!hasKnownSettings(content)) {
-      showBackupError("No matching preferences found in backup!");
+      showBackupErrorToast("No matching preferences found in backup!");
       return null;
     }
     return summarizeBackup(text, content);
   } catch {
-    showBackupError(errorMessage);
+    showBackupErrorToast(errorMessage);
     return null;
   }
 }
@@ -141,13 +142,13 @@ export async function restoreBackupFromFile() {
   const [file] = await platform().clientDevice.pickFiles("");
   if (!file) return;
   if (!isBackupFileName(file.name)) {
-    showBackupError("Select a .kuvo file");
+    showBackupErrorToast("Select a .kuvo file");
     return;
   }
   const invalidFileError = "Invalid key or corrupt file";
   const text = decodeBackupFile(file.bytes);
   if (text === null) {
-    showBackupError(file.bytes.length > maxBackupBytes ? "This file is too large for a backup" : invalidFileError);
+    showBackupErrorToast(file.bytes.length > maxBackupBytes ? "This file is too large for a backup" : invalidFileError);
     return;
   }
   const navigation = the("Navigation");

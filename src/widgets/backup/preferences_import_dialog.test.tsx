@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestPlatform } from "../../../host/testing.ts";
-import { writeBackup } from "../../services/backup/backup_format.ts";
+import { createBackupText } from "../../services/backup/backup_format.ts";
 import { standIn } from "../../testing.ts";
 import { PageHandleContext } from "../common/page_handle.ts";
 import ConfirmRestoreDialog from "./confirm_restore_dialog.tsx";
@@ -35,7 +35,7 @@ test("warns about scripts in an encrypted backup after decrypting it, before any
   standIn("Navigation", { openDialog: openDialog as never });
   const setValue = vi.spyOn(platform.keyValue, "set");
   const storedSettings = new Map([["kuvo_userScriptsList", '[{"name":"Theirs","enabled":true}]']]);
-  const bytes = new TextEncoder().encode(writeBackup(storedSettings, "key", "private", 5));
+  const bytes = new TextEncoder().encode(createBackupText(storedSettings, "key", "private", 5));
   render(<PreferencesImportDialog bytes={bytes} />);
   fireEvent.change(screen.getByLabelText("Decryption key"), { target: { value: "key" } });
   fireEvent.click(screen.getByRole("button", { name: "Import" }));

@@ -13,7 +13,7 @@ import {
   decodeBackupFile,
   readSummaryOrShowError,
   restoreBackupAndReload,
-  showBackupError,
+  showBackupErrorToast,
   summarizeBackup,
 } from "./local_backup.ts";
 
@@ -50,7 +50,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
   const importBackup = async () => {
     if (isBusy) return;
     if (isProtected && key.trim() === "") {
-      showBackupError("No key entered");
+      showBackupErrorToast("No key entered");
       return;
     }
     const decryptedSummary = readSummaryOrShowError(text, key, "Invalid key or corrupt backup");

@@ -6,6 +6,7 @@ import type { BackupSummary } from "./local_backup.ts";
 declare module "../../config/pages.ts" {
   interface Pages {
     BackupDeleteDialog: object;
+    /** Asks for the key of an encrypted backup. */
     BackupKeyDialog: object;
     /** Asks whether a backup file was saved, because browsers don't report that. */
     ConfirmBackupSavedDialog: { name: string };

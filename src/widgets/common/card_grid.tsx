@@ -130,7 +130,7 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
   });
 
   const renderedCards = cardIndexes.map((index) => (
-    <div key={ids[index]} data-id={ids[index]} style={{ ...layout.getPositionAt(index), width: layout.cardWidth }}>
+    <div key={ids[index]} data-id={ids[index]} style={{ ...layout.getPositionByIndex(index), width: layout.cardWidth }}>
       {children(items[index]!, index)}
     </div>
   ));
@@ -202,7 +202,7 @@ function animateCardMoves(list: HTMLElement, formerLayout: CardLayout, newLayout
   if (window.matchMedia("(prefers-reduced-motion: reduce)").matches) return;
   const cards = getCardElements(list);
   const cardMoves = cards.flatMap((card) => {
-    const [from, to] = [formerLayout, newLayout].map((layout) => layout.getPosition(card.dataset.id!));
+    const [from, to] = [formerLayout, newLayout].map((layout) => layout.getPositionById(card.dataset.id!));
     // Skips cards that come from more than a screen away.
     if (!from || !to || Math.abs(from.top + shift - to.top) > window.innerHeight) return [];
     return [{ card, x: from.left - to.left, y: from.top + shift - to.top }];

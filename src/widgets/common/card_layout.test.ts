@@ -26,7 +26,7 @@ test.each([
   ["with a top group above the divider", makeLayout("abcd", desktopSize, 1, 20), [0, 128, 128, 228], 328],
   ["all below the divider when the top group is empty", makeLayout("ab", phoneSize, 0), [52, 152], 252],
 ])("positions cards %s", (_, layout, tops, totalHeight) => {
-  expect([layout.cardIds.map((_, index) => layout.getPositionAt(index).top), layout.totalHeight]).toEqual([
+  expect([layout.cardIds.map((_, index) => layout.getPositionByIndex(index).top), layout.totalHeight]).toEqual([
     tops,
     totalHeight,
   ]);

@@ -18,8 +18,8 @@ interface LayoutSizes {
 }
 
 /**
- * Computes the positions of the cards in a `CardGrid`. Cards are dealt out from left to right into as many columns as
- * fit. Each column stacks its cards without gaps, so an opened card moves only the cards of its own column. The first
+ * Computes the positions of the cards in a `CardGrid`. Cards are distributed from left to right to as many columns as
+ * fit. Each column stacks its cards directly below each other, so an opened card moves only the cards of its own column. The first
  * `topGroupSize` cards form a group of their own above a divider; null means no divider.
  */
 export class CardLayout {
@@ -47,8 +47,8 @@ export class CardLayout {
   }
 
   /**
-   * Positions the cards from index `startIndex` up to `endIndex` below the height `startTop`. Returns where the longest
-   * column ends.
+   * Positions the cards from index `startIndex` up to, but not including, `endIndex`. The first row begins `startTop`
+   * pixels from the top of the list. Returns where the longest column ends.
    */
   private _positionCards(startIndex: number, endIndex: number, startTop: number, { getHeight }: LayoutSizes): number {
     const columnEnds = new Array<number>(this._columnCount).fill(startTop);
@@ -62,7 +62,7 @@ export class CardLayout {
     return Math.max(...columnEnds);
   }
 
-  getPositionAt(index: number): CardPosition {
+  getPositionByIndex(index: number): CardPosition {
     return { top: this._cardTops[index]!, left: edgePaddingPx + this._getColumn(index) * (this.cardWidth + cardGapPx) };
   }
   private _getColumn(index: number) {
@@ -70,11 +70,11 @@ export class CardLayout {
   }
 
   /** Returns the position of a card or of the divider, or undefined if the list doesn't have this id. */
-  getPosition(id: string): CardPosition | undefined {
+  getPositionById(id: string): CardPosition | undefined {
     if (id === dividerId) return this.dividerTop === null ? undefined : { top: this.dividerTop, left: 0 };
     this._indexById ??= new Map(this.cardIds.map((one, index) => [one, index]));
     const index = this._indexById.get(id);
-    return index === undefined ? undefined : this.getPositionAt(index);
+    return index === undefined ? undefined : this.getPositionByIndex(index);
   }
 
   /** Returns the indexes of the cards that overlap this vertical range. */
@@ -90,11 +90,11 @@ export class CardLayout {
     return overlappingIndexes;
   }
 
-  /** Returns for each column the card at this height, or the last card above it. */
-  findIdsAtHeight(height: number): string[] {
+  /** Returns for each column the card at this distance in px from the top of the list, or the last card above it. */
+  findIdsAtOffset(offset: number): string[] {
     const idByColumn = new Map<number, string>();
     for (let index = 0; index < this._cardTops.length; index++) {
-      if (this._cardTops[index]! <= height) idByColumn.set(this._getColumn(index), this.cardIds[index]!);
+      if (this._cardTops[index]! <= offset) idByColumn.set(this._getColumn(index), this.cardIds[index]!);
     }
     return [...idByColumn.values()];
   }
@@ -121,8 +121,8 @@ export function getScrollShift(
   if (scrollOffset <= 0) return 0;
   const getShifts = (ids: readonly string[]) =>
     ids.flatMap((id) => {
-      const newPosition = newLayout.getPosition(id);
-      return newPosition ? newPosition.top - formerLayout.getPosition(id)!.top : [];
+      const newPosition = newLayout.getPositionById(id);
+      return newPosition ? newPosition.top - formerLayout.getPositionById(id)!.top : [];
     });
   const findCommonShift = (ids: readonly string[]) => {
     const allShifts = getShifts(ids);
@@ -131,11 +131,11 @@ export function getScrollShift(
     return count * 2 > allShifts.length ? shift : 0;
   };
   // Keeps the card at the top edge of the screen in place after a card was opened or closed.
-  if (formerLayout.cardIds === newLayout.cardIds) return findCommonShift(formerLayout.findIdsAtHeight(scrollOffset));
+  if (formerLayout.cardIds === newLayout.cardIds) return findCommonShift(formerLayout.findIdsAtOffset(scrollOffset));
   const isTopVisible = (top: number) => top >= scrollOffset && top < scrollOffset + height;
   if (formerLayout.dividerTop !== null && isTopVisible(formerLayout.dividerTop)) return findCommonShift([dividerId]);
   const visibleIndexes = formerLayout
     .findIndexesBetween(scrollOffset, scrollOffset + height)
-    .filter((index) => isTopVisible(formerLayout.getPositionAt(index).top));
+    .filter((index) => isTopVisible(formerLayout.getPositionByIndex(index).top));
   return findCommonShift(visibleIndexes.map((index) => formerLayout.cardIds[index]!));
 }

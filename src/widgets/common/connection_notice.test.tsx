@@ -89,7 +89,7 @@ test("shows text that the user was typing on a web page when the host ended, so 
   fireEvent.click(screen.getByRole("button", { name: "Reload the app" }));
   expect(reload).toHaveBeenCalledTimes(1);
 
-  // Reloads despite a short unsubmitted value such as an amount, because that is quickly typed again.
+  // Reloads although the user was typing in a single-line field, because a short value is quickly typed again.
   notice.unmount();
   typing.syncWithPageField(null);
   typeInPageField("text", "250");

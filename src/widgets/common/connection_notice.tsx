@@ -168,18 +168,18 @@ const findUnsubmittedFields = () =>
     ...document.querySelectorAll<HTMLInputElement>(`:is([role=dialog], form) :is(${textFieldSelector}), [data-unsent]`),
   ].filter((field) => isEditableField(field) && field.value.trim() !== "");
 
-/** Returns whether the user has unsubmitted text, and whether it is on a visible page. */
-function locateUnsubmittedText(): "in sight" | "out of sight" | null {
+/** Returns whether any of the user's unsubmitted text is on a visible page, or null if there is none. */
+function getUnsubmittedTextVisibility(): "visible" | "hidden" | null {
   const unsubmittedFields = findUnsubmittedFields();
   if (unsubmittedFields.length === 0) return null;
-  return unsubmittedFields.some((field) => field.checkVisibility()) ? "in sight" : "out of sight";
+  return unsubmittedFields.some((field) => field.checkVisibility()) ? "visible" : "hidden";
 }
 
 /**
  * Returns what the user was typing on a web page when the host ended. The web page is lost, but the app's own input
  * element for typing still has the text.
  */
-const findLostDrafts = () =>
+const findLostWebPageDrafts = () =>
   [...document.querySelectorAll<HTMLTextAreaElement>("textarea[data-draft]")]
     .map(({ value }) => value)
     .filter((text) => text.trim() !== "");
@@ -189,21 +189,21 @@ const findLostDrafts = () =>
  * unsubmitted text, they can finish or copy it first.
  */
 function HostRestartedNotice() {
-  const [lostDrafts] = useState(findLostDrafts);
-  const unsubmittedTextLocation = useClockValue(locateUnsubmittedText);
+  const [lostDrafts] = useState(findLostWebPageDrafts);
+  const unsubmittedTextVisibility = useClockValue(getUnsubmittedTextVisibility);
   useEffect(() => {
-    if (!unsubmittedTextLocation && lostDrafts.length === 0) reloadClient();
-  }, [unsubmittedTextLocation, lostDrafts]);
-  if (!unsubmittedTextLocation && lostDrafts.length > 0) {
+    if (!unsubmittedTextVisibility && lostDrafts.length === 0) reloadClient();
+  }, [unsubmittedTextVisibility, lostDrafts]);
+  if (!unsubmittedTextVisibility && lostDrafts.length > 0) {
     return (
       <CopyBeforeReloadNotice title="The game's page has closed" texts={lostDrafts}>
         The app was restarted on your computer and has to reload here. Copy what you were writing:
       </CopyBeforeReloadNotice>
     );
   }
-  if (unsubmittedTextLocation === "out of sight") {
+  if (unsubmittedTextVisibility === "hidden") {
     return (
-      // Keeps clear of the app bar, at the top or bottom edge: its buttons lead to the page with the text.
+      // Leaves the app bar uncovered, whether at the top or bottom edge: its buttons lead to the page with the text.
       <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72 }}>
         The app has to reload. What you wrote on another page isn't stored yet.
         <button type="button" onClick={reloadClient}>
@@ -214,7 +214,7 @@ function HostRestartedNotice() {
   }
   // Shows the notice in a single line, so that it doesn't cover the field in which the user is typing.
   return (
-    unsubmittedTextLocation && (
+    unsubmittedTextVisibility && (
       <div className="k-lost" role="status">
         This page reloads when you are done writing
       </div>

@@ -34,10 +34,10 @@ const maxPreviewCharacters = 280;
  * included.
  */
 function takeFirstParagraphs(paragraphs: readonly string[]): readonly string[] {
-  let totalLetters = 0;
+  let totalCharacters = 0;
   let endIndex = paragraphs.findIndex((text) => {
-    totalLetters += text.length;
-    return totalLetters > maxPreviewCharacters;
+    totalCharacters += text.length;
+    return totalCharacters > maxPreviewCharacters;
   });
   if (endIndex < 0) return paragraphs;
   // Hides a heading at the end, so that it stays with the paragraph below it.

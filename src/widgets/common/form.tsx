@@ -118,17 +118,17 @@ interface SwitchRowProps extends ControlRowProps {
   value: boolean;
   onChange(value: boolean): void;
   disabled?: boolean;
-  /** Whether the switch hides something. It is red while it is on. */
-  hidesContent?: boolean;
+  /** Whether the setting hides something while it is on. The switch is then red instead of the usual colour. */
+  hidesWhenOn?: boolean;
 }
 
-export function SwitchRow({ value, onChange, disabled, hidesContent, ...row }: SwitchRowProps) {
+export function SwitchRow({ value, onChange, disabled, hidesWhenOn, ...row }: SwitchRowProps) {
   const id = useId();
   return (
     <FormRow {...row} labelId={id} controlId={`${id}-switch`}>
       <Switch
         id={`${id}-switch`}
-        className={hidesContent ? "k-hides" : undefined}
+        className={hidesWhenOn ? "k-hides" : undefined}
         checked={value}
         disabled={disabled}
         onChange={(_, on) => onChange(on)}

@@ -1,10 +1,10 @@
 import { createContext, useContext, useState } from "react";
 
-/** Texts shorter than this are shown whole. It is the length of about two lines on a phone. */
-const maxUnshortenedLetters = 116;
+/** Texts with fewer characters are shown whole. This is the length of about two lines on a phone. */
+const minShortenedCharacters = 116;
 const maxPreviewCharacters = 98;
-/** If only this many characters or fewer of the last sentence would be shown, it is left out. */
-const maxFragmentLetters = 12;
+/** If fewer characters than this would remain of the sentence that is cut off, the whole sentence is left out. */
+const minPartialSentenceCharacters = 12;
 
 /** Context with the text that the user searches the page for. */
 export const SearchTextContext = createContext("");
@@ -12,7 +12,7 @@ export const SearchTextContext = createContext("");
 function shortenText(text: string): string {
   const beginning = text.slice(0, text.lastIndexOf(" ", maxPreviewCharacters));
   const end = beginning.lastIndexOf(". ") + 1;
-  return end > beginning.length - maxFragmentLetters ? beginning.slice(0, end) : `${beginning}...`;
+  return end > beginning.length - minPartialSentenceCharacters ? beginning.slice(0, end) : `${beginning}...`;
 }
 
 /**
@@ -22,7 +22,7 @@ function shortenText(text: string): string {
 export function LongText({ text }: { text: string }) {
   const [isExpanded, setIsExpanded] = useState(false);
   const searchText = useContext(SearchTextContext).toLowerCase();
-  if (isExpanded || text.length < maxUnshortenedLetters) return text;
+  if (isExpanded || text.length < minShortenedCharacters) return text;
   const beginning = shortenText(text);
   const matchesSearch = (text: string) => text.toLowerCase().includes(searchText);
   if (matchesSearch(text) && !matchesSearch(beginning)) return text;

@@ -19,6 +19,6 @@ test("shows a full disk on a page dialog that covers the whole phone", () => {
   vi.spyOn(window, "matchMedia").mockReturnValue(phoneMediaQuery as never);
   standIn("SettingsProvider", { appBarTop: true });
   render(<PageDialog title="Quick items">...</PageDialog>);
-  act(() => platform.context.emit("storage", { trouble: "full", unreadable: [] }));
+  act(() => platform.context.emit("storage", { writeError: "full", damagedFiles: [] }));
   expect(screen.getByRole("status").textContent).toContain("disk is full");
 });

@@ -12,8 +12,8 @@ interface PageHandle<A> {
 export const PageHandleContext = createContext<PageHandle<unknown>>({ id: undefined, close: () => undefined });
 
 /**
- * Returns the page or dialog that contains this view. Pages with a result pass their name:
- * `usePageHandle<"JavascriptDialog">()`.
+ * Returns the id of the page or dialog that contains this view, and the function that closes it. Pages with a result
+ * pass their name: `usePageHandle<"JavascriptDialog">()`.
  */
 export const usePageHandle = <N = undefined>() => useContext(PageHandleContext) as PageHandle<DialogResult<N>>;
 

@@ -2,7 +2,7 @@ import { mdiBell, mdiBellOutline, mdiChat, mdiChatOutline, mdiTimer, mdiTimerOut
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { Icon } from "./icon.tsx";
 
-const iconsAndNameByKind: Record<NotificationType, [off: string, on: string, word: string]> = {
+const iconsAndNameByKind: Record<NotificationType, [offIcon: string, onIcon: string, name: string]> = {
   notification: [mdiChatOutline, mdiChat, "Notification"],
   alarm: [mdiBellOutline, mdiBell, "Alarm"],
   timer: [mdiTimerOutline, mdiTimer, "Timer"],

@@ -6,7 +6,7 @@ import { padToTwoDigits } from "../../utils/numbers.ts";
 import { Icon } from "./icon.tsx";
 import { useClockValue } from "./use_clock_value.ts";
 
-const statusStyles = {
+const appearanceByStatus = {
   ok: null,
   hospital: { name: "Hospital", icon: mdiHospital, fill: "var(--mui-fill-hospital)" },
   jail: { name: "Jail", icon: mdiHandcuffs, fill: "var(--mui-fill-jail)" },
@@ -24,14 +24,14 @@ export const StatusColorCounter = observer(() => {
   useEffect(() => (isEnabled ? status?.startStatusColorRequests() : undefined), [status, isEnabled]);
   const statusUntil = isEnabled ? (status?.statusUntil ?? 0) : 0;
   const secondsLeft = useClockValue((now) => Math.max(0, Math.ceil(statusUntil - now / 1000)));
-  const statusLook = statusStyles[status?.statusColor ?? "ok"];
-  if (secondsLeft === 0 || !statusLook) return null;
+  const appearance = appearanceByStatus[status?.statusColor ?? "ok"];
+  if (secondsLeft === 0 || !appearance) return null;
   const hours = Math.floor(secondsLeft / 3600);
   const minutesAndSeconds = `${padToTwoDigits(Math.floor(secondsLeft / 60) % 60)}:${padToTwoDigits(secondsLeft % 60)}`;
   return (
-    <span className="k-counter k-stay" style={{ "--state": statusLook.fill } as CSSProperties}>
-      <Icon path={statusLook.icon} label={statusLook.name} />
-      <b aria-hidden="true">{statusLook.name}</b>
+    <span className="k-counter k-stay" style={{ "--state": appearance.fill } as CSSProperties}>
+      <Icon path={appearance.icon} label={appearance.name} />
+      <b aria-hidden="true">{appearance.name}</b>
       {hours > 0 ? `${hours}:${minutesAndSeconds}` : minutesAndSeconds}
     </span>
   );

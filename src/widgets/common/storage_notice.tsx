@@ -14,34 +14,34 @@ const storageTroubleMessages = {
 
 /** Warns while the user's changes can't be stored. Otherwise lists stored files that were damaged. */
 export function StorageNotice() {
-  const [state, setState] = useState<StorageState>({ trouble: null, unreadable: [] });
+  const [state, setState] = useState<StorageState>({ writeError: null, damagedFiles: [] });
   useEffect(() => {
     const stopListening = platform().on("storage", setState);
     unawaited(platform().storage.emitState(), "storage");
     return stopListening;
   }, []);
 
-  const { trouble, unreadable } = state;
-  if (trouble) {
+  const { writeError, damagedFiles } = state;
+  if (writeError) {
     return (
       <p className="k-storage" {...layoutPartAttribute("storageNotice")} role="status">
-        {storageTroubleMessages[trouble]}
+        {storageTroubleMessages[writeError]}
       </p>
     );
   }
-  if (unreadable.length === 0) return null;
+  if (damagedFiles.length === 0) return null;
   return (
     <div className="k-storage" {...layoutPartAttribute("storageNotice")} role="status">
       <p>
         Some of your stored data was damaged. What can be read is there; a copy for repair lies on your computer:
-        {unreadable.map((path) => (
+        {damagedFiles.map((path) => (
           <span key={path}>
             <br />
             {path}
           </span>
         ))}
       </p>
-      <Button size="small" onClick={() => unawaited(platform().storage.forgetUnreadable(), "storage")}>
+      <Button size="small" onClick={() => unawaited(platform().storage.clearDamagedFiles(), "storage")}>
         OK
       </Button>
     </div>

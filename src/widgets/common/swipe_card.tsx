@@ -38,7 +38,7 @@ let lastWheelEventAt = 0;
 const hasMouse = () => window.matchMedia("(any-hover: hover)").matches;
 
 /** Returns how far the card moves aside for its actions, as a fraction of its width. */
-const getSwipeFraction = (actions: readonly CardAction[]) => Math.min(actions.length, 2) / 4;
+const getActionsFraction = (actions: readonly CardAction[]) => Math.min(actions.length, 2) / 4;
 
 /**
  * A card that the user swipes sideways to uncover actions, with a finger or on a trackpad. For mouse users, `CardMenu`
@@ -46,15 +46,15 @@ const getSwipeFraction = (actions: readonly CardAction[]) => Math.min(actions.le
  */
 export function SwipeCard({ name, startActions = [], endActions = [], children }: Props) {
   const [open, setOpen] = useState<SwipeSide | null>(null);
-  const swipeFractions = { start: getSwipeFraction(startActions), end: getSwipeFraction(endActions) };
-  const { start: startFraction, end: endFraction } = swipeFractions;
+  const actionsFractions = { start: getActionsFraction(startActions), end: getActionsFraction(endActions) };
+  const { start: startFraction, end: endFraction } = actionsFractions;
   const { shift, handlers } = useCardSwipe({
     openSide: open,
     onOpenSide: setOpen,
     startActionsFraction: startFraction,
     endActionsFraction: endFraction,
   });
-  const openOffset = open && `${(open === "start" ? 100 : -100) * swipeFractions[open]}%`;
+  const openOffset = open && `${(open === "start" ? 100 : -100) * actionsFractions[open]}%`;
   const cardOffset = shift === null ? openOffset : `${shift}px`;
   const onPointerDown = (event: PointerEvent) => {
     // Ignores touches on charts, which handle them themselves.
@@ -66,7 +66,7 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
     lastWheelEventAt = timeStamp;
     if (isSameSwipe || Math.abs(deltaX) <= Math.abs(deltaY)) return;
     const newSide = cardPositionsFromLeft[cardPositionsFromLeft.indexOf(open) + Math.sign(deltaX)];
-    if (newSide === null || (newSide && swipeFractions[newSide] > 0)) setOpen(newSide);
+    if (newSide === null || (newSide && actionsFractions[newSide] > 0)) setOpen(newSide);
   };
   const hasCardMenu = hasMouse();
   const closeAndRun = (run: () => void) => {
@@ -77,7 +77,7 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
     actions.length > 0 && (
       <div
         className={`k-pane ${side}`}
-        style={{ width: `${swipeFractions[side] * 100}%` }}
+        style={{ width: `${actionsFractions[side] * 100}%` }}
         aria-hidden={hasCardMenu}
         onFocus={() => setOpen(side)}
         onBlur={() => setOpen(null)}

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry } from "../../config/registry.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 import { theme } from "./theme.ts";
-import Toasts, { addToast, dismissTimedToasts, dismissToasts } from "./toasts.tsx";
+import Toasts, { addToast, closeAllToasts, closeTimedToasts } from "./toasts.tsx";
 
 beforeEach(() => {
   clearRegistry();
@@ -12,7 +12,7 @@ beforeEach(() => {
   render(<Toasts />);
 });
 afterEach(() => {
-  act(dismissToasts);
+  act(closeAllToasts);
   advanceTime(1000);
   vi.useRealTimers();
   vi.restoreAllMocks();
@@ -53,7 +53,7 @@ test("limits the number of short messages and shows each once; toasts with a but
   act(() => screen.getByText("Undo").click());
   advanceTime(300);
   expect(getToastTexts()).toEqual(["Requesting", "A waste"]);
-  act(dismissTimedToasts);
+  act(closeTimedToasts);
   advanceTime(300);
   expect(getToastTexts()).toEqual(["Requesting"]);
 });

@@ -75,15 +75,15 @@ const isShortToast = ({ seconds, action, content, isClosing }: Toast) =>
 
 const toastList = new ToastList();
 export const addToast = toastList.addToast;
-export const dismissToasts = toastList.closeAllToasts;
-export const dismissTimedToasts = toastList.closeTimedToasts;
+export const closeAllToasts = toastList.closeAllToasts;
+export const closeTimedToasts = toastList.closeTimedToasts;
 
 /**
  * Shows the app's short messages ("toasts").
  *
  * Any code can show one with `showToast` (`src/utils/toasts.ts`), or with `showBrowserToast` for what the user does in
  * the in-app browser. A toast with a `subject` replaces an earlier one about the same subject, such as "set" and then
- * "cancelled". Toasts with `atTop` are for urgent news and appear at the upper edge over everything. `copyText` copies
+ * "cancelled". Toasts with `isAtTop` are for urgent news and appear at the upper edge over everything. `copyText` copies
  * a text and shows a toast with the result.
  *
  * Toasts are rendered outside of the app's root element, because an open dialog hides everything in there from screen
@@ -101,7 +101,7 @@ const Toasts = () =>
 /** The toasts at the lower edge. In split screen, toasts about the browser appear on the browser's side. */
 const ToastStacks = observer(() => {
   const browser = find("WebViewProvider");
-  const lowerToasts = toastList.toasts.filter(({ atTop }) => !atTop);
+  const lowerToasts = toastList.toasts.filter(({ isAtTop }) => !isAtTop);
   if (!browser?.webViewSplitActive) return <ToastStack toasts={lowerToasts} insetInline="0 0" />;
   const [leftHalf, rightHalf] = ["0 50%", "50% 0"] as const;
   const isBrowserLeft = browser.splitScreenPosition === "left";
@@ -122,7 +122,7 @@ export default Toasts;
 
 const TopToastStack = observer(() => (
   <div className="k-toasts k-at-top" {...layoutPartAttribute("movingItems")}>
-    {toastList.toasts.filter(({ atTop }) => atTop).map(renderToast)}
+    {toastList.toasts.filter(({ isAtTop }) => isAtTop).map(renderToast)}
   </div>
 ));
 

@@ -9,8 +9,8 @@ const glideAfterReleaseMs = 120;
  */
 const maxPauseBeforeReleaseMs = 80;
 
-let isSwipingCard = false;
-const preventScroll = (event: Event) => isSwipingCard && event.preventDefault();
+let isScrollPrevented = false;
+const preventScroll = (event: Event) => isScrollPrevented && event.preventDefault();
 
 /**
  * Stops the browser from scrolling while a finger swipes a card sideways. With `onlySwipes`, for elements that don't
@@ -18,7 +18,7 @@ const preventScroll = (event: Event) => isSwipingCard && event.preventDefault();
  * tap.
  */
 export function preventScrollDuringSwipe({ currentTarget }: PointerEvent, onlySwipes: boolean) {
-  isSwipingCard = onlySwipes;
+  isScrollPrevented = onlySwipes;
   // Registers the listener directly, because React's `touchmove` listeners are passive and can't prevent scrolling.
   currentTarget.addEventListener("touchmove", preventScroll, { passive: false });
 }
@@ -64,7 +64,7 @@ export function useCardSwipe({
     [-endActionsFraction * clientWidth, startActionsFraction * clientWidth] as const;
   const endSwipe = ({ currentTarget }: PointerEvent) => {
     currentTarget.removeEventListener("touchmove", preventScroll);
-    isSwipingCard = false;
+    isScrollPrevented = false;
     pressRef.current = null;
     setShift(null);
   };
@@ -89,7 +89,7 @@ export function useCardSwipe({
       if (press.currentShift === null) {
         if (Math.abs(dx) < minSwipePx || Math.abs(dx) < Math.abs(dy)) return;
         event.currentTarget.setPointerCapture(event.pointerId);
-        isSwipingCard = true;
+        isScrollPrevented = true;
       }
       const [left, right] = getShiftRange(event);
       const newShift = Math.max(left, Math.min(right, press.startShift + dx));

@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { Icon } from "../common/icon.tsx";
 import { DrawerHeader } from "./drawer_header.tsx";
-import { sectionLabels } from "./section_labels.ts";
+import { labelAndIconBySection } from "./section_labels.ts";
 
 /** Content of the drawer: the header, and links to all sections in the order that the user has chosen. */
 export const DrawerMenu = observer(() => {
@@ -29,8 +29,8 @@ export const DrawerMenu = observer(() => {
                 drawerState.openSection(section);
               }}
             >
-              <Icon path={sectionLabels[section].icon} />
-              {sectionLabels[section].label}
+              <Icon path={labelAndIconBySection[section].icon} />
+              {labelAndIconBySection[section].label}
             </a>
           ),
         )}

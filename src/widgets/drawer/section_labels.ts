@@ -19,7 +19,7 @@ import {
 import type { DrawerSection } from "../../models/drawer_section.ts";
 
 /** Label and icon of each entry of the drawer. */
-export const sectionLabels: Record<DrawerSection, { label: string; icon: string }> = {
+export const labelAndIconBySection: Record<DrawerSection, { label: string; icon: string }> = {
   profile: { label: "Profile", icon: mdiAccount },
   travel: { label: "Travel", icon: mdiAirport },
   chaining: { label: "Chaining", icon: mdiLinkVariant },

@@ -7,16 +7,16 @@ const useCurrentGameHour = () => useClockValue((now) => new Date(now).getUTCHour
 
 interface Props {
   /** Activity in each of the 24 hours of the game's day, from 0 to 1. */
-  hours: readonly number[];
+  hourlyActivity: readonly number[];
 }
 
 /** Bar chart of somebody's usual activity, with a bar for each hour. */
-export function HourlyActivityBars({ hours }: Props) {
+export function HourlyActivityBars({ hourlyActivity }: Props) {
   const currentHour = useCurrentGameHour();
   return (
     <div aria-hidden="true">
       <div className="k-hours k-hours-bars">
-        {hours.map((value, hour) => {
+        {hourlyActivity.map((value, hour) => {
           const barHeightPx = Math.max(2, Math.min(1, Math.max(0, value)) * 56);
           const style = { "--high": `${barHeightPx}px`, "--much": hour === currentHour ? 1 : 0.35 };
           return <i key={padToTwoDigits(hour)} style={style as CSSProperties} />;
@@ -32,13 +32,13 @@ export function HourlyActivityBars({ hours }: Props) {
 }
 
 /** Usual activity as a row with a field for each hour. The busiest hour is the darkest. */
-export function ActivityHeatmap({ hours }: Props) {
+export function ActivityHeatmap({ hourlyActivity }: Props) {
   const currentHour = useCurrentGameHour();
-  const [minActivity, maxActivity] = [Math.min(...hours), Math.max(...hours)];
+  const [minActivity, maxActivity] = [Math.min(...hourlyActivity), Math.max(...hourlyActivity)];
   return (
     <div>
       <div className="k-hours k-hours-heat">
-        {hours.map((value, hour) => {
+        {hourlyActivity.map((value, hour) => {
           const relativeActivity = maxActivity > minActivity ? (value - minActivity) / (maxActivity - minActivity) : 0;
           const style = { "--much": 0.08 + 0.92 * relativeActivity ** 1.5 } as CSSProperties;
           const text = `${padToTwoDigits(hour)}:00 ZCT: ${Math.round(value * 100)}% active`;

@@ -11,6 +11,6 @@ export const FactionActivity = observer(({ factionId }: { factionId: number }) =
     factionId,
   );
   if (isLoading) return <LoadingSkeleton rows={1} />;
-  if (pattern?.hasData) return <ActivityHeatmap hours={pattern.hourly()} />;
+  if (pattern?.hasData) return <ActivityHeatmap hourlyActivity={pattern.hourly()} />;
   return <p className="k-t12 k-quiet">{pattern ? "No activity data" : "FFScouter sent no data"}</p>;
 });

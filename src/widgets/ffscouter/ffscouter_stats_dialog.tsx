@@ -91,7 +91,7 @@ const RequestErrorMessage = ({
         {message}
       </b>
       {code === null ? (
-        <Button variant="outlined" onClick={() => unawaited(state.fetchDetails(), "battle score")}>
+        <Button variant="outlined" onClick={() => unawaited(state.fetchStats(), "battle score")}>
           Try again
         </Button>
       ) : isKeyUnregistered ? (
@@ -140,7 +140,7 @@ function BattleScoreStats({ stats }: { stats: FFScouterPlayerStats }) {
             <b>
               {new TimeFormatter(updatedAt, "h24", "localTime").formatDayMonth} {updatedAt.getFullYear()}
             </b>
-            <p className="k-t12">{Math.trunc((clock.seconds() - lastUpdated!) / daySeconds)} days ago</p>
+            <p className="k-t12">{Math.trunc((clock.epochSeconds() - lastUpdated!) / daySeconds)} days ago</p>
           </div>
         </>
       )}

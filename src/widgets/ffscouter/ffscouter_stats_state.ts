@@ -24,10 +24,10 @@ export class FFScouterStatsState {
   constructor(playerId: number) {
     this._playerId = playerId;
     makeAutoObservable(this, { outcome: observableRef }, { autoBind: true });
-    unawaited(this.fetchDetails(), "battle score");
+    unawaited(this.fetchStats(), "battle score");
   }
 
-  async fetchDetails() {
+  async fetchStats() {
     const requestNumber = ++this._latestRequestNumber;
     if (!canUseFFScouter()) {
       const hasUserAgreed = the("SettingsProvider").ffScouterEnabledStatus === 1;
@@ -48,7 +48,7 @@ export class FFScouterStatsState {
    */
   async openInfoDialog(dialogProps: Pages["FFScouterInfoDialog"]) {
     await the("Navigation").openDialog("FFScouterInfoDialog", dialogProps);
-    await this.fetchDetails();
+    await this.fetchStats();
   }
 
   disableFFScouter() {

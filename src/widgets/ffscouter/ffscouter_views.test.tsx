@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
-import { onFFScouterKeyRegistered } from "../../providers/ffscouter/ffscouter_access.ts";
+import { forgetFFScouterKeyRefusal } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";
 import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -32,7 +32,13 @@ beforeEach(async () => {
   const request = async () => {
     requestCount++;
     const { status = 200, body } = response;
-    return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) };
+    return {
+      status,
+      reason: "",
+      headers: {},
+      setCookieHeaders: [],
+      body: new TextEncoder().encode(JSON.stringify(body)),
+    };
   };
   Object.defineProperty(platform, "http", { value: { request } });
   settings = register("SettingsProvider", new SettingsProvider());
@@ -129,7 +135,7 @@ test("shows a badge after the user's key was registered, although the first requ
   render(<FFScouterActivityBadge playerId={5} />);
   await vi.waitFor(() => expect(requestCount).toBe(1));
   response = createActivityResponse([1]);
-  await act(async () => onFFScouterKeyRegistered());
+  await act(async () => forgetFFScouterKeyRefusal());
   await screen.findByRole("button", { name: "Usually online at this hour" });
 });
 

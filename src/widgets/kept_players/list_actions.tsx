@@ -7,10 +7,10 @@ import type { RefreshRun } from "../../providers/refresh/player_refresher.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
-import { useCanCancel } from "../common/use_can_cancel.ts";
+import { useCanCancelAfterDelay } from "../common/use_can_cancel_after_delay.ts";
 
 interface ListRefreshProps {
-  list: Pick<StoredPlayerList<{ name: string | null }>, "name" | "runningRefresh" | "updateAllPlayers">;
+  list: Pick<StoredPlayerList<{ name: string | null }>, "name" | "runningRefresh" | "refreshAllPlayers">;
   /** Verb for the success message, such as "updated". */
   successVerb: string;
 }
@@ -44,7 +44,7 @@ export const ListActions = ({ onAdd, ...refresh }: ListRefreshProps & { onAdd():
 const RefreshAllButton = observer((props: ListRefreshProps) => {
   const { list } = props;
   const runningUpdate = list.runningRefresh;
-  const canStop = useCanCancel(runningUpdate);
+  const canStop = useCanCancelAfterDelay(runningUpdate);
   if (runningUpdate) {
     const stopRefresh = () => canStop && runningUpdate.stop();
     return (
@@ -54,7 +54,7 @@ const RefreshAllButton = observer((props: ListRefreshProps) => {
       </Button>
     );
   }
-  const refreshAll = async () => showRefreshOutcome(await list.updateAllPlayers(), props);
+  const refreshAll = async () => showRefreshOutcome(await list.refreshAllPlayers(), props);
   return (
     <Button variant="outlined" startIcon={<Icon path={mdiRefresh} />} onClick={() => unawaited(refreshAll, list.name)}>
       Refresh all

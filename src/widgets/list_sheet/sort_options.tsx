@@ -106,9 +106,9 @@ interface OkayPlayersSortProps<T extends string> {
   orderLabel: string;
   orderHelp: string;
   areOkayPlayersFirst: boolean;
-  order: T;
+  okayPlayersOrder: T;
   onOkayPlayersFirstChange(isAtTop: boolean): void;
-  onOrderChange(order: T): void;
+  onOkayPlayersOrderChange(order: T): void;
 }
 
 /**
@@ -122,9 +122,9 @@ export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortP
     orderLabel,
     orderHelp,
     areOkayPlayersFirst,
-    order,
+    okayPlayersOrder,
     onOkayPlayersFirstChange,
-    onOrderChange,
+    onOkayPlayersOrderChange,
   } = props;
   return (
     <section className="ls-box">
@@ -138,9 +138,9 @@ export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortP
         <SelectRow
           label={orderLabel}
           help={orderHelp}
-          value={getSortForOkayPlayers(order) as T}
+          value={getSortForOkayPlayers(okayPlayersOrder) as T}
           options={sorts.filter(([sort]) => !isHospitalSort(sort))}
-          onChange={onOrderChange}
+          onChange={onOkayPlayersOrderChange}
         />
       )}
     </section>

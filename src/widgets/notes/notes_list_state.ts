@@ -11,7 +11,7 @@ export type NoteSort = (typeof noteSorts)[number];
 const colorSortOrder = ["red", "orange", "green", "z"];
 const getColorRank = (color: string) => colorSortOrder.indexOf(color) + 1 || colorSortOrder.length + 1;
 
-const getSortKey: Record<NoteSort, (note: PlayerNote) => string | number> = {
+const sortValueGetters: Record<NoteSort, (note: PlayerNote) => string | number> = {
   name: ({ playerName, playerId }) => playerName?.toLowerCase() ?? playerId,
   date: ({ updatedAt }) => updatedAt.getTime(),
   color: ({ color }) => getColorRank(color),
@@ -31,7 +31,7 @@ export class NotesListState {
 
   get visibleNotes(): PlayerNote[] {
     const searchText = this.query.toLowerCase();
-    const getKey = getSortKey[this.sort];
+    const getKey = sortValueGetters[this.sort];
     const direction = this.isAscending ? 1 : -1;
     return [...the("PlayerNotesController").notes.values()]
       .filter(

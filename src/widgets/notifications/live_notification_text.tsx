@@ -11,6 +11,7 @@ import { EarliestReturnAfterFlight } from "../travel/travel_return.tsx";
 
 interface Props {
   body: string;
+  /** Start and end of the flight or race in epoch milliseconds. `flight` is set only for flights. */
   live: NonNullable<ShownNotification["live"]>;
 }
 

@@ -16,7 +16,7 @@ import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { Sheet } from "../common/sheet.tsx";
 import { EmptyMessage } from "../common/status_messages.tsx";
-import { dismissTimedToasts } from "../common/toasts.tsx";
+import { closeTimedToasts } from "../common/toasts.tsx";
 import { DeviceNotificationsRow } from "./device_notifications_row.tsx";
 import { LiveNotificationText } from "./live_notification_text.tsx";
 import { getNotificationIcon } from "./notification_icons.ts";
@@ -29,7 +29,7 @@ export const NotificationSheet = observer(() => {
   // Closes toasts, which would cover the notifications and mostly repeat them. Toasts without a time limit stay, for
   // example about a message that couldn't be sent.
   useEffect(() => {
-    if (isTrayOpen) dismissTimedToasts();
+    if (isTrayOpen) closeTimedToasts();
   }, [isTrayOpen]);
   return (
     <Sheet open={isTrayOpen} onClose={tray.close} label="Notifications">

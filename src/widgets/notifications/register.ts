@@ -44,10 +44,10 @@ export const notificationsFeature: Feature = {
     return updateNotificationsOnReturn();
   },
   onResumed: updateNotificationsOnReturn,
-  async onAnotherPlayer(id) {
-    const { dismissToasts } = await import("../common/toasts.tsx");
+  async onDifferentPlayerSignedIn(id) {
+    const { closeAllToasts } = await import("../common/toasts.tsx");
     // Removes toasts without a time limit, such as one about a message that couldn't be sent.
-    dismissToasts();
+    closeAllToasts();
     await cancelAlertsOfOtherPlayers(id);
   },
 };

@@ -5,7 +5,7 @@ import "./notifications.css";
 
 /** Warns below the switch of an alert that the local game's alert server doesn't support. */
 export const UnsupportedAlertWarning = () =>
-  platform().config.localCloud && (
+  platform().config.usesLocalCloud && (
     <span className="k-never-sent k-orange">
       <Icon path={mdiAlert} size="s" /> The local game never sends this alert.
     </span>

@@ -20,7 +20,7 @@ interface Props {
 }
 
 /** Returns the time until the release as "2h 05m", "01m 01s" or "59 sec", or an empty string after it. */
-function formatReleaseTime(seconds: number): string {
+function formatTimeUntilRelease(seconds: number): string {
   if (seconds <= -releaseDelaySeconds) return "";
   const secondsLeft = Math.max(1, seconds);
   if (secondsLeft < 60) return `${padToTwoDigits(secondsLeft)} sec`;
@@ -30,14 +30,14 @@ function formatReleaseTime(seconds: number): string {
     : `${Math.floor(secondsLeft / 3600)}h ${minutes}m`;
 }
 
-const hospitalStyle = {
+const hospitalAppearance = {
   color: "#E57373",
   icon: mdiHospital,
   tone: "k-red",
   label: "In hospital",
   releasedIcon: mdiExitRun,
 };
-const jailStyle = {
+const jailAppearance = {
   color: "#A1887F",
   icon: mdiHandcuffs,
   tone: "k-brown",
@@ -56,10 +56,10 @@ export function LifeBar({
   reminderButton,
 }: Props) {
   const releaseText = useClockValue((now) =>
-    releaseAt > 0 ? formatReleaseTime(releaseAt - Math.floor(now / 1000)) : "",
+    releaseAt > 0 ? formatTimeUntilRelease(releaseAt - Math.floor(now / 1000)) : "",
   );
   const isReleased = releaseAt > 0 && releaseText === "";
-  const confinement = isJailed ? jailStyle : hospitalStyle;
+  const confinement = isJailed ? jailAppearance : hospitalAppearance;
   const lifeText = isLifeUnknown ? "Okay" : (currentLife ?? "?");
   const lifeFraction = currentLife && maximumLife ? currentLife / maximumLife : 0;
   return (

@@ -32,10 +32,11 @@ import {
 import type { IconKey } from "../../models/profile/zendra_icons.ts";
 import type { BadgeTone } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
-import { SteppedIcon } from "./stepped_icon.tsx";
+import { IconWithLevel } from "./icon_with_level.tsx";
 
 /**
- * Status icons that don't belong to a series. They are coloured only if something waits for the user or has gone wrong.
+ * Status icons that don't belong to `statusIconSeries`. They are coloured only if something waits for the user or has
+ * gone wrong.
  */
 const singleStatusIcons: Partial<Record<IconKey, [path: string, tone?: BadgeTone]>> = {
   icon3: [mdiStarCircleOutline],
@@ -67,7 +68,7 @@ const singleStatusIcons: Partial<Record<IconKey, [path: string, tone?: BadgeTone
 };
 
 /** Series of five icons for growing amounts of the same thing. `first` is the number of the series' first icon. */
-const steppedStatusIcons: [first: number, path: string][] = [
+const statusIconSeries: [first: number, path: string][] = [
   [39, mdiFlash],
   [44, mdiMedicalBag],
   [49, mdiPill],
@@ -80,9 +81,9 @@ export function StatusIcon({ id }: { id: IconKey }) {
   const singleIcon = singleStatusIcons[id];
   if (singleIcon) return <Icon path={singleIcon[0]} className={singleIcon[1] && `k-${singleIcon[1]}`} />;
   const iconNumber = Number(id.slice(4));
-  const iconSeries = steppedStatusIcons.find(([first]) => iconNumber >= first && iconNumber < first + 5);
+  const iconSeries = statusIconSeries.find(([first]) => iconNumber >= first && iconNumber < first + 5);
   return iconSeries ? (
-    <SteppedIcon path={iconSeries[1]} step={iconNumber - iconSeries[0] + 1} />
+    <IconWithLevel path={iconSeries[1]} step={iconNumber - iconSeries[0] + 1} />
   ) : (
     <Icon path={mdiBiohazard} />
   );

@@ -28,7 +28,7 @@ export const ProfileCheckCard = observer(({ check }: { check: ProfileCheckState 
       {profileOrError instanceof ApiError ? (
         <p className="ck-first ck-failed" role="alert">
           <span className="k-grow">Error contacting API ({profileOrError.zendraErrorDetails})</span>
-          <Button onClick={check.reloadProfile}>Try again</Button>
+          <Button onClick={check.clearAndReloadProfile}>Try again</Button>
         </p>
       ) : (
         profileOrError && <ProfileCheckCardContent playerData={profileOrError} isAttack={isAttackPage} />
@@ -48,7 +48,7 @@ const ProfileCheckCardContent = observer(
         <StrengthRow playerData={playerData} />
         <ProfileCheckNotes playerId={profile.playerId} name={profile.name} />
         {the("SettingsProvider").extraPlayerNetworth && <NetworthRow profile={profile} />}
-        {platform().config.makers.includes(profile.playerId) && (
+        {platform().config.developerIds.includes(profile.playerId) && (
           <p className="ck-line k-pink">
             <img src="/images/icon.svg" alt="" width={16} height={16} />
             Hi! Thank you for using Zendra Kuvo!

@@ -23,7 +23,7 @@ export function profileCheckModule(page: TabPage): PageModule {
   return {
     gamePages,
     panel: {
-      at: "top",
+      position: "top",
       View: observer(() => {
         const { profileOrError } = profileCheck;
         useRetries(

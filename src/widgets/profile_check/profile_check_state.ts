@@ -35,7 +35,7 @@ export class ProfileCheckState {
     );
     this._stopWatchingPlayerId = reaction(
       () => [this.playerId, the("UserController").playerId].join(),
-      this.reloadProfile,
+      this.clearAndReloadProfile,
       {
         fireImmediately: true,
       },
@@ -77,7 +77,8 @@ export class ProfileCheckState {
     return isOtherPlayer ? null : profileOrError;
   }
 
-  reloadProfile() {
+  /** Removes the shown data, then loads the data of the current player. */
+  clearAndReloadProfile() {
     this._setLoadedPlayer(null);
     this.refreshProfile();
   }

@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { find } from "../../config/registry.ts";
 import { battleStats, type Spy } from "../../providers/spies/spy.ts";
 import type { ProfileWithSummary } from "../../providers/strength/profile_cache.ts";
-import { getStrength } from "../../providers/strength/strength.ts";
+import { getPlayerStrength } from "../../providers/strength/strength.ts";
 import { getStatTone } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
@@ -19,7 +19,7 @@ const npcIds = [4, 10, 15, 17, 19, 20];
 /** Shows how strong a player is and whether they are online, with a button for the user's lists. */
 export const StrengthRow = observer(({ playerData: { profile, summary } }: { playerData: ProfileWithSummary }) => {
   const { playerId, name: playerName, factionId, lastActionStatus: status, lastActionRelative: relative } = profile;
-  const strength = getStrength({ playerId, playerName, estimate: summary.estimate });
+  const strength = getPlayerStrength({ playerId, playerName, estimate: summary.estimate });
   const spy = strength.source === "spy" ? find("SpiesController")?.findSpy(String(playerId), playerName) : undefined;
   const isNpc = npcIds.includes(playerId) && !spy;
   return (

@@ -8,7 +8,7 @@ import {
 } from "../../services/external/revive_services.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
-import { reviveServiceSettings } from "./revive_service_settings.ts";
+import { enablingSettingByReviveService } from "./revive_service_settings.ts";
 import { reviveTexts } from "./revive_texts.ts";
 
 /**
@@ -18,7 +18,7 @@ import { reviveTexts } from "./revive_texts.ts";
 export function getReviveActions(profile: OwnProfileExtended | null) {
   const settings = the("SettingsProvider");
   const enabledServices = reviveServiceNames.filter(
-    (name) => settings[reviveServiceSettings[name]] && isReviveServiceConfigured(name),
+    (name) => settings[enablingSettingByReviveService[name]] && isReviveServiceConfigured(name),
   );
   return enabledServices.map((service) => ({
     icon: reviveTexts[service].icon,

@@ -30,7 +30,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
     };
   }, []);
   const { icon, description, forumPath = "" } = reviveTexts[service];
-  const chatUrl = platform().config.services[`revive_${service}_chat`] ?? "";
+  const chatUrl = platform().config.serviceUrls[`revive_${service}_chat`] ?? "";
   const isRequestPending = isReviveRequestPending(service);
 
   const requestReviveAndClose = async () => {
@@ -43,7 +43,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
   };
   const openChat = () => {
     const { clientDevice } = platform();
-    if (clientDevice.canOpenUrl(chatUrl)) clientDevice.openExternally(chatUrl);
+    if (clientDevice.canOpenUrl(chatUrl)) clientDevice.openUrlExternally(chatUrl);
   };
   const contentByPlaceholder: Record<string, ReactNode> = {
     forum: (

@@ -39,7 +39,7 @@ const reviveRequest = {
   price: "2 Xanax",
   isDialogOpen: () => true,
 } as const;
-const successResponse = { status: 201, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
+const successResponse = { status: 201, reason: "", headers: {}, setCookieHeaders: [], body: new Uint8Array() };
 
 test("sends only one request until the service has answered, however often the user taps", async () => {
   const pendingResponse = Promise.withResolvers<typeof successResponse>();

@@ -8,7 +8,7 @@ import {
   type ReviveServiceName,
 } from "../../services/external/revive_services.ts";
 import { countryCheck } from "../../services/player_location.ts";
-import { showToastIfInterrupted } from "../../services/reload_client.ts";
+import { showToastIfReloadInterrupts } from "../../services/reload_client.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -74,7 +74,7 @@ export async function requestRevive({
   }
   const request = { profile, price, hospitalCountry: countryCheck(description, state) };
   unawaited(async () => {
-    const { text, isAccepted: isSuccess } = await showToastIfInterrupted(
+    const { text, isAccepted: isSuccess } = await showToastIfReloadInterrupts(
       callMedic(serviceName, request),
       createOutcomeToast(getNoResponseText(serviceName), false),
     );
@@ -91,7 +91,7 @@ async function fetchUserAsPatient(): Promise<Patient | null> {
   return state && { playerId, name, faction: state.faction, travel: state.travel, status: state.status };
 }
 
-const revivePriceSettings = {
+const priceSettingByReviveService = {
   nuke: "reviveNukePrice",
   uhc: "reviveUhcPrice",
   wtf: "reviveWtfPrice",
@@ -100,4 +100,5 @@ const revivePriceSettings = {
   combat_ready: "reviveCombatReadyPrice",
 } as const;
 
-export const getRevivePrice = (name: ReviveServiceName): string => the("SettingsProvider")[revivePriceSettings[name]];
+export const getRevivePrice = (name: ReviveServiceName): string =>
+  the("SettingsProvider")[priceSettingByReviveService[name]];

@@ -1,7 +1,7 @@
 import type { ReviveServiceName } from "../../services/external/revive_services.ts";
 
 /** The setting that enables each revive service. */
-export const reviveServiceSettings = {
+export const enablingSettingByReviveService = {
   nuke: "useNukeRevive",
   uhc: "useUhcRevive",
   wtf: "useWtfRevive",

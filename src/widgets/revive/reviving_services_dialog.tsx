@@ -7,7 +7,7 @@ import {
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import { SettingSwitchRow } from "../common/setting_switch_row.tsx";
-import { reviveServiceSettings } from "./revive_service_settings.ts";
+import { enablingSettingByReviveService } from "./revive_service_settings.ts";
 
 /** Lets the user choose which revive services the app offers while they are in hospital. */
 export default function RevivingServicesDialog() {
@@ -21,7 +21,7 @@ export default function RevivingServicesDialog() {
       {reviveServiceNames.map((name) => (
         <SettingSwitchRow
           key={name}
-          field={reviveServiceSettings[name]}
+          field={enablingSettingByReviveService[name]}
           label={`${getReviveServiceLabel(name)} Reviving Services`}
           help={
             isReviveServiceConfigured(name) ? undefined : "Not offered: the app's configuration has no address for it."

@@ -7,7 +7,7 @@ const tilesPerPage = 2 * columnCount;
 interface Props {
   /** Elements with a React key each. */
   tiles: readonly ReactNode[];
-  /** Width of a tile in rem. */
+  /** Width and height of a tile in rem. */
   tileWidth: number;
   tileHeight: number;
 }

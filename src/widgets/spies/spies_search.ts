@@ -28,7 +28,7 @@ export class SpiesSearch {
   get matchingSpies(): Spy[] {
     const searchText = this.query.trim().toLowerCase();
     return this._spiesSortedByName
-      .filter(({ spy, lowerCaseName: found }) => found.includes(searchText) || spy.playerId.includes(searchText))
+      .filter(({ spy, lowerCaseName }) => lowerCaseName.includes(searchText) || spy.playerId.includes(searchText))
       .map(({ spy }) => spy);
   }
 }

@@ -25,7 +25,7 @@ type StatsTab = "spied" | "estimated" | "battleScore" | "ovik";
  */
 function hasBattleScoreTab(): boolean {
   const { ffScouterEnabledStatus, ffScouterEnabledStatusRemoteConfig } = the("SettingsProvider");
-  const { ffscouter } = platform().config.services;
+  const { ffscouter } = platform().config.serviceUrls;
   return ffScouterEnabledStatus !== 0 && ffScouterEnabledStatusRemoteConfig && ffscouter !== undefined;
 }
 

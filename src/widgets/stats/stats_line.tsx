@@ -3,7 +3,7 @@ import { mdiHistory, mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { getStrength, type PlayerWithEstimate, type Strength } from "../../providers/strength/strength.ts";
+import { getPlayerStrength, type PlayerStrength, type PlayerWithEstimate } from "../../providers/strength/strength.ts";
 import type { ProfileSummary } from "../../providers/strength/training.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -11,13 +11,13 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { TrainingComparisonLine } from "./training_comparison_line.tsx";
 
-const strengthSourceLabels: Record<Strength["source"], string> = {
+const strengthSourceLabels: Record<PlayerStrength["source"], string> = {
   spy: "",
   battleScore: "(FFS)",
   estimate: "(EST)",
   nowhere: "",
 };
-const getColorClass = ({ tone }: Pick<Strength, "tone">) => (tone ? `k-${tone}` : "");
+const getColorClass = ({ tone }: Pick<PlayerStrength, "tone">) => (tone ? `k-${tone}` : "");
 
 interface Props {
   player: PlayerWithEstimate;
@@ -27,7 +27,7 @@ interface Props {
 
 /** Shows a player's strength in one line of their card, with a button that opens the `StatsDialog`. */
 export const StatsLine = observer(({ player, profileSummary }: Props) => {
-  const strength = getStrength({ estimate: profileSummary?.estimate, ...player });
+  const strength = getPlayerStrength({ estimate: profileSummary?.estimate, ...player });
   const { source, tone } = strength;
   const { playerId, playerName } = player;
   return (
@@ -41,7 +41,7 @@ export const StatsLine = observer(({ player, profileSummary }: Props) => {
   );
 });
 
-export function StrengthText({ strength }: { strength: Strength }) {
+export function StrengthText({ strength }: { strength: PlayerStrength }) {
   const { source, displayText, isPartial, ignoredSpyAgeMonths: oldSpyMonths } = strength;
   const color = getColorClass(strength);
   if (source === "nowhere") return <i className="k-quiet">unk stats</i>;
@@ -66,7 +66,7 @@ function OldSpyReportMark({ months, color }: { months: number; color: string }) 
 }
 
 /** Button that opens the `StatsDialog`, which shows everything known about a player's strength. */
-export const StatsButton = ({ tone, ...player }: Pages["StatsDialog"] & Pick<Strength, "tone">) => (
+export const StatsButton = ({ tone, ...player }: Pages["StatsDialog"] & Pick<PlayerStrength, "tone">) => (
   <IconButton
     isSmall
     size="s"

@@ -5,7 +5,7 @@ import { Item } from "../../models/items/items_model.ts";
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import {
   getDepartureReminderId,
-  getValidDelays,
+  getPossibleDelayMinutes,
   parseDepartureReminderId,
 } from "../../services/travel/delayed_departures.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
@@ -36,7 +36,12 @@ afterEach(async () => {
 });
 
 const getPendingNotifications = async () =>
-  (await app.notifications.pending()).map(({ id, at, title, body }) => [id, (at - nowMs) / minuteMs, title, body]);
+  (await app.notifications.getScheduledNotifications()).map(({ id, at, title, body }) => [
+    id,
+    (at - nowMs) / minuteMs,
+    title,
+    body,
+  ]);
 const tapButton = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 
 test.each([
@@ -44,7 +49,7 @@ test.each([
   [3, [5, 10, 20, 30]],
   [-40, [30]],
 ])("offers only shifts into the future: a departure in %i min can move by %j", (minutes, expected) => {
-  expect(getValidDelays(nowMs + minutes * minuteMs, nowMs)).toEqual(expected);
+  expect(getPossibleDelayMinutes(nowMs + minutes * minuteMs, nowMs)).toEqual(expected);
 });
 
 test("creates a different reminder id for each country and item, from which both can be read again", () => {
@@ -95,8 +100,10 @@ test("sets the reminder even if the dialog is closed right after the tap", async
   render(<DelayedTravelDialog {...departure} />);
   tapButton("Set boarding call alarm");
   cleanup();
-  await vi.waitFor(async () => expect(await app.alarms.pending()).toMatchObject([{ at: nowMs + 60 * minuteMs }]));
-  // Afterwards only the alarm itself has the time.
+  await vi.waitFor(async () =>
+    expect(await app.alarms.getScheduledAlarms()).toMatchObject([{ at: nowMs + 60 * minuteMs }]),
+  );
+  // The closed dialog's planned departure is deleted then, because the alarm has its own copy of the time.
   await vi.waitFor(() =>
     expect(the("DepartureReminders").reminders.getEventTime(getDepartureReminderId(departure))).toBeNull(),
   );
@@ -119,11 +126,11 @@ test("names the item in an alarm, and doesn't set alarms in the past", async () 
   const view = render(<DelayedTravelDialog {...departure} departureTime={nowMs - 40 * minuteMs} />);
   await act(async () => tapButton("Set boarding call timer"));
   await the("DepartureReminders").reminders.waitUntilIdle();
-  expect(await app.alarms.pending()).toEqual([]);
+  expect(await app.alarms.getScheduledAlarms()).toEqual([]);
   view.rerender(<DelayedTravelDialog {...departure} />);
   tapButton("Set boarding call alarm");
   await screen.findByRole("button", { name: "Cancel boarding call alarm" });
-  expect(await app.alarms.pending()).toMatchObject([
+  expect(await app.alarms.getScheduledAlarms()).toMatchObject([
     { at: nowMs + 60 * minuteMs, message: "Flight Boarding - Teapot" },
   ]);
 });

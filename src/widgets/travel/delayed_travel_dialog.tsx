@@ -8,7 +8,7 @@ import { type NotificationType, notificationTypes } from "../../services/exact_a
 import {
   type DelayedDeparture,
   getDepartureReminderId,
-  getValidDelays,
+  getPossibleDelayMinutes,
 } from "../../services/travel/delayed_departures.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -17,9 +17,9 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import { ReminderToggle } from "../common/reminder_toggle.tsx";
 
-function formatDelay(delay: number): string {
-  if (delay === 0) return "On time";
-  return `${delay > 0 ? "+" : ""}${delay} min`;
+function formatDelay(minutes: number): string {
+  if (minutes === 0) return "On time";
+  return `${minutes > 0 ? "+" : ""}${minutes} min`;
 }
 
 /**
@@ -31,7 +31,7 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   const { reminders } = departureReminders;
   const reminderId = getDepartureReminderId(departure);
   const [selectedDelay, setSelectedDelay] = useState<number | null>(null);
-  const validDelays = getValidDelays(departure.departureTime, clock.now());
+  const validDelays = getPossibleDelayMinutes(departure.departureTime, clock.now());
   // An existing reminder keeps its time, even if the forecast has changed since it was set.
   const existingReminder = reminders.plannedReminders.find((one) => one.subject === reminderId);
   const existingDelay = existingReminder

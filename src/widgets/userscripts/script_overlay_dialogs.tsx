@@ -13,7 +13,7 @@ interface Props {
 }
 
 /** Renders the smaller dialog that is open above the script dialog, if any: a question or an explanation. */
-export const ScriptSubdialog = observer(({ state }: Props) => {
+export const ScriptOverlayDialog = observer(({ state }: Props) => {
   const { overlayDialog, showOverlayDialog } = state;
   const closeOverlay = () => showOverlayDialog(null);
   switch (overlayDialog?.is) {
@@ -112,7 +112,7 @@ const CustomApiKeyDialog = observer(({ state }: Props) => {
 
 function CustomApiKeyHelpDialog({ onClose }: { onClose(): void }) {
   const { clientDevice, config } = platform();
-  const docsUrl = config.services.api_docs;
+  const docsUrl = config.serviceUrls.api_docs;
   return (
     <KuvoDialog title="About Custom API Keys" onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
       <div className="u-text">
@@ -142,7 +142,7 @@ function CustomApiKeyHelpDialog({ onClose }: { onClose(): void }) {
                 className="k-tap k-blue"
                 style={{ textDecoration: "underline", overflowWrap: "anywhere", minHeight: 44 }}
                 // Opens the page outside of the app, so that the dialog with the unfinished script stays visible.
-                onClick={() => clientDevice.openExternally(docsUrl)}
+                onClick={() => clientDevice.openUrlExternally(docsUrl)}
               >
                 {docsUrl}
               </button>

@@ -18,7 +18,7 @@ import { createEnterHandler } from "../common/on_enter.ts";
 import { usePageHandle } from "../common/page_handle.ts";
 import { CardErrorMessage, LoadingMessage } from "../common/status_messages.tsx";
 import { CodeEditor } from "./code_editor.tsx";
-import { ScriptSubdialog } from "./script_overlay_dialogs.tsx";
+import { ScriptOverlayDialog } from "./script_overlay_dialogs.tsx";
 import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
 /** Dialog to add a userscript, as text or from a URL, or to edit one. */
@@ -45,7 +45,7 @@ const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDia
     >
       <ScriptTextForm state={state} />
       {state.selectedTab === "remote" && <ScriptUrlForm state={state} />}
-      <ScriptSubdialog state={state} />
+      <ScriptOverlayDialog state={state} />
     </Dialog>
   );
 });

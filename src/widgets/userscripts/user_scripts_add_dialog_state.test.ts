@@ -20,7 +20,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   clock.reset();
-  // Waits until all saves of the test have ended, because saves run one after the other.
+  // Waits until the scripts are saved that the test has changed: this import saves, too, and saves run one by one.
   await the("UserScriptsProvider").importScriptsFromList(false, []);
   await platform.end();
 });
@@ -42,7 +42,7 @@ function createStateWithText(name: string, source: string, script?: UserScriptMo
 }
 /** Sets the response of the script's URL. */
 const stubScriptResponse = (text: string) => {
-  const response = { status: 200, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
+  const response = { status: 200, reason: "", headers: {}, setCookieHeaders: [], body: new TextEncoder().encode(text) };
   return vi.spyOn(platform.http, "request").mockResolvedValue(response);
 };
 

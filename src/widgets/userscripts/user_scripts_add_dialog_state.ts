@@ -25,10 +25,11 @@ export type OverlayDialog =
   | { is: "grants"; grants: string[]; answer(allowed: boolean): void };
 
 /**
- * Unsaved input, stored in the browser tab. `of` is the name of the edited script, or null for a new one. API keys
- * aren't stored.
+ * Unsaved input, stored in the browser tab. `editedScriptName` is null for a new script. API keys aren't stored.
  */
-type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & { of: string | null };
+type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & {
+  editedScriptName: string | null;
+};
 const storedScriptDraft = createSessionStorageValue<ScriptDraft>("kuvo_scriptDraft");
 
 const fileNamePattern = /([^/?#]+)\/?(?:[?#].*)?$/;
@@ -60,7 +61,7 @@ export class UserScriptsAddDialogState {
   private readonly _initialInput: string;
   private readonly _tabsWarnedAboutKey = new Set<ScriptDialogTab>();
   private _keyWarningShownAt = 0;
-  private _fetchCount = 0;
+  private _latestFetchNumber = 0;
   private _closeKeyWarning: (() => void) | undefined;
   /** Whether this dialog has written or restored the stored draft. Only then it deletes the draft on closing. */
   private _hasDraft = false;
@@ -79,8 +80,8 @@ export class UserScriptsAddDialogState {
     };
     this._initialInput = this._currentInput;
     const restoredDraft = url === undefined ? storedScriptDraft.get() : null;
-    if (restoredDraft?.of === this._editedScriptName) {
-      const { of, ...typed } = restoredDraft;
+    if (restoredDraft?.editedScriptName === this._editedScriptName) {
+      const { editedScriptName, ...typed } = restoredDraft;
       Object.assign(this, typed);
       this._hasDraft = true;
     }
@@ -90,7 +91,7 @@ export class UserScriptsAddDialogState {
       | "_initialInput"
       | "_tabsWarnedAboutKey"
       | "_keyWarningShownAt"
-      | "_fetchCount"
+      | "_latestFetchNumber"
       | "_closeKeyWarning"
       | "_hasDraft"
     >(
@@ -103,7 +104,7 @@ export class UserScriptsAddDialogState {
         _initialInput: false,
         _tabsWarnedAboutKey: false,
         _keyWarningShownAt: false,
-        _fetchCount: false,
+        _latestFetchNumber: false,
         _closeKeyWarning: false,
         _hasDraft: false,
       },
@@ -162,7 +163,7 @@ export class UserScriptsAddDialogState {
   saveDraft() {
     if (this._currentInput === this._initialInput) return;
     const { name, source, time, url } = this;
-    storedScriptDraft.set({ name, source, time, url, of: this._editedScriptName });
+    storedScriptDraft.set({ name, source, time, url, editedScriptName: this._editedScriptName });
     this._hasDraft = true;
   }
 
@@ -189,6 +190,10 @@ export class UserScriptsAddDialogState {
     return this.script ? "Update" : "Load";
   }
 
+  /**
+   * Warns once for each tab that a script without a key of its own gets the app's API key. Returns true if the user has
+   * to press the button again to save the script.
+   */
   private _warnAboutMissingKey(): boolean {
     if (clock.getMsSince(this._keyWarningShownAt) < minWarningReadMs && this.customApiKey === "") return true;
     this._closeKeyWarning?.();
@@ -222,6 +227,7 @@ export class UserScriptsAddDialogState {
 
   // Script as text
 
+  /** Returns whether the name and the source are valid, and shows the errors below their fields. */
   private _validateInput(): boolean {
     this.name = this.name.trim();
     const newErrors: typeof this.errors = {};
@@ -287,10 +293,10 @@ export class UserScriptsAddDialogState {
     this.errors = isSafeScriptUrl(this.url) ? {} : { url: "Enter a valid URL!" };
     if (this.errors.url) return;
     this.isFetching = true;
-    const fetchNumber = ++this._fetchCount;
+    const fetchNumber = ++this._latestFetchNumber;
     const { script, message, success } = await UserScriptModel.fromURL(this.url);
     // Ignores the response if the user has changed the URL meanwhile.
-    if (fetchNumber !== this._fetchCount) return;
+    if (fetchNumber !== this._latestFetchNumber) return;
     runInAction(() => {
       this.isFetching = false;
       if (!script) return;
@@ -319,7 +325,7 @@ export class UserScriptsAddDialogState {
   }
 
   private _cancelFetch() {
-    this._fetchCount++;
+    this._latestFetchNumber++;
     this.isFetching = false;
   }
 

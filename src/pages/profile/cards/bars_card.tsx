@@ -26,7 +26,7 @@ const barPagePaths: Record<Exclude<BarName, "life">, string> = {
   happy: "item.php#candy-items",
 };
 
-/** Shows energy, nerve, happy and life. A tap on a bar opens the game's page where the player spends or refills it. */
+/** Shows energy, nerve, happy and life. A tap on a bar opens the game's page where the user spends or refills it. */
 export const BarsCard = observer(({ page }: CardProps) => {
   const { profile, chainModel } = page;
   const { warnAboutChains } = the("SettingsProvider");
@@ -55,11 +55,11 @@ export const BarsCard = observer(({ page }: CardProps) => {
       )}
       <div className="p-bars">
         {barNames
-          .map((bar) => ({ bar, full: formatBarFullTime(page, profile[bar]) }))
-          .map(({ bar, full }) => (
-            <div key={bar} className={full ? "p-bar p-filling" : "p-bar"}>
+          .map((bar) => ({ bar, fullTimeText: formatBarFullTime(page, profile[bar]) }))
+          .map(({ bar, fullTimeText }) => (
+            <div key={bar} className={fullTimeText ? "p-bar p-filling" : "p-bar"}>
               <span>{bar.charAt(0).toUpperCase() + bar.slice(1)}</span>
-              <BarButton bar={bar} value={profile[bar]} fullTimeText={full} onOpen={openBarPage} />
+              <BarButton barName={bar} barState={profile[bar]} fullTimeText={fullTimeText} onOpen={openBarPage} />
               {bar === "energy" && isChaining && (
                 <IconButton
                   isSmall
@@ -87,8 +87,8 @@ export const BarsCard = observer(({ page }: CardProps) => {
 });
 
 /**
- * Returns e.g. "Full at 14:05 LT", or "" for a full bar. Counts from the last response, so the text doesn't flicker
- * between two.
+ * Returns e.g. "Full at 14:05 LT", or "" for a full bar. Counts from the time of the last response, so that the text
+ * doesn't change between responses.
  */
 function formatBarFullTime(page: CardProps["page"], bar: PersonalBars | null): string {
   if (!bar?.fulltime || (bar.current ?? 0) > (bar.maximum ?? 0)) return "";
@@ -96,25 +96,25 @@ function formatBarFullTime(page: CardProps["page"], bar: PersonalBars | null): s
 }
 
 interface BarButtonProps {
-  bar: BarName;
-  value: PersonalBars | null;
+  barName: BarName;
+  barState: PersonalBars | null;
   fullTimeText: string;
   onOpen(bar: BarName, shortTap: boolean): void;
 }
 
-function BarButton({ bar, value, fullTimeText, onOpen }: BarButtonProps) {
-  const longPressHandlers = useLongPress(() => onOpen(bar, false));
-  const { current, maximum } = value ?? {};
+function BarButton({ barName, barState, fullTimeText, onOpen }: BarButtonProps) {
+  const longPressHandlers = useLongPress(() => onOpen(barName, false));
+  const { current, maximum } = barState ?? {};
   return (
     <button
       type="button"
       className="k-tap"
-      id={bar === "energy" ? "profile-bars" : undefined}
-      aria-label={`${bar} ${current}/${maximum}${fullTimeText && `, ${fullTimeText}`}`}
-      onClick={() => onOpen(bar, true)}
+      id={barName === "energy" ? "profile-bars" : undefined}
+      aria-label={`${barName} ${current}/${maximum}${fullTimeText && `, ${fullTimeText}`}`}
+      onClick={() => onOpen(barName, true)}
       {...longPressHandlers}
     >
-      <FillBar fraction={maximum ? (current ?? 0) / maximum : 0} color={`var(--mui-fill-${bar})`} size="l">
+      <FillBar fraction={maximum ? (current ?? 0) / maximum : 0} color={`var(--mui-fill-${barName})`} size="l">
         {current}/{maximum}
       </FillBar>
       {fullTimeText && <small>{fullTimeText}</small>}

@@ -20,7 +20,7 @@ const BracketedDetails = ({ details }: { details: (string | null)[] }) => {
 const formatNameOrId = (name: string | null, id: number) => (name ? HtmlParser.fix(name) : `[${id}]`);
 const formatDays = (count: number | null) => formatCountWithUnit(count ?? 0, "day");
 
-/** Shows the player's name, level, faction, job, spouse and battle stats. */
+/** Shows the user's name, level, faction, job, spouse and battle stats. */
 export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => {
   const { profile, miscProfile, isBasicInfoCardOpen } = page;
   if (!profile) return null;

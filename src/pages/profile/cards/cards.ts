@@ -27,7 +27,7 @@ interface DashboardCard {
 const collapsedCardHeightPx = 62;
 const estimateListCardHeight = (isOpen: boolean, count: number) => (isOpen ? 90 + count * 46 : collapsedCardHeightPx);
 
-/** The dashboard's cards in their default order. The keys are stored in the player's card order. */
+/** The dashboard's cards in their default order. The keys are stored in the user's card order. */
 const dashboardCards = {
   Shortcuts: { View: ShortcutsCard },
   Status: { View: StatusCard, estimateHeight: () => 172 },

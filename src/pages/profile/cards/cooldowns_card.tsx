@@ -9,7 +9,7 @@ import { padToTwoDigits } from "../../../utils/numbers.ts";
 import { Card, ReminderColumnHeading } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
-import { SteppedIcon } from "../../../widgets/profile/stepped_icon.tsx";
+import { IconWithLevel } from "../../../widgets/profile/icon_with_level.tsx";
 import type { CardProps } from "./card_props.ts";
 import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 import { LinePlaceholder, useShouldReserveLine } from "./line_placeholder.tsx";
@@ -17,15 +17,15 @@ import { LinePlaceholder, useShouldReserveLine } from "./line_placeholder.tsx";
 const minuteSeconds = 60;
 const hourSeconds = 3600;
 
-/** Name, event, icon, and the seconds from which the icon shows the next higher step. */
+/** Name, event of the reminder, icon, and the remaining seconds from which the icon shows the next higher step. */
 const cooldownKinds = [
   ["drug", "drugs", mdiPill, [10 * minuteSeconds, hourSeconds, 2 * hourSeconds, 5 * hourSeconds]],
   ["medical", "medical", mdiMedicalBag, [90 * minuteSeconds, 3 * hourSeconds, 4.5 * hourSeconds, 6 * hourSeconds]],
   ["booster", "booster", mdiFlash, [6 * hourSeconds, 12 * hourSeconds, 18 * hourSeconds, 24 * hourSeconds]],
 ] as const;
 
-const getCooldownIconNumber = (seconds: number, steps: readonly number[]): number =>
-  1 + steps.filter((step) => seconds >= step).length;
+const getCooldownIconStep = (secondsLeft: number, stepThresholds: readonly number[]): number =>
+  1 + stepThresholds.filter((threshold) => secondsLeft >= threshold).length;
 
 /** Formats the time left until `endTime`: "in 02h 05m". */
 export function formatTimeLeft(endTime: Date, serverTime: Date): string {
@@ -68,7 +68,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         event={event}
         name={name.charAt(0).toUpperCase() + name.slice(1)}
         endAt={endAt}
-        icon={<SteppedIcon path={icon} step={getCooldownIconNumber(seconds, stepThresholds)} />}
+        icon={<IconWithLevel path={icon} step={getCooldownIconStep(seconds, stepThresholds)} />}
       />,
     );
   }

@@ -14,7 +14,7 @@ test("finds the player's role; each open slot delays the start by a day", () => 
   ).toEqual({
     crimeName: "Ladder",
     position: "Lookout",
-    passRate: 68,
+    passRatePercent: 68,
     openSlotCount: 2,
     earliestStart: new Date((1000 + 48 * hourSeconds) * 1000),
     isItemAvailable: false,

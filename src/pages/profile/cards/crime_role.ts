@@ -3,11 +3,11 @@ import type { JsonObject } from "../../../utils/exact_json.ts";
 
 const hourMs = 3_600_000;
 
-/** The player's role in their faction's organized crime. */
+/** The user's role in their faction's organized crime. */
 export interface CrimeRole {
   crimeName: string;
   position: string;
-  passRate: number;
+  passRatePercent: number;
   openSlotCount: number;
   /** Earliest start. Each open slot delays it by a day. Null if the game doesn't say. */
   earliestStart: Date | null;
@@ -25,14 +25,14 @@ export function findCrimeRole(crime: JsonObject, playerId: number): CrimeRole | 
   return {
     crimeName: crime.text("name", "OC"),
     position: playerSlot.text("position", ""),
-    passRate: playerSlot.number("checkpoint_pass_rate", 0),
+    passRatePercent: playerSlot.number("checkpoint_pass_rate", 0),
     openSlotCount,
     earliestStart: readyAt === null ? null : toDate(readyAt * 1000 + openSlotCount * 24 * hourMs),
     isItemAvailable: playerSlot.object("item_requirement", null)?.bool("is_available", false) ?? null,
   };
 }
 
-/** Returns a warmer colour the nearer the start is. */
+/** Returns the CSS class for the colour of a start time: red if it is near, then orange, then blue, then none. */
 export function getStartColorClass(startAt: number, now: number): string | undefined {
   const hours = Math.trunc((startAt - now) / hourMs);
   if (hours < 8) return "k-red";

@@ -11,7 +11,7 @@ import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
 import type { CardProps } from "./card_props.ts";
 import { StatusIconsWrap } from "./status_icons_wrap.tsx";
 
-/** Shows the player's cash and status icons above all cards. */
+/** Shows the user's cash and status icons above all cards. */
 export const DashboardHeader = observer(({ page }: CardProps) => {
   const { showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
   if (!showHeaderWallet && !showHeaderIcons) return null;
@@ -44,7 +44,7 @@ const CashButton = observer(({ page, isInHeader }: CardProps & { isInHeader?: bo
   );
 });
 
-/** Lists where the player's money is, with a button that opens the property vault. */
+/** Lists where the user's money is, with a button that opens the property vault. */
 const WalletDialog = observer(({ page, onClose }: CardProps & { onClose(): void }) => {
   const { profile, miscProfile } = page;
   const moneyAmounts: [string, number | null | undefined][] = [

@@ -8,8 +8,9 @@ import type { NotificationType } from "../../../services/exact_alarms.ts";
 import { ReminderButton } from "../../../widgets/notifications/reminder_button.tsx";
 
 interface Props {
+  /** What the reminder is for, e.g. "energy" or "travel". */
   event: ProfileNotification;
-  /** Overrides the notification type from the settings. The button then names its type in words. */
+  /** Notification type to use instead of the one from the settings. The button then shows the type as its caption. */
   notificationType?: NotificationType;
 }
 

@@ -15,7 +15,7 @@ import { CollapsedSummary, occurrenceTimeFormatted, Timeline, TimelineRow } from
 
 type LaunchBrowserFunction = ProfilePageState["launchBrowser"];
 
-/** Lists the player's latest events, newest first. */
+/** Lists the user's latest events, newest first. */
 export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
   const { events, isEventsCardOpen, eventsError, eventsFetchedAt, serverTime, launchBrowser } = page;
   const { eventsShowNumber } = the("SettingsProvider");

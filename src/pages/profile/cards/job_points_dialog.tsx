@@ -13,7 +13,7 @@ const starterJobs = ["army", "casino", "education", "grocer", "law", "medical"] 
 
 export const isUnemployed = ({ companyId, job }: JobDetails): boolean => !companyId && job?.toLowerCase() === "none";
 
-/** Returns the player's points in their current job. */
+/** Returns the user's points in their current job. */
 export function getCurrentJobPoints({ companyId, companyType, job }: JobDetails, jobPoints: Jobpoints): number {
   if (companyId) return jobPoints.companies?.find(({ company }) => company.id === companyType)?.points ?? 0;
   const starterJob = starterJobs.find((name) => name === job?.toLowerCase());

@@ -12,11 +12,19 @@ export function LabeledRow({ label, children }: { label: string; children: React
 }
 
 /** Row with a name and its number. The numbers in a list are aligned. */
-export function LabeledNumber({ label, children, tone }: { label: ReactNode; children: ReactNode; tone?: string }) {
+export function LabeledNumber({
+  label,
+  children,
+  tone: colorClass,
+}: {
+  label: ReactNode;
+  children: ReactNode;
+  tone?: string;
+}) {
   return (
     <p className="k-figure">
       <span>{label}</span>
-      <span className={tone}>{children}</span>
+      <span className={colorClass}>{children}</span>
     </p>
   );
 }

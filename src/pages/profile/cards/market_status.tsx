@@ -49,7 +49,7 @@ const fetchPlayerMarketListings: CardQuery<UserItemMarketResponse> = async () =>
   return marketResponse === null || marketResponse instanceof ApiError ? undefined : marketResponse;
 };
 
-/** Summarizes the player's item market listings in a line of the status card. */
+/** Summarizes the user's item market listings in a line of the status card. */
 export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) => {
   const marketOffers = (page.getCardQueryResult(fetchPlayerMarketListings)?.itemmarket ?? []).map(
     ({ item, amount, price, averagePrice }) => ({
@@ -62,7 +62,7 @@ export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) 
   return <OffersSummaryLine channel="market" offers={marketOffers} page={page} />;
 });
 
-/** Summarizes the player's bazaar in a line of the status card. */
+/** Summarizes the user's bazaar in a line of the status card. */
 export const BazaarStatusCard = observer(({ page }: { page: ProfilePageState }) => {
   const bazaarOffers = (page.miscProfile?.bazaar ?? []).flatMap(({ name, quantity, price, marketPrice }) =>
     // Skips items that couldn't be parsed; all their values are null.

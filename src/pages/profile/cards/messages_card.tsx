@@ -13,7 +13,7 @@ import type { ProfilePageState } from "../profile_page_state.ts";
 import { GameLogoLetter } from "./event_icons.tsx";
 import { CollapsedSummary, getTextColorClass, occurrenceTimeFormatted, Timeline, TimelineRow } from "./timeline.tsx";
 
-/** Lists the player's latest messages in the order of the game's response. */
+/** Lists the user's latest messages in the order of the game's response. */
 export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
   const { profile, isMessagesCardOpen, serverTime, launchBrowser } = page;
   const { messagesShowNumber } = the("SettingsProvider");
@@ -112,7 +112,7 @@ function parseMessages(messages: JsonValue): MessageWithId[] {
       // Continues with the placeholder below.
     }
     const message = { ID: 0, name: null, type: "", title: "Error parsing message", seen: 1, read: 1 };
-    return { id, message: { ...message, timestamp: clock.seconds() } };
+    return { id, message: { ...message, timestamp: clock.epochSeconds() } };
   });
 }
 

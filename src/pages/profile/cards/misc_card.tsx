@@ -82,18 +82,22 @@ const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
     return <OrganizedCrimeWidget crimeResponse={organizedCrime} playerId={the("UserController").playerId} />;
   }
   if (!oldSystemStatus || isCrimeDisregarded(oldSystemStatus)) return null;
-  const { ocTime, ocNamedStatusText, ocEventsKnown, ocEventsText, ocReady, ocEventsReady } = oldSystemStatus;
-  const text = ocNamedStatusText || (ocEventsKnown && ocEventsText);
+  const { readyTime, statusTextWithCrimeName, isEstimatedFromEvents, estimateText, isReady, isProbablyReady } =
+    oldSystemStatus;
+  const text = statusTextWithCrimeName || (isEstimatedFromEvents && estimateText);
   if (!text) return null;
   return (
     <div className="k-line">
       <Icon path={mdiFingerprint} />
-      <span className={`k-grow ${ocReady || ocEventsReady ? "k-orange" : ""}`}>{text}</span>
-      {!ocNamedStatusText && (
+      <span className={`k-grow ${isReady || isProbablyReady ? "k-orange" : ""}`}>{text}</span>
+      {!statusTextWithCrimeName && (
         <IconButton icon={mdiClose} size="s" label="Disregard this crime" onTap={() => setIsDialogOpen(true)} />
       )}
       {isDialogOpen && (
-        <DisregardCrimeDialog disregardCallback={() => disregardCrime(ocTime)} onClose={() => setIsDialogOpen(false)} />
+        <DisregardCrimeDialog
+          disregardCallback={() => disregardCrime(readyTime)}
+          onClose={() => setIsDialogOpen(false)}
+        />
       )}
     </div>
   );
@@ -148,7 +152,7 @@ const VirusLine = observer(({ page: { virus, serverTime, formatTime } }: { page:
   );
 });
 
-/** Lists properties that the player rents and, if the setting is on, those that they rent out. */
+/** Lists properties that the user rents and, if the setting is on, those that they rent out. */
 const RentalLines = observer(({ misc, playerId }: { misc: OwnProfileMisc; playerId: number }) => {
   const showRentedOut = the("SettingsProvider").showAllRentedOutProperties;
   const rentedProperties = misc.properties.filter(

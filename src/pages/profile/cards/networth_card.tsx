@@ -22,7 +22,7 @@ const getNetworthEntryLabel = (entry: string) =>
 /** API field with the time that the calculation took. Not an amount of money. */
 const calculationDurationField = "parsetime";
 
-/** Lists the player's assets and debts, the largest first. */
+/** Lists the user's assets and debts, the largest first. */
 export const NetworthCard = observer(({ page }: { page: ProfilePageState }) => {
   const { isNetworthCardOpen } = page;
   const networth = page.profile?.networth;

@@ -16,7 +16,7 @@ interface Props {
   playerId: number;
 }
 
-/** Describes the player's organized crime, its start and their role in one sentence. */
+/** Describes the user's organized crime, its start and their role in one sentence. */
 export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props) => {
   const organizedCrime = crimeResponse.organizedCrime;
   if (!(organizedCrime instanceof JsonObject)) return <p className="k-orange">No OC planned!</p>;
@@ -26,14 +26,14 @@ export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props
     () => null,
   );
   if (!crimeRole) return null;
-  const { crimeName, position, passRate, isItemAvailable } = crimeRole;
+  const { crimeName, position, passRatePercent, isItemAvailable } = crimeRole;
   const hasPlainText = the("ThemeProvider").accesibilityNoTextColors;
   return (
     <p className="k-line" style={{ alignItems: "flex-start" }}>
       <Icon path={mdiFingerprint} />
       <span>
         OC '{crimeName}' is <CrimeStartText role={crimeRole} hasPlainText={hasPlainText} />, you are in as a {position}{" "}
-        with a pass rate of {passRate}%
+        with a pass rate of {passRatePercent}%
         {isItemAvailable === true && (
           <>
             {" "}

@@ -35,7 +35,7 @@ export function formatCountdown(ms: number, showTotalHours: boolean): string {
 interface Props {
   war: RankedWar;
   phase: WarPhase;
-  /** Name of the player's faction. */
+  /** Name of the user's faction. */
   factionName: string;
   factionTag: string;
 }

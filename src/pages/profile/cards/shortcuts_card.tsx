@@ -5,7 +5,7 @@ import { getShortcutReactKey } from "../../../widgets/shortcuts/shortcut_react_k
 import { EditShortcutsTile, ShortcutTile } from "../../../widgets/shortcuts/shortcut_tile.tsx";
 import type { CardProps } from "./card_props.ts";
 
-/** Shows the player's shortcuts to the game's pages in the layout from the settings. */
+/** Shows the user's shortcuts to the game's pages in the layout from the settings. */
 export const ShortcutsCard = observer(({ page }: CardProps) => {
   const { shortcutsEnabledProfile, showShortcutEditIcon } = the("SettingsProvider");
   const { allShortcuts, activeShortcuts, shortcutMenu, shortcutTile } = the("ShortcutsProvider");

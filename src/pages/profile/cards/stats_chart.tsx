@@ -16,7 +16,7 @@ import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { lazyView } from "../../../widgets/common/lazy_view.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { fetchStatsHistory } from "../stats_chart_download.ts";
-import { battleStatLabelsAndColors, filterByMonths, getAgeWarning } from "./stats_history.ts";
+import { battleStatLabelsAndColors, getOldDataWarning, getPointsOfLastMonths } from "./stats_history.ts";
 import { isRecordingStats, type RecordingResult, recordStats } from "./stats_record.ts";
 
 // Loads the charts on demand: the chart library is large, and many players never see a chart.
@@ -24,14 +24,14 @@ const loadCharts = () => import("./stats_line_and_pie_charts.tsx");
 const StatsLineChart = lazyView(async () => ({ default: (await loadCharts()).StatsLineChart }));
 const StatsPieChart = lazyView(async () => ({ default: (await loadCharts()).StatsPieChart }));
 
-/** Shows the player's battle stats over time and their latest distribution, as recorded by Zendra Stats. */
+/** Shows the user's battle stats over time and their latest distribution, as recorded by Zendra Stats. */
 export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const { zendraStatsChartType, zendraStatsChartShowBoth, zendraStatsChartRange } = the("SettingsProvider");
   const { chart, fromCache = false } = page.getCardQueryResult(fetchStatsHistory) ?? {};
   const historyPoints = chart?.data ?? [];
   if (historyPoints.length === 0) return null;
-  const ageWarning = getAgeWarning(historyPoints, fromCache, clock.now());
-  const lineChart = <StatsLineChart key="lines" data={filterByMonths(historyPoints, zendraStatsChartRange)} />;
+  const ageWarning = getOldDataWarning(historyPoints, fromCache, clock.now());
+  const lineChart = <StatsLineChart key="lines" data={getPointsOfLastMonths(historyPoints, zendraStatsChartRange)} />;
   const pieChart = <StatsPieChart key="shares" point={historyPoints.at(-1)!} />;
   const orderedCharts = zendraStatsChartType === "line" ? [lineChart, pieChart] : [pieChart, lineChart];
   return (
@@ -81,7 +81,7 @@ const ChartLegend = observer(({ page }: { page: ProfilePageState }) => {
   );
 });
 
-/** Shows the result of recording the stats in a toast that stays until the player closes it. */
+/** Shows the result of recording the stats in a toast that stays until the user closes it. */
 function showRecordingResult(recordingResult: RecordingResult) {
   const closeToast = showToast({
     text: recordingResult.message,
@@ -96,7 +96,7 @@ function RecordingResultToast({ isRecorded, message, onClose }: RecordingResult 
   };
   const openZendraStatsSite = () => {
     onClose();
-    openLink(`${platform().config.services.zendrastats}/`);
+    openLink(`${platform().config.serviceUrls.zendrastats}/`);
   };
   const color = toCssColor(isRecorded ? toastColors.green : toastColors.red);
   return (

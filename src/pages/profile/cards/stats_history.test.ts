@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { Datum } from "../../../models/profile/stats_chart_model.ts";
-import { filterByMonths, getAgeWarning, getStatPercentages } from "./stats_history.ts";
+import { getOldDataWarning, getPointsOfLastMonths, getStatPercentages } from "./stats_history.ts";
 
 const daySeconds = 86_400;
 const now = 1_700_000_000;
@@ -18,16 +18,16 @@ test.each([
   [null, true, null],
 ])("warns about a history that ended %s days ago (saved: %s): %s", (daysAgo, fromCache, warning) => {
   // Puts the newest point before an older one.
-  expect(getAgeWarning([createPoint(daysAgo), createPoint(daysAgo && daysAgo + 40)], fromCache, now * 1000)).toBe(
+  expect(getOldDataWarning([createPoint(daysAgo), createPoint(daysAgo && daysAgo + 40)], fromCache, now * 1000)).toBe(
     warning,
   );
 });
 
 test("filters by months before the newest point and leaves out points without a time", () => {
   const data = [createPoint(700), createPoint(491), createPoint(489), createPoint(null), createPoint(400)];
-  expect(filterByMonths(data, 3)).toEqual([data[2], data[4]]);
-  expect(filterByMonths(data, 0)).toEqual(data);
-  expect(filterByMonths([createPoint(null)], 3)).toHaveLength(1);
+  expect(getPointsOfLastMonths(data, 3)).toEqual([data[2], data[4]]);
+  expect(getPointsOfLastMonths(data, 0)).toEqual(data);
+  expect(getPointsOfLastMonths([createPoint(null)], 3)).toHaveLength(1);
 });
 
 test("returns whole percentages, and zeros without any stats", () => {

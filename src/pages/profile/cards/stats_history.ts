@@ -15,7 +15,7 @@ const getNewestTimestamp = (data: readonly Datum[]) =>
   data.reduce((newest, { timestamp }) => Math.max(newest, timestamp ?? 0), 0);
 
 /** Returns the points of the last `months` months (30 days each) before the newest point. 0 returns all points. */
-export function filterByMonths(historyPoints: readonly Datum[], months: number): readonly Datum[] {
+export function getPointsOfLastMonths(historyPoints: readonly Datum[], months: number): readonly Datum[] {
   const newestTimestamp = getNewestTimestamp(historyPoints);
   if (months <= 0 || newestTimestamp === 0) return historyPoints;
   const startTimestamp = newestTimestamp - months * 30 * 86_400;
@@ -23,7 +23,7 @@ export function filterByMonths(historyPoints: readonly Datum[], months: number):
 }
 
 /** Returns a warning if the newest point is too old, else null. */
-export function getAgeWarning(historyPoints: readonly Datum[], fromCache: boolean, now: number): string | null {
+export function getOldDataWarning(historyPoints: readonly Datum[], fromCache: boolean, now: number): string | null {
   const newestTimestamp = getNewestTimestamp(historyPoints);
   if (newestTimestamp === 0) return null;
   const days = Math.trunc((now - newestTimestamp * 1000) / dayMs);

@@ -5,7 +5,7 @@ import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { UserController } from "../../../providers/user_controller.ts";
-import { getStatsHistory } from "../stats_chart_download.ts";
+import { loadStatsHistory } from "../stats_chart_download.ts";
 import { recordStats } from "./stats_record.ts";
 
 const apiKey = "Geheim/Key?1";
@@ -26,7 +26,7 @@ const createResponse = (status: number, body: string) => ({
   status,
   reason: "",
   headers: {},
-  cookies: [],
+  setCookieHeaders: [],
   body: new TextEncoder().encode(body),
 });
 
@@ -70,7 +70,7 @@ test.each([200, 500])(
 
 test("reloads the chart after recording, however fresh the saved history is", async () => {
   const createHistory = (strength: number) => `{"status":true,"data":[{"strength":${strength},"timestamp":1}]}`;
-  const getShownStrength = async () => (await getStatsHistory())?.chart?.data[0]?.strength;
+  const getShownStrength = async () => (await loadStatsHistory())?.chart?.data[0]?.strength;
   for (const body of [createHistory(1), `{"status":true,"message":"Gained 5"}`, createHistory(6)]) {
     sendRequest.mockResolvedValueOnce(createResponse(200, body));
   }

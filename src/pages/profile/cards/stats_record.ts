@@ -22,7 +22,7 @@ const isRecordRequestRunning = observable.box(false);
 export const isRecordingStats = (): boolean => isRecordRequestRunning.get();
 
 /**
- * Asks Zendra Stats to record the player's current battle stats. Returns null if a request is already in progress, or
+ * Asks Zendra Stats to record the user's current battle stats. Returns null if a request is already in progress, or
  * if a different player has signed in before the response.
  */
 export async function recordStats(): Promise<RecordingResult | null> {

@@ -18,7 +18,7 @@ const statusColors: Record<string, string> = {
   blue: "var(--mui-fill-travelling)",
 };
 
-/** Shows the player's current state, e.g. hospital, jail or travelling, with their market offers and next race. */
+/** Shows the user's current state, e.g. hospital, jail or travelling, with their market offers and next race. */
 export const StatusCard = observer(({ page }: CardProps) => {
   const { profile } = page;
   const { colorCodedStatusCard, dedicatedTravelCard } = the("SettingsProvider");
@@ -98,7 +98,7 @@ const RankedWarLink = observer(({ page }: CardProps) => {
   );
 });
 
-/** Shows when the player's next race starts, with a button for its reminder. */
+/** Shows when the user's next race starts, with a button for its reminder. */
 const NextRaceLine = observer(({ page }: CardProps) => {
   const startAt = the("OwnStatusController").alerts.getEventTime("raceStart");
   if (startAt === null) return null;
@@ -114,7 +114,7 @@ const NextRaceLine = observer(({ page }: CardProps) => {
 });
 
 /**
- * Shows the game's description of the player's state, with a link to the player who caused it. `isEmphasized`: true in
+ * Shows the game's description of the user's state, with a link to the player who caused it. `isEmphasized`: true in
  * hospital and jail.
  */
 const StatusDetails = observer(({ page, isEmphasized }: CardProps & { isEmphasized: boolean }) => {

@@ -5,5 +5,5 @@ import { BazaarStatusCard, MarketStatusCard } from "./market_status.tsx";
 /** Lines below the status in the status card. */
 export const extraStatusLines: CardComponent[] = [BazaarStatusCard, MarketStatusCard];
 
-/** Views at the end of the status card while the player is in hospital. */
+/** Views at the end of the status card while the user is in hospital. */
 export const extraHospitalViews: CardComponent[] = [HospitalReviveButtons];

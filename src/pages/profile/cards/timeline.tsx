@@ -45,7 +45,7 @@ export function occurrenceTimeFormatted(seconds: number, serverTime: Date): stri
   return `${Math.trunc(hours / 24)} days ago`;
 }
 
-/** Returns the class for coloured text, or undefined if the player has switched off text colours. */
+/** Returns the class for coloured text, or undefined if the user has switched off text colours. */
 export const getTextColorClass = (tone: "green" | "red"): string | undefined =>
   the("ThemeProvider").accesibilityNoTextColors ? undefined : `k-${tone}`;
 

@@ -18,11 +18,11 @@ import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 import { DisregardCrimeDialog } from "./organized_crime.tsx";
 import { TravelWidget } from "./travel_widget.tsx";
 
-/** Seconds before landing from which the card offers only what the player needs on arrival. */
+/** Seconds before landing from which the card offers only what the user needs on arrival. */
 const landingSoonSeconds = 180;
 const hourMs = 3_600_000;
 
-/** Shows the player's flight or location, with links for travelling. */
+/** Shows the user's flight or location, with links for travelling. */
 export const TravelCard = observer(({ page }: CardProps) => {
   const { profile } = page;
   const { dedicatedTravelCard, colorCodedStatusCard } = the("SettingsProvider");
@@ -55,7 +55,10 @@ const FlightActions = observer(({ page }: CardProps) => {
   );
 });
 
-/** Swaps tap and long press: shortly before landing, players want the full browser with a single tap. */
+/**
+ * Opens the game shortly before landing. Swaps tap and long press, because players then want the full browser with a
+ * single tap.
+ */
 const ArrivalButton = observer(({ page }: CardProps) => {
   const launchGameBrowser = ({ shortTap }: { shortTap: boolean }) =>
     page.launchBrowser({ url: getGameUrl(""), shortTap });
@@ -134,15 +137,15 @@ const UpcomingCrimeWarning = observer(({ page }: CardProps) => {
   const crimeStatus = page.getCardQueryResult(fetchUserCrime)?.oldSystemStatus;
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const isCrimeSoon = useClockValue(
-    (now) => crimeStatus !== undefined && crimeStatus.ocTime.getTime() - now < 10 * hourMs,
+    (now) => crimeStatus !== undefined && crimeStatus.readyTime.getTime() - now < 10 * hourMs,
   );
   if (!isCrimeSoon || !crimeStatus || isCrimeDisregarded(crimeStatus)) return null;
-  const { ocTime, ocEventsKnown, ocEventsText, ocStatusText } = crimeStatus;
-  if (!ocEventsKnown && !ocStatusText) return null;
+  const { readyTime, isEstimatedFromEvents, estimateText, statusText } = crimeStatus;
+  if (!isEstimatedFromEvents && !statusText) return null;
   return (
     <div className="k-orange k-t12 k-line">
-      {ocEventsKnown ? ocEventsText : ocStatusText}
-      {ocEventsKnown && (
+      {isEstimatedFromEvents ? estimateText : statusText}
+      {isEstimatedFromEvents && (
         <IconButton
           isSmall
           size="s"
@@ -152,7 +155,10 @@ const UpcomingCrimeWarning = observer(({ page }: CardProps) => {
         />
       )}
       {isDialogOpen && (
-        <DisregardCrimeDialog disregardCallback={() => disregardCrime(ocTime)} onClose={() => setIsDialogOpen(false)} />
+        <DisregardCrimeDialog
+          disregardCallback={() => disregardCrime(readyTime)}
+          onClose={() => setIsDialogOpen(false)}
+        />
       )}
     </div>
   );

@@ -9,7 +9,7 @@ import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
 import type { CardProps } from "./card_props.ts";
 import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 
-/** Shows the current flight's progress and arrival time; hidden unless the player is flying. */
+/** Shows the current flight's progress and arrival time; hidden unless the user is flying. */
 export const TravelWidget = observer(({ page, repatriated = false }: CardProps & { repatriated?: boolean }) => {
   const { profile, launchBrowser } = page;
   const { dedicatedTravelCard } = the("SettingsProvider");

@@ -9,7 +9,9 @@ import { firebaseFunctions } from "../firebase_functions.ts";
 import type { RecoveryTrace } from "./recovery_trace.ts";
 
 export interface AlertsRecoveryOutcome {
+  /** Whether the alerts were copied from an earlier cloud user. */
   clonedAlerts: boolean;
+  /** Whether the alerts were restored from this device's copy. */
   snapshotRestored: boolean;
   /** Id of the earlier cloud user whose alerts were copied; null: none were copied. */
   sourceUid: string | null;

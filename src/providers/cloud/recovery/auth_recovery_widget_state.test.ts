@@ -43,7 +43,7 @@ async function loseUser() {
 const deleteLocalAlerts = () => app.settings.remove("_local_user_model_snapshot");
 
 async function readCloudAlerts(): Promise<CloudFields | null> {
-  const user = await app.cloud.currentUser();
+  const user = await app.cloud.getCurrentUser();
   return user && app.cloud.readDocument("players", user.uid);
 }
 
@@ -98,14 +98,14 @@ test.each([
 ])(
   "recovers the alerts of a lost cloud user within eight seconds: %s",
   async (_, prepareAlerts, expectedAlert, expectedToasts) => {
-    const formerUser = await app.cloud.currentUser();
-    const formerPushToken = await app.push.token();
+    const formerUser = await app.cloud.getCurrentUser();
+    const formerPushToken = await app.push.getToken();
     await prepareAlerts();
     await loseUser();
     const finishedRecovery = the("AuthRecovery").startAuthRecovery();
     expect(await measureWaitSeconds()).toBe(8);
     await finishedRecovery;
-    expect(await app.cloud.currentUser()).not.toEqual(formerUser);
+    expect(await app.cloud.getCurrentUser()).not.toEqual(formerUser);
     expect((await readCloudAlerts())?.energyNotification).toBe(expectedAlert);
     expect(toasts).toEqual(expectedToasts);
     expect(completeAuthGate).toHaveBeenCalled();
@@ -113,7 +113,7 @@ test.each([
     // Expects a new push token. With the old one, this device would also receive the alerts of the earlier user's
     // document.
     await vi.waitFor(async () =>
-      expect(await readCloudAlerts()).toMatchObject({ apiKey, token: await app.push.token() }),
+      expect(await readCloudAlerts()).toMatchObject({ apiKey, token: await app.push.getToken() }),
     );
     expect(await cloud.state.sendPush(formerPushToken!, {})).toBe(false);
   },
@@ -135,11 +135,11 @@ test("shows a dialog instead of a toast if the alerts are lost after the import 
 test("deletes all of the player's documents with the API key, including that of a lost cloud user", async () => {
   await loseUser();
   await the("AuthRecovery").onAppResumed();
-  await vi.waitFor(async () => expect((await readCloudAlerts())?.token).toBe(await app.push.token()));
+  await vi.waitFor(async () => expect((await readCloudAlerts())?.token).toBe(await app.push.getToken()));
   expect((await cloud.state.documents.readValues()).size).toBe(2);
   await the("UserController").removeApiKey();
   expect([...(await cloud.state.documents.readValues()).keys()]).toEqual([]);
-  expect(await app.cloud.currentUser()).toBeNull();
+  expect(await app.cloud.getCurrentUser()).toBeNull();
 });
 
 test("never covers the app if the cloud user exists or the cloud is switched off", async () => {
@@ -150,7 +150,7 @@ test("never covers the app if the cloud user exists or the cloud is switched off
   await recovery.startAuthRecovery();
   expect(completeAuthGate).toHaveBeenCalledTimes(1);
   app.cloud.init = () => Promise.reject(new PlatformError("notConfigured", "off"));
-  app.cloud.currentUser = () => Promise.reject(new PlatformError("notConfigured", "off"));
+  app.cloud.getCurrentUser = () => Promise.reject(new PlatformError("notConfigured", "off"));
   await recovery.startAuthRecovery();
   expect(completeAuthGate).toHaveBeenCalledTimes(2);
   stopObserving();
@@ -159,14 +159,14 @@ test("never covers the app if the cloud user exists or the cloud is switched off
 });
 
 test("keeps an earlier cloud user who appears late, and creates no new one", async () => {
-  const formerUser = await app.cloud.currentUser();
-  const { currentUser } = app.cloud;
-  app.cloud.currentUser = async () => null;
+  const formerUser = await app.cloud.getCurrentUser();
+  const { getCurrentUser } = app.cloud;
+  app.cloud.getCurrentUser = async () => null;
   const signIn = vi.spyOn(app.cloud, "signInAnonymously");
   const finishedRecovery = the("AuthRecovery").startAuthRecovery();
   await vi.waitFor(() => expect(the("AuthRecovery").recoveryScreen).toBe("waiting"));
   await passSeconds(3);
-  app.cloud.currentUser = currentUser;
+  app.cloud.getCurrentUser = getCurrentUser;
   app.context.emit("cloud.user", formerUser);
   await finishedRecovery;
   expect(the("AuthRecovery").recoveryScreen).toBe(null);
@@ -273,7 +273,7 @@ test.each(["startAuthRecovery", "onAppResumed"] as const)(
     cloud.interceptRequest = undefined;
     await restartApp();
     await the("AuthRecovery")[then]();
-    expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
+    expect([await app.cloud.getCurrentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
   },
 );
 
@@ -288,7 +288,7 @@ test("neither makes a new player wait nor reports lost alerts if the app is relo
   await vi.waitFor(() => expect(the("UserController").isApiKeyValid).toBe(true));
   await restartApp();
   await the("AuthRecovery").startAuthRecovery();
-  expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
+  expect([await app.cloud.getCurrentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
 });
 
 test("neither makes a player wait nor reports lost alerts after they have replaced another player", async () => {
@@ -305,7 +305,7 @@ test("neither makes a player wait nor reports lost alerts after they have replac
   const recovery = the("AuthRecovery");
   void recovery.startAuthRecovery();
   await vi.waitFor(async () => expect([recovery.recoveryScreen, await prefs.getNewToCloud()]).toEqual([null, false]));
-  expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
+  expect([await app.cloud.getCurrentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
 });
 
 test("leaves nothing to recover if the page closes just when the cloud knows a new player", async () => {
@@ -324,7 +324,7 @@ test("leaves nothing to recover if the page closes just when the cloud knows a n
   await vi.waitFor(() => expect(onLastWrite).toHaveBeenCalled());
   await restartApp();
   await the("AuthRecovery").startAuthRecovery();
-  expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
+  expect([await app.cloud.getCurrentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
 });
 
 test("lets the player into the app after 15 s without a response, and reports the outcome later", async () => {
@@ -349,11 +349,11 @@ test("continues at the next start if the page closes before the new cloud user h
   void the("AuthRecovery").startAuthRecovery();
   await vi.waitFor(() => expect(the("AuthRecovery").recoveryScreen).toBe("waiting"));
   await passSeconds(8);
-  await vi.waitFor(async () => expect(await app.cloud.currentUser()).not.toBeNull());
-  const newUser = await app.cloud.currentUser();
+  await vi.waitFor(async () => expect(await app.cloud.getCurrentUser()).not.toBeNull());
+  const newUser = await app.cloud.getCurrentUser();
   await restartApp();
   await the("AuthRecovery").startAuthRecovery();
-  expect(await app.cloud.currentUser()).toEqual(newUser);
+  expect(await app.cloud.getCurrentUser()).toEqual(newUser);
   expect((await readCloudAlerts())?.energyNotification).toBe(true);
 });
 
@@ -363,9 +363,9 @@ test("keeps the player's changes that are made during a recovery, and recovers a
   await loseUser();
   const alerts = the("FirestoreHelper");
   const taps: Promise<boolean>[] = [];
-  const { call } = app.cloud;
-  app.cloud.call = async (...sent) => {
-    const cloudResponse = await call(...sent);
+  const { callFunction } = app.cloud;
+  app.cloud.callFunction = async (...sent) => {
+    const cloudResponse = await callFunction(...sent);
     taps.push(alerts.subscribeToEnergyNotification(false), alerts.addToEventsFilter("crimes"));
     // Waits for a later request, so that all changes that were sent at once have reached the cloud.
     await app.cloud.readDocument("players", await alerts.getUserId());
@@ -389,7 +389,7 @@ test("keeps changes made during a recovery, even if the page closes before the a
   const alerts = the("FirestoreHelper");
   void alerts.refreshUser();
   await vi.waitFor(() => expect(alerts.user?.energyNotification).toBe(true));
-  await vi.waitFor(async () => expect(await app.cloud.currentUser()).not.toBeNull());
+  await vi.waitFor(async () => expect(await app.cloud.getCurrentUser()).not.toBeNull());
   void alerts.subscribeToEnergyNotification(false);
   void alerts.subscribeToLifeNotification(true);
   for (const leave of leaveListeners) leave();
@@ -401,9 +401,9 @@ test("keeps changes made during a recovery, even if the page closes before the a
 test("discards recovered alerts if another player has signed in meanwhile", async () => {
   await deleteLocalAlerts();
   await loseUser();
-  const { call } = app.cloud;
-  app.cloud.call = async (...sent) => {
-    const cloudResponse = await call(...sent);
+  const { callFunction } = app.cloud;
+  app.cloud.callFunction = async (...sent) => {
+    const cloudResponse = await callFunction(...sent);
     the("UserController").setUserDetails({ ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" });
     return cloudResponse;
   };

@@ -15,8 +15,8 @@ import { tryRecoverAlerts } from "./alerts_recovery.ts";
 import { RecoveryTrace } from "./recovery_trace.ts";
 
 const maxRecoveryWaitSeconds = 15;
-/** A new cloud user is created at the latest this many seconds before the end of the wait. */
-const userCreationDeadlineSeconds = 7;
+/** Last part of the wait, reserved for creating a new cloud user. The search for the earlier user ends before that. */
+const minUserCreationSeconds = 7;
 /** Seconds between attempts to find the earlier cloud user, who may be available slightly later than the app. */
 const retryDelaysSeconds = [2, 3, 3];
 
@@ -184,7 +184,7 @@ export class AuthRecoveryWidgetState {
 
   private async _getCurrentUser(trace: RecoveryTrace): Promise<CloudUser | null> {
     try {
-      return await platform().cloud.currentUser();
+      return await platform().cloud.getCurrentUser();
     } catch (error) {
       trace.logStep("CURRENT_USER_ERROR", { error: errorText(error) });
       return null;
@@ -197,7 +197,12 @@ export class AuthRecoveryWidgetState {
 
   private _reportRestoredUser(method: string, trace: RecoveryTrace, extraFields: Record<string, number> = {}) {
     const commonFields = { success: "true", platform: "Android", app_updated: String(runFlags.appUpdatedThisRun) };
-    analytics.event("auth_restoration_success", { method, time_ms: trace.elapsedMs, ...extraFields, ...commonFields });
+    analytics.logEvent("auth_restoration_success", {
+      method,
+      time_ms: trace.elapsedMs,
+      ...extraFields,
+      ...commonFields,
+    });
   }
 
   private async _recoverWhilePlayerWaits(missingData: "user" | "alerts", trace: RecoveryTrace) {
@@ -223,7 +228,7 @@ export class AuthRecoveryWidgetState {
   private async _countDownWait(searchDeadline: AbortController, recoveryDone: AbortSignal) {
     for (let seconds = maxRecoveryWaitSeconds; seconds > 0; seconds--) {
       this._setRemainingSeconds(seconds);
-      if (seconds === userCreationDeadlineSeconds) searchDeadline.abort();
+      if (seconds === minUserCreationSeconds) searchDeadline.abort();
       await pause(1, recoveryDone);
       if (recoveryDone.aborted) return;
     }

@@ -6,11 +6,15 @@ import { unawaited } from "../../../utils/unawaited.ts";
 
 /** The outcome of a recovery. */
 export interface RecoveryResults {
+  /** Whether the player has a cloud user now. */
   restoredUser: boolean;
+  /** Whether the alerts were copied from an earlier cloud user. */
   clonedAlerts: boolean;
+  /** Whether the alerts were restored from this device's copy. */
   snapshotRestored: boolean;
   /** Id of the earlier cloud user whose alerts were copied; null: none were copied. */
   sourceUid: string | null;
+  /** Maximum number of attempts to create a cloud user. */
   retries: number;
   timedOut: boolean;
   error?: string;
@@ -58,7 +62,7 @@ export class RecoveryTrace {
       `AuthRecovery outcome | success=${success} source=${recoverySource} clonedAlerts=${clonedAlerts} snapshot=${snapshotRestored} sourceUid=${sourceUid} retries=${retries} timedOut=${timedOut} isOriginalUser=${isOriginalUser} totalMs=${totalTimeMs}`,
       "AUTH RECOVERY",
     );
-    analytics.event(success ? "auth_recovery_success" : "auth_recovery_failed", {
+    analytics.logEvent(success ? "auth_recovery_success" : "auth_recovery_failed", {
       recoverySource,
       restoredUser: String(restoredUser),
       clonedAlerts: String(clonedAlerts),

@@ -75,7 +75,7 @@ async function fetchFfScouterFacts(playerId: number) {
   };
 }
 
-/** Collects what the app knows about the user's opponent. */
+/** Collects the opponent's data for a request for help. Data that can't be fetched in time is left out. */
 export async function fetchOpponentFacts(playerId: number): Promise<AttackAssistRequest> {
   const resolveNullOnTimeout = <T>(work: Promise<T>) =>
     withTimeout(work, maxFetchMs, new Error("late")).catch(() => null);

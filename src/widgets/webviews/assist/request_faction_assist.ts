@@ -19,8 +19,8 @@ function describeResult(notifiedCount: number): [text: string, color: number] {
 }
 
 /**
- * Sends the request for help. The cloud finds the faction by the user's profile there. If that is missing or outdated,
- * it is uploaded and the request sent again.
+ * Sends the request for help. Returns the number of notified faction members; negative if the cloud doesn't know the
+ * user's faction. The user's profile is then uploaded and the request sent again.
  */
 async function sendAssistRequest(facts: AttackAssistRequest, isSamePlayer: () => boolean): Promise<number> {
   const notifiedCount = await firebaseFunctions.sendAttackAssistMessage(facts);

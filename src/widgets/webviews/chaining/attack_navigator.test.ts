@@ -102,7 +102,7 @@ test("skips targets in hospital, and shows notes for and refreshes only the atta
   navigator.startSeries(series);
   // Changes the original list, which must not affect the series.
   series.attackNameList.reverse();
-  navigator.checkFirstTarget();
+  navigator.skipFirstTargetIfUnavailable();
   await waitUntilIdle();
   const shownTitles = [navigator.targetTitle];
   for (let move = 0; move < 2; move++) {
@@ -128,7 +128,7 @@ test("stays on a healing page that the user opened during the search for a targe
   profilesById["11"] = { color: "red" };
   const healingPage = { description: "Personal", url: getGameUrl("item.php#medical-items") };
   navigator.startSeries(createSeries(3));
-  navigator.checkFirstTarget();
+  navigator.skipFirstTargetIfUnavailable();
   page.load(getAttackUrl(11));
   navigator.openHealingPage(healingPage);
   await waitUntilIdle();

@@ -40,7 +40,7 @@ function getAttackedPlayerId(url: string): string | undefined {
   return page?.name === "attack" ? String(page.id) : undefined;
 }
 
-const skippedTargetReason = "either in jail, hospital or in a different country";
+const skipReasonText = "either in jail, hospital or in a different country";
 
 /** Leads the user through a series of attacks, from one target's page to the next. */
 export class AttackNavigator {
@@ -53,7 +53,7 @@ export class AttackNavigator {
   /** Whether the panel with the chain's timer is shown above the web page. */
   isChainPanelShown = false;
   /** Ids of the targets that may have been attacked since their data was last refreshed. */
-  private _attackedIds: readonly string[] = [];
+  private _attackedIdsToRefresh: readonly string[] = [];
   private _closeNoteToast: (() => void) | undefined;
   /**
    * Whether a healing page has been opened since the last search for a target. Reset when the user returns to the
@@ -68,9 +68,15 @@ export class AttackNavigator {
   constructor(page: NavigablePage, options: Options) {
     this._page = page;
     this._options = options;
-    makeAutoObservable<AttackNavigator, "_page" | "_options" | "_attackedIds" | "_closeNoteToast">(
+    makeAutoObservable<AttackNavigator, "_page" | "_options" | "_attackedIdsToRefresh" | "_closeNoteToast">(
       this,
-      { series: observableRef, _attackedIds: observableRef, _page: false, _options: false, _closeNoteToast: false },
+      {
+        series: observableRef,
+        _attackedIdsToRefresh: observableRef,
+        _page: false,
+        _options: false,
+        _closeNoteToast: false,
+      },
       { autoBind: true },
     );
   }
@@ -99,7 +105,7 @@ export class AttackNavigator {
    * The remaining series, with the ids of attacked targets that still have to be refreshed after a reload of the app.
    */
   get remainingSeriesForReload(): ChainingPayload | null {
-    return this.remainingSeries && { ...this.remainingSeries, previouslyAttackedIds: this._attackedIds };
+    return this.remainingSeries && { ...this.remainingSeries, previouslyAttackedIds: this._attackedIdsToRefresh };
   }
 
   /** The target's name while their page is shown or the first page is loading; null on other pages. */
@@ -126,7 +132,7 @@ export class AttackNavigator {
     this.endSeries();
     this.series = structuredClone(series);
     this.targetIndex = 0;
-    this._attackedIds = [...new Set([...(series.previouslyAttackedIds ?? []), series.attackIdList[0]!])];
+    this._attackedIdsToRefresh = [...new Set([...(series.previouslyAttackedIds ?? []), series.attackIdList[0]!])];
     // Creates the provider now, so that it has loaded its list before the first attack is reported.
     find("TargetsProvider");
     this.isChainPanelShown = find("ChainStatusController")?.watcherActive ?? false;
@@ -150,13 +156,15 @@ export class AttackNavigator {
   onBrowserShown() {
     const id = this.series?.attackIdList[this.targetIndex];
     const isTargetVisible = id !== undefined && this._visibleTargetIndex === this.targetIndex;
-    if (isTargetVisible && !this._attackedIds.includes(id)) this._attackedIds = [...this._attackedIds, id];
+    if (isTargetVisible && !this._attackedIdsToRefresh.includes(id))
+      this._attackedIdsToRefresh = [...this._attackedIdsToRefresh, id];
   }
 
   /**
-   * Checks the first target while their page loads: moves on if they can't be attacked, and shows the note about them.
+   * Checks the first target while their page is loading. Opens the next one if they can't be attacked, then shows the
+   * user's note about the target.
    */
-  checkFirstTarget() {
+  skipFirstTargetIfUnavailable() {
     const { first } = this._options.getSkipRules();
     unawaited(this._findAndOpenTarget(0, first ? maxSkippedAtStart : 0), "first attack");
   }
@@ -198,14 +206,14 @@ export class AttackNavigator {
 
   /** Refreshes the data of the attacked targets in the user's target list or in the war's member list. */
   refreshAttackedTargets(usesBriefToast = false) {
-    const { series, _attackedIds } = this;
+    const { series, _attackedIdsToRefresh } = this;
     if (!series || series.skipUpdateAfterAttacks) return;
-    this._attackedIds = [];
+    this._attackedIdsToRefresh = [];
     const targetsProvider = find("TargetsProvider");
     const war = find("WarController");
     const isListedTarget = (id: string) =>
       series.warMembers ? war?.getMember(Number(id)) : targetsProvider?.findTarget(Number(id));
-    const ids = _attackedIds.filter(isListedTarget);
+    const ids = _attackedIdsToRefresh.filter(isListedTarget);
     const refreshTargets = series.warMembers
       ? war?.updateSomeMembersAfterAttack
       : targetsProvider?.updateTargetsAfterAttacks;
@@ -217,8 +225,8 @@ export class AttackNavigator {
   }
 
   /**
-   * Opens the first target from index `startIndex` on that can be attacked. With `maxSkipped` 0, the target at `startIndex` is opened
-   * without a check.
+   * Opens the first target from index `startIndex` on that can be attacked. With `maxSkipped` 0, the target at
+   * `startIndex` is opened without a check.
    */
   private async _findAndOpenTarget(startIndex: number, maxSkipped: number) {
     const { series } = this;
@@ -263,11 +271,14 @@ export class AttackNavigator {
    */
   private async _openTarget(series: ChainingPayload, startIndex: number, targetIndex: number) {
     const id = series.attackIdList[targetIndex]!;
-    const previousState = { targetIndex: this.targetIndex, _attackedIds: this._attackedIds };
+    const previousState = { targetIndex: this.targetIndex, _attackedIdsToRefresh: this._attackedIdsToRefresh };
     this.isLoadingTarget = true;
     this.targetIndex = targetIndex;
     // Removes a first target that was skipped, as it wasn't attacked.
-    this._attackedIds = [...(startIndex === 0 ? this._attackedIds.slice(0, -1) : this._attackedIds), id];
+    this._attackedIdsToRefresh = [
+      ...(startIndex === 0 ? this._attackedIdsToRefresh.slice(0, -1) : this._attackedIdsToRefresh),
+      id,
+    ];
     this._page.setBackButtonClosesBrowser(true);
     this._page.load(getAttackUrl(id));
     const hasTargetLoaded = () => getAttackedPlayerId(this._page.currentUrl) === id;
@@ -283,9 +294,9 @@ export class AttackNavigator {
     if (skippedNames.length === 0) return;
     const skippedNamesText = skippedNames.join(", ");
     const { endSeriesInstructions } = this._options;
-    const noTargetsText = `No more targets, all remaining are ${skippedTargetReason} (${skippedNamesText})${endSeriesInstructions ? `\n\n${endSeriesInstructions}` : ""}`;
+    const noTargetsText = `No more targets, all remaining are ${skipReasonText} (${skippedNamesText})${endSeriesInstructions ? `\n\n${endSeriesInstructions}` : ""}`;
     this._showToast({
-      text: targetIndex === null ? noTargetsText : `Skipped ${skippedNamesText}, ${skippedTargetReason}`,
+      text: targetIndex === null ? noTargetsText : `Skipped ${skippedNamesText}, ${skipReasonText}`,
       seconds: 5,
     });
   }

@@ -29,8 +29,8 @@ export const getTargetName = ({ attackNameList, attackIdList }: ChainingPayload,
   attackNameList[index] || `Player ${attackIdList[index]}`;
 
 /**
- * Finds the first target from index `startIndex` on that can be attacked. After `maxSkipped` skipped targets, the next one is
- * returned unchecked.
+ * Finds the first target from index `startIndex` on that can be attacked. After `maxSkipped` skipped targets, the next
+ * one is returned unchecked.
  */
 export async function findNextTarget(
   series: ChainingPayload,

@@ -22,5 +22,5 @@ export function attackSeriesModule(page: TabPage): PageModule {
     stopReaction();
     attackNavigator.endSeries();
   };
-  return { panel: { at: "top", View }, onBrowserClosed: attackNavigator.onBrowserClosed, dispose };
+  return { panel: { position: "top", View }, onBrowserClosed: attackNavigator.onBrowserClosed, dispose };
 }

@@ -8,7 +8,7 @@ import { usePageHandle } from "../../common/page_handle.ts";
 export default function BugReportWarningDialog({ page }: Pages["BugReportWarningDialog"]) {
   const { close } = usePageHandle();
   const { clientDevice, config } = platform();
-  const { support_thread: thread, chat_community: chat } = config.services;
+  const { support_thread: thread, chat_community: chat } = config.serviceUrls;
   return (
     <KuvoDialog
       title="WARNING"
@@ -25,7 +25,7 @@ export default function BugReportWarningDialog({ page }: Pages["BugReportWarning
               Forum Thread
             </Button>
           )}
-          {chat && <Button onClick={() => clientDevice.openExternally(chat)}>Discord</Button>}
+          {chat && <Button onClick={() => clientDevice.openUrlExternally(chat)}>Discord</Button>}
           <Button onClick={() => close()}>Close</Button>
         </>
       }

@@ -10,6 +10,7 @@ import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../common/on_enter.ts";
 import { usePageHandle } from "../../common/page_handle.ts";
 
+/** Edits a tab's custom name and where that name is shown. */
 export default function EditTabDialog({ tab }: { tab: TabDetails }) {
   const { close } = usePageHandle();
   const [name, setName] = useState(tab.customName);

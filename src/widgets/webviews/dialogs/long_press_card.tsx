@@ -54,7 +54,7 @@ export default function LongPressCard({ page, link, image }: Pages["LongPressCar
   }
   menuEntries.push(["Add as shortcut", () => openShortcutDialog(targetUrl)]);
   if (platform().clientDevice.canOpenUrl(targetUrl)) {
-    menuEntries.push(["External browser", () => platform().clientDevice.openExternally(targetUrl)]);
+    menuEntries.push(["External browser", () => platform().clientDevice.openUrlExternally(targetUrl)]);
   }
   return (
     <Dialog

@@ -12,8 +12,8 @@ const webViews = {
   getMissingSoftware: vi.fn(),
   create: vi.fn(),
   dispose: vi.fn(async () => undefined),
-  html: vi.fn(),
-  load: vi.fn(),
+  getHtml: vi.fn(),
+  loadUrl: vi.fn(),
   reload: vi.fn(),
 };
 
@@ -34,8 +34,8 @@ test("reports success only when a document contains the word in quotes", async (
   const onSuccess = vi.fn();
   const page = new WebPageState("https://game.test/captcha", { onSuccess });
   const loadDocument = async (html: string | null) => {
-    webViews.html.mockResolvedValueOnce(html);
-    const event: WebViewEvent = { view: page.controller.id, is: "loadStop", url: "https://game.test/captcha" };
+    webViews.getHtml.mockResolvedValueOnce(html);
+    const event: WebViewEvent = { viewId: page.controller.id, is: "loadStop", url: "https://game.test/captcha" };
     platform.context.emit("webView", event);
     await new Promise((done) => setTimeout(done));
     return onSuccess.mock.calls.length;
@@ -64,16 +64,16 @@ test("loads an address that is requested while the view is being created", async
   await expect.poll(() => webViews.create.mock.calls.length).toBe(1);
   page.load("https://game.test/second");
   await new Promise((done) => setTimeout(done));
-  expect(webViews.load).not.toHaveBeenCalled();
+  expect(webViews.loadUrl).not.toHaveBeenCalled();
   viewCreation.resolve();
-  await expect.poll(() => webViews.load.mock.calls).toEqual([[page.controller.id, "https://game.test/second"]]);
+  await expect.poll(() => webViews.loadUrl.mock.calls).toEqual([[page.controller.id, "https://game.test/second"]]);
   page.dispose();
 });
 
 test("reloads a crashing web page at most twice", () => {
   const page = new WebPageState("https://game.test/");
   const emitEvent = (event: object) =>
-    platform.context.emit("webView", { view: page.controller.id, ...event } as never);
+    platform.context.emit("webView", { viewId: page.controller.id, ...event } as never);
   for (let crash = 0; crash < 3; crash++) emitEvent({ is: "rendererGone", didCrash: true });
   expect([webViews.reload.mock.calls.length, page.errorMessage]).toEqual([2, expect.stringContaining("crashes")]);
   // Simulates that the user loads the web page again.
@@ -88,10 +88,10 @@ test("requests the pending address again on a reload, not the previous one", asy
   page.load("https://game.test/second");
   page.reload();
   await expect
-    .poll(() => webViews.load.mock.calls.map(([, url]) => url))
+    .poll(() => webViews.loadUrl.mock.calls.map(([, url]) => url))
     .toEqual(Array(2).fill("https://game.test/second"));
   platform.context.emit("webView", {
-    view: page.controller.id,
+    viewId: page.controller.id,
     is: "loadStart",
     url: "https://game.test/second",
   } as never);

@@ -95,7 +95,7 @@ export class WebPageState {
       // Waits until the view has been created with its first address, as an address that is requested earlier would be
       // lost.
       await this._viewCreation;
-      if (!this.controller.isDisposed) await this.controller.view.load(toSecureAddress(url));
+      if (!this.controller.isDisposed) await this.controller.view.loadUrl(toSecureAddress(url));
     }, "web page");
   }
 
@@ -106,7 +106,7 @@ export class WebPageState {
       if (this.controller.isDisposed) return;
       await this.controller.createView({
         url: toSecureAddress(url),
-        isApart: true,
+        isOutsideTabs: true,
         scripts: [],
         settings: { ...getViewSettings({ allowDownloads: false }), cache: true },
       });
@@ -138,7 +138,7 @@ export class WebPageState {
   }
 
   private async _reportIfSuccessPage(onSuccess: () => void) {
-    const html = await this.controller.view.html();
+    const html = await this.controller.view.getHtml();
     if (html?.includes('"success"') && !this.controller.isDisposed) onSuccess();
   }
 }

@@ -143,7 +143,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
         icon={mdiOpenInNew}
         text="External browser"
         onTap={closeAndRun(
-          () => platform().clientDevice.canOpenUrl(url) && platform().clientDevice.openExternally(url),
+          () => platform().clientDevice.canOpenUrl(url) && platform().clientDevice.openUrlExternally(url),
         )}
       />
       {tabTools && <ZoomRow onScaleChange={tabTools.setInitialScale} />}

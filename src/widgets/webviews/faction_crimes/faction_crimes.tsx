@@ -22,7 +22,7 @@ const minRetryIntervalMs = 5000;
 
 /** The natural nerve of the faction's members, which is shown in a column of the faction's crimes page. */
 class NerveColumn {
-  nervesByMember: NaturalNerveByPlayerId | null = null;
+  naturalNerveByPlayerId: NaturalNerveByPlayerId | null = null;
   private readonly _page: TabPage;
   private _requestedAt = 0;
 
@@ -30,7 +30,7 @@ class NerveColumn {
     this._page = page;
     makeAutoObservable<NerveColumn, "_page" | "_requestedAt">(
       this,
-      { nervesByMember: observableRef, _page: false, _requestedAt: false },
+      { naturalNerveByPlayerId: observableRef, _page: false, _requestedAt: false },
       { autoBind: true },
     );
   }
@@ -46,24 +46,24 @@ class NerveColumn {
     return isNerveSourceConfigured(naturalNerveBarSource) ? naturalNerveBarSource : null;
   }
   /** Identifies the source and the API key that the data is for. A change causes a new request. */
-  get requestKey(): string | null {
+  get sourceAndApiKey(): string | null {
     return this.nerveDataSource && `${this.nerveDataSource} ${the("UserController").apiKey}`;
   }
 
-  private _setNerves(nerves: NaturalNerveByPlayerId | null) {
-    this.nervesByMember = nerves;
+  private _setNaturalNerve(nerves: NaturalNerveByPlayerId | null) {
+    this.naturalNerveByPlayerId = nerves;
   }
 
-  async fetchNerves() {
-    const { nerveDataSource: source, requestKey } = this;
-    this._setNerves(null);
+  async fetchNaturalNerve() {
+    const { nerveDataSource: source, sourceAndApiKey } = this;
+    this._setNaturalNerve(null);
     this._requestedAt = clock.now();
     if (!source) return;
     try {
       const nerves = await fetchNaturalNerves(source);
-      if (this.requestKey === requestKey) this._setNerves(nerves);
+      if (this.sourceAndApiKey === sourceAndApiKey) this._setNaturalNerve(nerves);
     } catch (error) {
-      if (this.requestKey !== requestKey) return;
+      if (this.sourceAndApiKey !== sourceAndApiKey) return;
       const text = `Could not load NNB from ${spiesSourceNames[source]}: ${errorText(error)}`;
       showBrowserToast({ text, color: toastColors.red, seconds: 5 });
     }
@@ -71,22 +71,28 @@ class NerveColumn {
 
   /** Repeats a failed request after the page was reloaded. */
   async retryFailedRequest() {
-    if (this.nerveDataSource && !this.nervesByMember && clock.getMsSince(this._requestedAt) > minRetryIntervalMs)
-      await this.fetchNerves();
+    if (
+      this.nerveDataSource &&
+      !this.naturalNerveByPlayerId &&
+      clock.getMsSince(this._requestedAt) > minRetryIntervalMs
+    )
+      await this.fetchNaturalNerve();
   }
 }
 
-export function factionCrimesModule(page: TabPage): PageModule {
+/** Adds a column with each member's natural nerve to the faction's crimes page, and names the source of the data. */
+export function naturalNerveColumnModule(page: TabPage): PageModule {
   const nerveColumn = new NerveColumn(page);
   const columnScript = createScriptModule({
     name: "nerveColumn",
     gamePages: ["factionCrimes"],
-    getArguments: () => nerveColumn.nervesByMember && [nerveColumn.nervesByMember, the("UserController").playerId],
+    getArguments: () =>
+      nerveColumn.naturalNerveByPlayerId && [nerveColumn.naturalNerveByPlayerId, the("UserController").playerId],
     script: withPageScriptHelpers(addNerveColumn),
   })(page);
   const stopReaction = reaction(
-    () => nerveColumn.requestKey,
-    () => unawaited(nerveColumn.fetchNerves(), "natural nerve"),
+    () => nerveColumn.sourceAndApiKey,
+    () => unawaited(nerveColumn.fetchNaturalNerve(), "natural nerve"),
   );
   const View = observer(
     () =>
@@ -100,7 +106,7 @@ export function factionCrimesModule(page: TabPage): PageModule {
   return {
     ...columnScript,
     gamePages: ["factionCrimes"],
-    panel: { at: "top", View },
+    panel: { position: "top", View },
     async onLoadStop(url) {
       await columnScript.onLoadStop?.(url);
       await nerveColumn.retryFailedRequest();

@@ -16,7 +16,9 @@ type FieldType<K extends keyof typeof fieldTypeChecks> = (typeof fieldTypeChecks
   ? T
   : never;
 
-/** Returns a field of the given kind, or `defaultValue` if the field isn't set. Throws if the field has another kind. */
+/**
+ * Returns a field of the given kind, or `defaultValue` if the field isn't set. Throws if the field has another kind.
+ */
 export function readField<K extends keyof typeof fieldTypeChecks>(
   fields: UncheckedFields,
   name: string,

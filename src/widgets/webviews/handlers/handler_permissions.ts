@@ -7,7 +7,7 @@ import type {
 } from "../../../providers/web_view/web_view_controller.ts";
 import { log } from "../../../utils/log.ts";
 
-const isGamePage = ({ isMainFrame, origin }: HandlerCaller) =>
+const isCalledByGamePage = ({ isMainFrame, origin }: HandlerCaller) =>
   isMainFrame && origin === new URL(platform().config.gameSite).origin;
 
 /**
@@ -16,7 +16,7 @@ const isGamePage = ({ isMainFrame, origin }: HandlerCaller) =>
  */
 function canCallApp(call: HandlerCaller): boolean {
   const { isMainFrame, origin, url } = call;
-  if (isGamePage(call)) return true;
+  if (isCalledByGamePage(call)) return true;
   if (!isMainFrame || !URL.canParse(url) || new URL(url).origin !== origin || !/^https?:/.test(url)) return false;
   return (find("UserScriptsProvider")?.getActiveScriptsForUrl(url).length ?? 0) > 0;
 }
@@ -25,8 +25,8 @@ function canCallApp(call: HandlerCaller): boolean {
  * Returns whether this is the web page where authors of userscripts test notifications. Its address is set in the
  * host's configuration.
  */
-function isNotificationTestPage({ isMainFrame, origin }: HandlerCaller): boolean {
-  const testPageUrl = platform().config.services.userscripts_notifications_test;
+function isCalledByNotificationTestPage({ isMainFrame, origin }: HandlerCaller): boolean {
+  const testPageUrl = platform().config.serviceUrls.userscripts_notifications_test;
   return isMainFrame && testPageUrl !== undefined && origin === new URL(testPageUrl).origin;
 }
 
@@ -49,10 +49,11 @@ const createHandlerRegistrar =
     return handlers;
   };
 
+/** Registers handlers that the game's pages and pages with an active userscript may call. */
 export const registerPageHandlers = createHandlerRegistrar(canCallApp);
-/** Registers handlers that the test page for notifications may call, too. */
+/** Registers handlers that the test page for notifications may call, too, besides the pages of `canCallApp`. */
 export const registerNotificationTestHandlers = createHandlerRegistrar(
-  (call) => canCallApp(call) || isNotificationTestPage(call),
+  (call) => canCallApp(call) || isCalledByNotificationTestPage(call),
 );
 /** Registers handlers that only the game's own web pages may call. */
-export const registerGameHandlers = createHandlerRegistrar(isGamePage);
+export const registerGameHandlers = createHandlerRegistrar(isCalledByGamePage);

@@ -35,7 +35,7 @@ function encodeBody(body: unknown): { text?: string; type?: string; isForm?: boo
   return { text, type: "application/x-www-form-urlencoded; charset=utf-8", isForm: true };
 }
 
-function checkHeaders(given: unknown): Record<string, string> {
+function readHeaders(given: unknown): Record<string, string> {
   if (!isPlainObject(given)) throw new Error("The headers must be an object");
   const headers: Record<string, string> = {};
   for (const [name, value] of Object.entries(given)) {
@@ -45,9 +45,9 @@ function checkHeaders(given: unknown): Record<string, string> {
   return headers;
 }
 
-const formatHeaders = ({ headers, cookies }: HttpReply) =>
+const formatHeaders = ({ headers, setCookieHeaders }: HttpReply) =>
   Object.entries(headers)
-    .map(([name, value]) => `${name}: ${name === "set-cookie" ? cookies.join(", ") : value}`)
+    .map(([name, value]) => `${name}: ${name === "set-cookie" ? setCookieHeaders.join(", ") : value}`)
     .join("\r\n");
 
 /**
@@ -61,7 +61,7 @@ export async function sendScriptRequest(
   body?: unknown,
 ): Promise<ScriptReply> {
   if (typeof url !== "string") throw new Error("The address must be a text");
-  const headers = checkHeaders(givenHeaders);
+  const headers = readHeaders(givenHeaders);
   const { text, type, isForm } = encodeBody(body);
   const contentTypeHeaderName = Object.keys(headers).find((name) => name.toLowerCase() === "content-type");
   if (type && isForm && contentTypeHeaderName) delete headers[contentTypeHeaderName];
@@ -91,7 +91,7 @@ export async function sendBinaryRequest(given: unknown) {
   const reply = await platform().http.request({
     method,
     url,
-    headers: checkHeaders(fields.headers),
+    headers: readHeaders(fields.headers),
     body: body === "" ? undefined : fromBase64(body),
     timeoutMs: isInt(fields.timeout) ? fields.timeout : undefined,
     isFromWebPage: true,

@@ -107,7 +107,7 @@ test("accepts calls only from the game's main frame and from pages with a usersc
 test("allows only notifications on the configured test page", async () => {
   const page = { origin: foreignOrigin, url: `${foreignOrigin}/try.html`, isMainFrame: true };
   await expect(callHandlerFrom(page, "getPlatform")).rejects.toThrow("may not call");
-  Object.assign(platform.config.services, { userscripts_notifications_test: page.url });
+  Object.assign(platform.config.serviceUrls, { userscripts_notifications_test: page.url });
   const notification = { id: 7, title: "Race", timestamp: now + 60_000 };
   expect(await callHandlerFrom(page, "scheduleNotification", notification)).toMatchObject({ status: "success" });
   expect(await callHandlerFrom(page, "isZendraKuvo")).toEqual({ isZendraKuvo: true });
@@ -189,7 +189,7 @@ test("sends requests for userscripts, but not to this computer or the local netw
     folder,
     changeConfig: (config) => ({
       ...config,
-      client: { ...config.client, services: { ovik: `http://127.0.0.1:${port}` } },
+      client: { ...config.client, serviceUrls: { ovik: `http://127.0.0.1:${port}` } },
     }),
   });
   resetControllersForTest();
@@ -251,7 +251,7 @@ test.each([
   ]),
 ])("refuses an invalid notification: %j", async (args, message) => {
   expect(await callHandler("scheduleNotification", ...args)).toEqual({ status: "error", message });
-  expect(await platform.notifications.pending()).toEqual([]);
+  expect(await platform.notifications.getScheduledNotifications()).toEqual([]);
 });
 
 test("schedules, finds, replaces and cancels a page's notifications", async () => {
@@ -263,7 +263,7 @@ test("schedules, finds, replaces and cancels a page's notifications", async () =
   });
   const toastText = "Notification scheduled for 2026-05-04 12:31:00.000\nArrives only in the app's tray";
   await vi.waitFor(() => expect(toasts[0]?.text).toBe(toastText));
-  expect(await platform.notifications.pending()).toMatchObject([
+  expect(await platform.notifications.getScheduledNotifications()).toMatchObject([
     { id: 887, title: "Race", payload: `${at}##-88-##https://a.test/b`, channel: { id: "Manual webview medium" } },
   ]);
   expect(await callHandler("scheduleNotification", notification)).toMatchObject({ status: "error" });
@@ -288,7 +288,7 @@ test("rings alarms at the next such time of day, and timers after their duration
   await callHandler("setAlarm", { timestamp: now - 60_000, message: "Early" });
   await callHandler("setTimer", { seconds: 90 });
   expect(await callHandler("setTimer", {})).toMatchObject({ message: "Missing required parameter: seconds" });
-  const pendingAlarms = await platform.alarms.pending();
+  const pendingAlarms = await platform.alarms.getScheduledAlarms();
   expect(pendingAlarms.sort((a, b) => a.at - b.at)).toMatchObject([
     { kind: "timer", at: now + 90_000, message: "ZENDRA KUVO Timer" },
     { kind: "alarm", at: new Date(2026, 4, 4, 23, 59).getTime(), silent: true, vibrate: true },

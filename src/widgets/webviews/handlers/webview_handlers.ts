@@ -17,7 +17,7 @@ interface TabVisibility {
 }
 
 /** Formats arguments as a comma-separated list. A single text is returned unchanged. */
-const formatArguments = (args: unknown[]) =>
+const joinArguments = (args: unknown[]) =>
   args.map((one) => (typeof one === "string" ? one : JSON.stringify(one))).join(", ");
 
 function createFailureReply(error: string) {
@@ -46,7 +46,7 @@ function openInOtherApp(url: unknown) {
   let errorMessage = "The application could not be launched";
   try {
     // Checks the address first, as it could run code or read files on this computer.
-    if (clientDevice.canOpenUrl(url) && clientDevice.openExternally(url)) return { success: true };
+    if (clientDevice.canOpenUrl(url) && clientDevice.openUrlExternally(url)) return { success: true };
   } catch (error) {
     errorMessage = errorText(error);
   }
@@ -90,7 +90,7 @@ export const WebviewHandlers = {
 
   addCopyToClipboardHandler(controller: WebViewController) {
     return registerPageHandlers(controller, {
-      copyToClipboard: (args) => platform().clientDevice.copyText(formatArguments(args)),
+      copyToClipboard: (args) => platform().clientDevice.copyText(joinArguments(args)),
     });
   },
 
@@ -116,6 +116,7 @@ export const WebviewHandlers = {
 
   addNotificationHandlers,
 
+  /** Tells the user whether the game has switched to another loadout, i.e. a saved set of equipped items. */
   addLoadoutChangeHandler(controller: WebViewController) {
     return registerPageHandlers(controller, {
       loadoutChangeHandler: ([reply]) => {
@@ -130,6 +131,7 @@ export const WebviewHandlers = {
     });
   },
 
+  /** Registers the handlers by which userscripts send HTTP requests and run code in their web page. */
   addScriptApiHandlers(controller: WebViewController) {
     return registerPageHandlers(controller, {
       KUVO_httpGet: ([url, headers]) => sendScriptRequest("GET", url, headers),
@@ -168,6 +170,7 @@ export const WebviewHandlers = {
     });
   },
 
+  /** Lets web pages open another app on the user's device. */
   addLaunchIntentHandler(controller: WebViewController) {
     return registerPageHandlers(controller, { launchIntent: ([url]) => openInOtherApp(url) });
   },

@@ -18,7 +18,7 @@ export async function findPendingNotification(
   notifications: Notifications,
   id: number,
 ): Promise<ScheduledNotification | undefined> {
-  const pendingNotifications = await notifications.pending();
+  const pendingNotifications = await notifications.getScheduledNotifications();
   return pendingNotifications.find(
     (one) => one.purpose === pageNotificationPurpose && one.id === toAppNotificationId(id),
   );
@@ -103,14 +103,22 @@ export const WebviewNotificationsHelper = {
     nextAlarmTime.setHours(requestedTime.getHours(), requestedTime.getMinutes(), 0, 0);
     if (nextAlarmTime.getTime() <= clock.now()) nextAlarmTime.setDate(nextAlarmTime.getDate() + 1);
     const id = `webview_alarm_${requestedTime.getHours()}:${requestedTime.getMinutes()}_${message}`;
-    await platform().alarms.set({ id, kind: "alarm", at: nextAlarmTime.getTime(), message, vibrate, silent: !sound });
+    await platform().alarms.setAlarm({
+      id,
+      kind: "alarm",
+      at: nextAlarmTime.getTime(),
+      message,
+      vibrate,
+      silent: !sound,
+    });
     return `Alarm set successfully for ${formatDateTime(timestamp)}`;
   },
 
+  /** Starts a timer that rings in this app after the given seconds. */
   async setAndroidTimer(message: string, seconds: number): Promise<string> {
     const at = clock.now() + seconds * 1000;
     const id = `webview_timer_${at}_${message}`;
-    await platform().alarms.set({ id, kind: "timer", at, message, vibrate: true, silent: false });
+    await platform().alarms.setAlarm({ id, kind: "timer", at, message, vibrate: true, silent: false });
     return `Timer set successfully for ${seconds} seconds`;
   },
 };

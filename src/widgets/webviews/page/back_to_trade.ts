@@ -4,7 +4,7 @@ import { type GamePageName, getGamePage } from "../../../services/game_page.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
 /** Pages of the game from which the user fetches money and items for a trade. */
-const tradeSupplyPages: readonly (GamePageName | undefined)[] = [
+const moneyAndItemPages: readonly (GamePageName | undefined)[] = [
   "properties",
   "companies",
   "armoury",
@@ -12,7 +12,7 @@ const tradeSupplyPages: readonly (GamePageName | undefined)[] = [
   "faction",
   "items",
 ];
-const isTradeSupplyUrl = (url: string) => tradeSupplyPages.includes(getGamePage(url)?.name);
+const isMoneyOrItemPageUrl = (url: string) => moneyAndItemPages.includes(getGamePage(url)?.name);
 
 /**
  * Makes the app bar's back button return directly to the trade while the user fetches money or items for it on other
@@ -22,11 +22,11 @@ export function backToTradeModule(page: TabPage): PageModule {
   const isFetchingForTrade = () => {
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.properties.tabUid);
-    if (!tab || !isTradeSupplyUrl(page.currentUrl)) return false;
+    if (!tab || !isMoneyOrItemPageUrl(page.currentUrl)) return false;
     // Adds the current page if needed, as the tab's history contains a new page only a moment after it has loaded.
     const isInHistory = browser.areUrlsEquivalent(tab.url, page.currentUrl);
     const previousUrls = isInHistory ? tab.historyBack : [...tab.historyBack, tab.url];
-    const urlBeforeFetching = previousUrls.findLast((url) => !isTradeSupplyUrl(url));
+    const urlBeforeFetching = previousUrls.findLast((url) => !isMoneyOrItemPageUrl(url));
     return urlBeforeFetching !== undefined && getGamePage(urlBeforeFetching)?.name === "trade";
   };
   return {

@@ -3,7 +3,7 @@ import { observable, runInAction } from "mobx";
 import { beforeEach, expect, test } from "vitest";
 import { clearRegistry, register } from "../../../config/registry.ts";
 import { hideChatsScript, showChatsScript } from "../../../providers/web_view/chat_scripts.ts";
-import { chatModule } from "./chat.tsx";
+import { hideChatModule } from "./chat.tsx";
 import { createTestPage } from "./testing.ts";
 
 const browser = observable({ chatRemovalEnabledGlobal: true, fullScreenChatsRemoved: false, reports: [] as boolean[] });
@@ -17,7 +17,7 @@ beforeEach(() => {
 
 test("hides the chat after a tap on the icon and after each load, and shows it after another tap", async () => {
   const { page, executedScripts } = createTestPage();
-  const module = chatModule(page);
+  const module = hideChatModule(page);
   const Icon = module.Icon!;
   render(<Icon />);
   await module.onLoadStop?.("");
@@ -36,7 +36,7 @@ test("hides the chat after a tap on the icon and after each load, and shows it a
 
 test("shows a chat again that was hidden for full screen before the app was reloaded", () => {
   const { page, executedScripts } = createTestPage();
-  chatModule(page);
+  hideChatModule(page);
   runInAction(() => Object.assign(page, { controller: {} }));
   expect(executedScripts).toEqual([showChatsScript]);
 });

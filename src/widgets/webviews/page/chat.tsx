@@ -9,7 +9,7 @@ import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "./page_module.ts";
 
 /** Hides the game's chat in a tab, again after each page load. The icon switches that on and off. */
-export function chatModule(page: TabPage): PageModule {
+export function hideChatModule(page: TabPage): PageModule {
   const browser = the("WebViewProvider");
   const shouldHideChat = () =>
     (browser.chatRemovalEnabledGlobal && page.chatRemovalActive) || browser.fullScreenChatsRemoved;
@@ -24,7 +24,7 @@ export function chatModule(page: TabPage): PageModule {
   );
   return {
     isIconShownInAttackSeries: true,
-    Icon: observer(() => browser.chatRemovalEnabledGlobal && <ChatButton page={page} />),
+    Icon: observer(() => browser.chatRemovalEnabledGlobal && <ToggleChatButton page={page} />),
     onLoadStart: hideChatIfWanted,
     onProgress: hideChatIfWanted,
     onLoadStop: hideChatIfWanted,
@@ -33,7 +33,7 @@ export function chatModule(page: TabPage): PageModule {
 }
 
 /** The button that hides or shows the chat. A long press also changes the default for new tabs. */
-const ChatButton = observer(({ page }: { page: TabPage }) => {
+const ToggleChatButton = observer(({ page }: { page: TabPage }) => {
   const isChatHidden = page.chatRemovalActive;
   const toggleChat = (changesDefault: boolean) => {
     const browser = the("WebViewProvider");

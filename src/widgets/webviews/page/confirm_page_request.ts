@@ -2,6 +2,7 @@ import { clock } from "../../../utils/clock.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 
 const toastSeconds = 15;
+/** Until when each page's last question is open, in epoch milliseconds. */
 const questionEndTimesByPage = new WeakMap<object, number>();
 
 /**

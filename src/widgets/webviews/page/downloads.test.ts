@@ -60,7 +60,7 @@ const startDownload = (event: Partial<WebViewEvent>) => {
   return downloadsModule(page).onEngineEvent?.({ ...downloadEvent, ...event } as WebViewEvent);
 };
 const emitProgress = (news: { received: number; total: number; state: "running" | "done" | "failed"; file?: string }) =>
-  platform.context.emit("webView", { view: "v", is: "downloadProgress", id: "1", ...news });
+  platform.context.emit("webView", { viewId: "v", is: "downloadProgress", id: "1", ...news });
 const getTransfer = () => (toasts[0]!.content as { props: { transfer: FileDownload } }).props.transfer;
 
 test.each([
@@ -138,7 +138,7 @@ test("reports a download that was interrupted by a reload of the app, after the 
   await platform.files.write("temporary", filePath, new Uint8Array([1]));
   const download = startDownload({ id: "2" });
   platform.context.emit("webView", {
-    view: "v",
+    viewId: "v",
     is: "downloadProgress",
     id: "2",
     received: 1,
@@ -166,7 +166,13 @@ test("asks before a download without a tap, one at a time", async () => {
 test("shares an image with its exact type, as phones refuse unknown types", async () => {
   const shareFile = vi.spyOn(platform.clientDevice, "shareFile");
   const [headers, body] = [{ "content-type": "image/png" }, new Uint8Array([1])];
-  vi.spyOn(platform.http, "request").mockResolvedValue({ status: 200, reason: "", headers, cookies: [], body });
+  vi.spyOn(platform.http, "request").mockResolvedValue({
+    status: 200,
+    reason: "",
+    headers,
+    setCookieHeaders: [],
+    body,
+  });
   await downloadImage(page, "https://a.test/map.png");
   expect(shareFile).toHaveBeenCalledWith("map.png", body, "image/png", "map.png");
 });

@@ -2,7 +2,7 @@ import { createElement } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
-import { showToastIfInterrupted } from "../../../services/reload_client.ts";
+import { showToastIfReloadInterrupts } from "../../../services/reload_client.ts";
 import { toSecureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
@@ -49,7 +49,7 @@ export function downloadsModule(page: TabPage): PageModule {
       unawaited(platform().webViews.cancelDownload(id), "image");
       // Compares the tab's first address if there is no current one yet, as in a new tab for an image.
       const isCurrentPage = url === (page.currentUrl || toSecureAddress(page.properties.url));
-      if (isCurrentPage || !the("SettingsProvider").useTabsFullBrowser) return showImageInTab(page, url);
+      if (isCurrentPage || !the("SettingsProvider").useTabsFullBrowser) return showImageInSameTab(page, url);
       the("WebViewProvider").addTab({ url, inFront: true });
     },
   };
@@ -68,7 +68,7 @@ export async function downloadImage(page: WebViewPage, address: string) {
     return;
   }
   const url = toSecureAddress(address);
-  await runDownload(new FileDownload(getFileName(url)), async () => {
+  await runDownload(new FileDownload(getFileNameFromUrl(url)), async () => {
     const { status, reason, headers, body } = await platform().http.request({ url, isFromWebPage: true });
     if (status !== 200) throw new Error(`${status} ${reason}`);
     // Passes the exact type, as phones refuse to share files of an unknown type such as "image/*".
@@ -76,7 +76,7 @@ export async function downloadImage(page: WebViewPage, address: string) {
   });
 }
 
-function getFileName(url: string): string {
+function getFileNameFromUrl(url: string): string {
   const lastPathSegment = new URL(url).pathname.split("/").at(-1) ?? "";
   try {
     return decodeURIComponent(lastPathSegment).split(/[/\\]/).at(-1) || "file";
@@ -115,7 +115,7 @@ async function readDownloadedFile(file: string, transfer: FileDownload): Promise
     if (!filePart) throw new Error("the file is gone");
     fileParts.push(filePart);
     receivedBytes += filePart.length;
-    transfer.onBytesReceived(receivedBytes);
+    transfer.onHostTransferProgress(receivedBytes);
   } while (fileParts.at(-1)?.length === maxFilePartBytes && !transfer.signal.aborted);
   unawaited(files.delete("temporary", file), "download");
   return new Uint8Array(await new Blob(fileParts as BlobPart[]).arrayBuffer());
@@ -138,7 +138,7 @@ async function runDownload(transfer: FileDownload, fetchFile: () => Promise<{ by
   const interruptedMessage = `Could not complete download: the app was reloaded before ${name} had arrived`;
   const interruptedToast = { text: interruptedMessage, color: toastColors.orange, seconds: 6 };
   try {
-    const { bytes, mime } = await showToastIfInterrupted(
+    const { bytes, mime } = await showToastIfReloadInterrupts(
       Promise.race([fetchFile(), cancellation]),
       interruptedToast,
     ).finally(closeProgressToast);
@@ -167,12 +167,12 @@ const escapeHtml = (text: string) =>
   text.replace(/&/g, "&amp;").replace(/"/g, "&quot;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
 
 /** Shows an image alone in the middle of a web page, with a background in the app's theme. */
-async function showImageInTab(page: TabPage, url: string) {
+async function showImageInSameTab(page: TabPage, url: string) {
   const backgroundColor = the("ThemeProvider").currentTheme === "light" ? "#FFFFFF" : "#000000";
   await page.controller?.view.loadHtml(
     `<!DOCTYPE html>
 <meta name="viewport" content="width=device-width, initial-scale=1.0">
-<title>${escapeHtml(getFileName(url))}</title>
+<title>${escapeHtml(getFileNameFromUrl(url))}</title>
 <style>
 body { margin: 0; height: 100vh; display: flex; justify-content: center; align-items: center; background: ${backgroundColor}; }
 img { max-width: 100%; max-height: 100%; }

@@ -16,13 +16,15 @@ import type { AttackNavigator } from "../chaining/attack_navigator.ts";
 import { setTabContext } from "../page_scripts/tab_context.ts";
 
 const maxViewCreationMs = 2500;
+/** How often a tab automatically gets a new page after the engine has failed to create its view. */
 const maxViewRebuilds = 2;
 const [recoveryToastColor, recoveryToastBorderColor] = [0xff388e3c, 0xff1b5e20];
 
 /** The parts of a tab's page state that its `EngineView` uses. */
 interface EngineViewOwner {
   readonly properties: WebViewFull;
-  readonly isMounted: boolean;
+  /** False once the tab has been removed, put to sleep or got a new page. */
+  readonly isInUse: boolean;
   readonly attackNavigator: AttackNavigator;
   /** Connects the event and request handlers, before the engine has created the view. */
   connectHandlers(controller: WebViewController): void;
@@ -39,7 +41,7 @@ export function getViewSettings({ allowDownloads }: Pick<ViewSettings, "allowDow
   const cacheRemoteConfig = settings.webviewCacheEnabledRemoteConfig;
   return {
     cache: cacheRemoteConfig === "on" || (cacheRemoteConfig === "user" && settings.webviewCacheEnabled),
-    agentSuffix: WebviewConfig.agentSuffix,
+    agentSuffix: WebviewConfig.userAgentSuffix,
     textZoom: settings.androidBrowserTextZoom,
     initialScale: settings.androidBrowserScale,
     background: canvasColor,
@@ -87,8 +89,8 @@ export class EngineView {
   }
 
   /**
-   * Creates the view. `existingViewId`: the id of a view that was open before the app was reloaded. That view continues, with
-   * everything typed into its web page.
+   * Creates the view. `existingViewId`: the id of a view that was open before the app was reloaded. That view
+   * continues, with everything typed into its web page.
    */
   async createOrResumeView(existingViewId?: Promise<string | undefined>) {
     const page = this._page;
@@ -101,12 +103,12 @@ export class EngineView {
     } catch (error) {
       this._setUnavailableReason(errorText(error));
     }
-    if (this.unavailableReason !== null || !page.isMounted) return;
+    if (this.unavailableReason !== null || !page.isInUse) return;
     this._creationTimer = setTimeout(this._onCreationFailed, maxViewCreationMs);
 
     const existingId = await existingViewId;
     // Checks whether the first target can be attacked, unless a view from before the reload has already done so.
-    if (existingId === undefined && page.isMounted) page.attackNavigator.checkFirstTarget();
+    if (existingId === undefined && page.isInUse) page.attackNavigator.skipFirstTargetIfUnavailable();
     const controller = new WebViewController(existingId ?? `${page.properties.tabUid}.${page.properties.key}`);
     page.connectHandlers(controller);
     // Resumes the view, which may have been paused while the app was reloading. A paused view sends no pictures.
@@ -126,11 +128,11 @@ export class EngineView {
       else {
         this._onCreationFailed();
         // Marks the page as failed unless the tab has got a new page, which then makes the next attempt.
-        if (page.isMounted) this._markAsFailed();
+        if (page.isInUse) this._markAsFailed();
       }
       return;
     }
-    if (!page.isMounted) {
+    if (!page.isInUse) {
       controller.dispose();
       return;
     }
@@ -144,7 +146,7 @@ export class EngineView {
     await controller.createView({
       url: windowId === null ? toSecureAddress(url) : undefined,
       windowId: windowId ?? undefined,
-      scripts: [{ name: "tab", source: createPageScript(setTabContext, tabUid), at: "start" }],
+      scripts: [{ name: "tab", source: createPageScript(setTabContext, tabUid), runAt: "start" }],
       settings: getViewSettings(this._page.properties),
     });
   }
@@ -180,7 +182,7 @@ export class EngineView {
    */
   private _onCreationFailed() {
     clearTimeout(this._creationTimer);
-    if (!this._page.isMounted || this.controller) return;
+    if (!this._page.isInUse || this.controller) return;
     const browser = the("WebViewProvider");
     const tab = this._tab;
     const rebuildCount = tab?.recoveryRebuilds ?? 0;

@@ -18,14 +18,20 @@ test("uploads files of any size in parts, and reports a failed upload", async ()
   ];
   vi.spyOn(platform.clientDevice, "pickFiles").mockResolvedValue(files);
   const uploadedParts = new Map<string, Uint8Array[]>();
-  const addToUpload = vi.fn(async ({ name }: { name: string }, part: Uint8Array) => {
+  const appendToUpload = vi.fn(async ({ name }: { name: string }, part: Uint8Array) => {
     uploadedParts.set(name, [...(uploadedParts.get(name) ?? []), part]);
   });
-  Object.assign(platform.webViews, { addToUpload });
+  Object.assign(platform.webViews, { appendToUpload });
   const answerFileChooser = vi.fn();
   const { page } = createTestPage({ controller: { view: { answerFileChooser } } as never });
   const chooseFiles = () =>
-    fileChooserModule(page).onEngineEvent?.({ view: "v", is: "chooseFiles", chooser: "7", accept: "", several: true });
+    fileChooserModule(page).onEngineEvent?.({
+      viewId: "v",
+      is: "chooseFiles",
+      chooser: "7",
+      accept: "",
+      several: true,
+    });
 
   await chooseFiles();
   expect(answerFileChooser).toHaveBeenCalledWith("7", [
@@ -37,7 +43,7 @@ test("uploads files of any size in parts, and reports a failed upload", async ()
   expect(Math.max(...large!.map(({ length }) => length))).toBeLessThan(4_000_000);
   expect(toasts).toEqual(["Your file is on its way to the page...", "gone"]);
 
-  addToUpload.mockRejectedValueOnce(new Error("no room"));
+  appendToUpload.mockRejectedValueOnce(new Error("no room"));
   await chooseFiles();
   expect(toasts.slice(2)).toContain("The page didn't get your file: no room");
   expect(answerFileChooser).toHaveBeenCalledOnce();

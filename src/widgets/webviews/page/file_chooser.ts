@@ -5,12 +5,14 @@ import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { maxFilePartBytes } from "./downloads.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
-let uploadCount = 0;
+/** Number of the last upload, which makes the ids of uploads unique. */
+let lastUploadNumber = 0;
 
+/** Uploads a file to the host in parts. */
 async function uploadFile({ name, bytes }: { name: string; bytes: Uint8Array }): Promise<UploadedFile> {
-  const upload = { id: `${performance.timeOrigin}_${++uploadCount}`, name };
+  const upload = { id: `${performance.timeOrigin}_${++lastUploadNumber}`, name };
   for (let from = 0; from === 0 || from < bytes.length; from += maxFilePartBytes) {
-    await platform().webViews.addToUpload(upload, bytes.subarray(from, from + maxFilePartBytes));
+    await platform().webViews.appendToUpload(upload, bytes.subarray(from, from + maxFilePartBytes));
   }
   return upload;
 }

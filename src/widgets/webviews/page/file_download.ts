@@ -32,9 +32,9 @@ export class FileDownload {
     this._downloadedBytes = received;
     this.completedFraction = total > 0 ? Math.min(received / total, 1) / 2 : null;
   }
-  /** Updates the progress after this many bytes have arrived from the host. */
-  onBytesReceived(bytes: number) {
-    this.completedFraction = 0.5 + Math.min(bytes / Math.max(this._downloadedBytes, 1), 1) / 2;
+  /** Updates the progress of the transfer from the host. `receivedBytes`: all bytes that have arrived so far. */
+  onHostTransferProgress(receivedBytes: number) {
+    this.completedFraction = 0.5 + Math.min(receivedBytes / Math.max(this._downloadedBytes, 1), 1) / 2;
   }
   markAsFinished() {
     this.isFinished = true;

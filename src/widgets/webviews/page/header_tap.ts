@@ -4,7 +4,7 @@ import type { PageBridge } from "../handlers/page_bridge.ts";
 import { createScriptModule } from "./script_module.ts";
 
 /** Leaves full screen after a double tap on the game's header. */
-export const headerDoubleTapModule = createScriptModule({
+export const exitFullScreenOnDoubleTapModule = createScriptModule({
   name: "headerTap",
   getArguments() {
     const isDoubleTapEnabled = the("SettingsProvider").fullScreenHeaderDoubleTap;
@@ -12,11 +12,11 @@ export const headerDoubleTapModule = createScriptModule({
       ? [platform().config.bridge.object]
       : null;
   },
-  script: (signal, object: string) => {
-    const leaveFullScreen = ({ target }: Event) => {
+  script: (signal, bridgeName: string) => {
+    const exitFullScreen = ({ target }: Event) => {
       if (!(target as Element).closest("#topHeaderBanner > div.header-wrapper-top")) return;
-      void (Reflect.get(window, object) as PageBridge).callHandler("zendraKuvoExitFullScreen", "exit");
+      void (Reflect.get(window, bridgeName) as PageBridge).callHandler("zendraKuvoExitFullScreen", "exit");
     };
-    document.addEventListener("dblclick", leaveFullScreen, { signal });
+    document.addEventListener("dblclick", exitFullScreen, { signal });
   },
 });

@@ -25,14 +25,14 @@ export function openMiniProfileLinksInNewTab(
       if (!document.querySelector("[class*='profile-mini-_wrapper_']")) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      const bridge = Reflect.get(window, bridgeName) as PageBridge<ReturnType<typeof addMiniProfileHandler>>;
+      const bridge = Reflect.get(window, bridgeName) as PageBridge<ReturnType<typeof addOpenProfileInNewTabHandler>>;
       void bridge.callHandler("KUVO_openProfileInNewTab", link.href);
     },
     { capture: true, signal },
   );
 }
 
-export function addMiniProfileHandler(controller: WebViewController) {
+export function addOpenProfileInNewTabHandler(controller: WebViewController) {
   return registerGameHandlers(controller, {
     KUVO_openProfileInNewTab([url]) {
       if (typeof url !== "string" || !url.startsWith(getGameUrl("profiles.php?"))) return;
@@ -43,7 +43,7 @@ export function addMiniProfileHandler(controller: WebViewController) {
 }
 
 /** Opens profiles from a mini profile in a new tab, if the user has switched that on. */
-export const miniProfileModule = createScriptModule({
+export const miniProfileNewTabModule = createScriptModule({
   name: "miniProfiles",
   getArguments() {
     const { hitInMiniProfileOpensNewTab, useTabsFullBrowser } = the("SettingsProvider");

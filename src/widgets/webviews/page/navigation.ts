@@ -10,6 +10,7 @@ import { confirmPageRequest } from "./confirm_page_request.ts";
 import type { TabHistoryReporter } from "./tab_history_reporter.ts";
 import { userPromptHandlers } from "./user_prompt_handlers.ts";
 
+/** How long a tab's lock stays off after a tap on "Override!". */
 const lockOverrideMs = 2000;
 const minLockWarningIntervalMs = 3000;
 const minNewTabIntervalMs = 3000;
@@ -88,7 +89,7 @@ export class PageNavigation {
       !(await confirmPageRequest(this._page, `This page wants to open another app: ${urlScheme}`, "Open"))
     )
       return;
-    if (canOpenApp && clientDevice.openExternally(target)) return;
+    if (canOpenApp && clientDevice.openUrlExternally(target)) return;
     log(`Error launching intent: no app for ${target.split(":")[0]}`);
     const text = urlScheme
       ? `Cannot find a compatible app for link ${urlScheme}`
@@ -208,7 +209,7 @@ export class PageNavigation {
 
 const isUserScriptUrl = (url: string) => url.endsWith(".user.js");
 
-/** Returns whether two addresses differ only after the path, e.g. pages of one forum or list. */
+/** Returns whether two addresses differ only in query or fragment, e.g. pages of one forum or list. */
 function hasSamePath(firstUrl: string, secondUrl: string): boolean {
   const [from, to] = [firstUrl, secondUrl].map((url) => (URL.canParse(url) ? new URL(url) : null));
   return !!from && !!to && from.origin === to.origin && from.pathname === to.pathname;

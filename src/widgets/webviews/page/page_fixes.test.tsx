@@ -7,7 +7,7 @@ import { preventAmountFocus } from "../travel/foreign_shop.ts";
 import { ageInWordsModule } from "./age_in_words.ts";
 import { backToTradeModule } from "./back_to_trade.ts";
 import { openPageOnBarDoubleTap } from "./bar_double_tap.ts";
-import { retiredAddressModule } from "./retired_address.ts";
+import { retiredAddressRedirectModule } from "./retired_address.ts";
 import { createScriptModule } from "./script_module.ts";
 import { createTestPage, runInTestDocument } from "./testing.ts";
 import { scrollFocusedFieldToCenter } from "./text_fields.ts";
@@ -29,7 +29,7 @@ test("redirects from a retired address to the new one, without endless redirects
     loadFromExterior,
     runScript: async (source) => pageText.includes(/"(.+)"/.exec(source)![1]!),
   });
-  const module = retiredAddressModule(page);
+  const module = retiredAddressRedirectModule(page);
   const openPage = async (path: string, says = pageText) => {
     pageText = says;
     runInAction(() => Object.assign(page, { currentUrl: toGameUrl(path) }));
@@ -150,11 +150,11 @@ test("runs the server's newer script in place of the app's own, with the same va
     return document.title;
   };
   expect(await getTitleAfterLoad()).toBe("own a");
-  RemoteSnippets.configure({
+  RemoteSnippets.applyRemoteConfig({
     snippet_replaced_version: "1.0.1",
     snippet_replaced_js: "document.title = given[0] + signal.aborted // newest",
   });
   expect(await getTitleAfterLoad()).toBe("afalse");
-  RemoteSnippets.configure({});
+  RemoteSnippets.applyRemoteConfig({});
   expect(await getTitleAfterLoad()).toBe("own a");
 });

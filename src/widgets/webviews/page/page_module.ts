@@ -29,7 +29,7 @@ export interface TabPage extends WebViewPage {
 /** A tool that is shown above or below the web page. */
 export interface PagePanel {
   /** "bar": next to the tab's own bar, which is at the top or bottom by the user's settings. */
-  at: "top" | "bar" | "bottom";
+  position: "top" | "bar" | "bottom";
   View: ComponentType;
 }
 

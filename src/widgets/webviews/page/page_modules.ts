@@ -1,14 +1,14 @@
 import { profileCheckModule } from "../../profile_check/profile_check_module.tsx";
 import { attackSeriesModule } from "../chaining/series_module.tsx";
-import { factionCrimesModule } from "../faction_crimes/faction_crimes.tsx";
-import { bountiesFilterModule, bountiesModule } from "../panels/bounties_modules.tsx";
-import { cityModule } from "../panels/city/city_module.tsx";
-import { crimesModule } from "../panels/crimes/crimes_module.tsx";
-import { gymModule } from "../panels/gym_module.tsx";
-import { jailFilterModule, jailModule, quickBailAndBustModule } from "../panels/jail/jail_modules.tsx";
-import { armouryItemsModule, quickItemsModule } from "../panels/quick_items/quick_items_module.tsx";
-import { tradeModule } from "../panels/trades/trade_module.tsx";
-import { vaultModule } from "../panels/vault/vault_module.tsx";
+import { naturalNerveColumnModule } from "../faction_crimes/faction_crimes.tsx";
+import { bountiesFilterModule, bountiesPanelModule } from "../panels/bounties_modules.tsx";
+import { cityFinderModule } from "../panels/city/city_module.tsx";
+import { quickCrimesModule } from "../panels/crimes/crimes_module.tsx";
+import { gymGainsModule } from "../panels/gym_module.tsx";
+import { jailFilterModule, jailPanelModule, quickBailAndBustModule } from "../panels/jail/jail_modules.tsx";
+import { armouryQuickItemsModule, quickItemsModule } from "../panels/quick_items/quick_items_module.tsx";
+import { tradeCalculatorModule } from "../panels/trades/trade_module.tsx";
+import { vaultShareModule } from "../panels/vault/vault_module.tsx";
 import { bazaarFillButtonModule } from "../shops/bazaar_fill.tsx";
 import { bazaarMaxButtonModule } from "../shops/bazaar_max.ts";
 import { cityShopMaxButtonModule } from "../shops/city_shops.ts";
@@ -16,7 +16,7 @@ import { terminalModule } from "../terminal/terminal_module.tsx";
 import {
   foreignShopMaxButtonModule,
   hideForeignItemDetailsModule,
-  preventBasketKeyboardModule,
+  preventAmountFocusModule,
 } from "../travel/foreign_shop.ts";
 import { gymWarningsModule } from "../travel/gym_warnings.ts";
 import { stockUploadModule } from "../travel/stock_upload.ts";
@@ -27,15 +27,15 @@ import { ageInWordsModule } from "./age_in_words.ts";
 import { backToTradeModule } from "./back_to_trade.ts";
 import { barDoubleTapModule } from "./bar_double_tap.ts";
 import { bugReportWarningModule } from "./bug_report_warning.ts";
-import { chatModule } from "./chat.tsx";
+import { hideChatModule } from "./chat.tsx";
 import { chatHighlightModule } from "./chat_highlight.ts";
 import { downloadsModule } from "./downloads.ts";
 import { fileChooserModule } from "./file_chooser.ts";
-import { headerDoubleTapModule } from "./header_tap.ts";
+import { exitFullScreenOnDoubleTapModule } from "./header_tap.ts";
 import { loginRecoveryModule } from "./login_recovery.ts";
-import { miniProfileModule } from "./mini_profile.ts";
+import { miniProfileNewTabModule } from "./mini_profile.ts";
 import type { CreatePageModule } from "./page_module.ts";
-import { retiredAddressModule } from "./retired_address.ts";
+import { retiredAddressRedirectModule } from "./retired_address.ts";
 import { sessionSavingModule, websiteThemeModule } from "./session.ts";
 import { centerFocusedFieldModule, roomForKeyboardModule } from "./text_fields.ts";
 import { vaultsMenuModule } from "./vaults_menu.tsx";
@@ -43,34 +43,34 @@ import { vaultsMenuModule } from "./vaults_menu.tsx";
 export const pageModules: readonly CreatePageModule[] = [
   profileCheckModule,
   attackSeriesModule,
-  crimesModule,
-  factionCrimesModule,
+  quickCrimesModule,
+  naturalNerveColumnModule,
   quickItemsModule,
-  armouryItemsModule,
+  armouryQuickItemsModule,
   travelHomeModule,
   vaultsMenuModule,
-  gymModule,
-  tradeModule,
-  vaultModule,
+  gymGainsModule,
+  tradeCalculatorModule,
+  vaultShareModule,
   bazaarFillButtonModule,
-  cityModule,
-  jailModule,
+  cityFinderModule,
+  jailPanelModule,
   jailFilterModule,
   quickBailAndBustModule,
-  bountiesModule,
+  bountiesPanelModule,
   bountiesFilterModule,
-  chatModule,
+  hideChatModule,
   chatHighlightModule,
   sessionSavingModule,
   websiteThemeModule,
   loginRecoveryModule,
-  miniProfileModule,
+  miniProfileNewTabModule,
   centerFocusedFieldModule,
   roomForKeyboardModule,
-  headerDoubleTapModule,
+  exitFullScreenOnDoubleTapModule,
   downloadsModule,
   fileChooserModule,
-  retiredAddressModule,
+  retiredAddressRedirectModule,
   backToTradeModule,
   barDoubleTapModule,
   ageInWordsModule,
@@ -81,7 +81,7 @@ export const pageModules: readonly CreatePageModule[] = [
   travelWarningsModule,
   hideTravelPlaneModule,
   hideForeignItemDetailsModule,
-  preventBasketKeyboardModule,
+  preventAmountFocusModule,
   foreignShopMaxButtonModule,
   stockUploadModule,
   terminalModule,

@@ -26,8 +26,8 @@ export function createPageScriptHelpers(signal: AbortSignal) {
     },
 
     /**
-     * Runs `update` now, and again after each change of the document, before the next repaint. `observerOptions`: further kinds of
-     * changes to observe.
+     * Runs `update` now, and again after each change of the document, before the next repaint. `observerOptions`:
+     * further kinds of changes to observe.
      */
     runOnChanges(update: () => void, observerOptions: MutationObserverInit = {}) {
       let frameRequest = 0;

@@ -35,21 +35,23 @@ export const PageToolButtons = observer(({ page }: { page: WebViewFullState }) =
  * The panels of the app's tools above or below a web page. They are dark in every theme, and a setting hides them in
  * full screen.
  */
-export const PagePanels = observer(({ page, at }: { page: WebViewFullState; at: readonly PagePanel["at"][] }) => {
-  const isFullScreen = the("WebViewProvider").currentUiMode === "fullScreen";
-  if (isFullScreen && the("SettingsProvider").fullScreenRemovesWidgets) return null;
-  const panels = page.visibleTools.filter(({ panel }) => panel && at.includes(panel.at));
-  if (panels.length === 0) return null;
-  return (
-    <div className="k-panels" data-theme="extraDark">
-      {panels.map(({ moduleIndex, panel }) => {
-        const View = panel!.View;
-        return (
-          <ErrorBoundary key={moduleIndex} name="panel" fallback={() => null}>
-            <View />
-          </ErrorBoundary>
-        );
-      })}
-    </div>
-  );
-});
+export const PagePanels = observer(
+  ({ page, at: positions }: { page: WebViewFullState; at: readonly PagePanel["position"][] }) => {
+    const isFullScreen = the("WebViewProvider").currentUiMode === "fullScreen";
+    if (isFullScreen && the("SettingsProvider").fullScreenRemovesWidgets) return null;
+    const panels = page.visibleTools.filter(({ panel }) => panel && positions.includes(panel.position));
+    if (panels.length === 0) return null;
+    return (
+      <div className="k-panels" data-theme="extraDark">
+        {panels.map(({ moduleIndex, panel }) => {
+          const View = panel!.View;
+          return (
+            <ErrorBoundary key={moduleIndex} name="panel" fallback={() => null}>
+              <View />
+            </ErrorBoundary>
+          );
+        })}
+      </div>
+    );
+  },
+);

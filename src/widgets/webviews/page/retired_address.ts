@@ -4,7 +4,7 @@ import type { PageModule, TabPage } from "./page_module.ts";
 const checkRetiredAddressScript = `document.body.textContent.includes("Please use the new endpoints instead (page.php).")`;
 
 /** Redirects from a retired address of the game, which only shows an error, to the new one. */
-export function retiredAddressModule(page: TabPage): PageModule {
+export function retiredAddressRedirectModule(page: TabPage): PageModule {
   /** The last redirect's target. If it leads back to the old address, the redirect isn't repeated. */
   let lastRedirectUrl = "";
   return {

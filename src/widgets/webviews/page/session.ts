@@ -11,7 +11,7 @@ export function sessionSavingModule(page: TabPage): PageModule {
   return {
     async onLoadStop() {
       if (!page.isOnGame || !the("SettingsProvider").restoreSessionCookie) return;
-      await platform().webViews.keepSession();
+      await platform().webViews.storeGameSession();
     },
   };
 }

@@ -11,7 +11,7 @@ const marketItemUrlPattern = /imarket\.php#\/[0-9||.]+$/;
 interface HistoryStep {
   fromUrl: string;
   toUrl: string;
-  /** Targets of quick steps just before this one. Their pages may still load in between. */
+  /** Addresses of the steps just before this one whose pages hadn't loaded yet. They may still load first. */
   passedUrls: readonly string[];
   hasArrived: boolean;
 }
@@ -34,10 +34,11 @@ export class TabHistoryReporter {
   }
 
   /**
-   * Called when the app opens an address. `isHistoryStep`: it is a step within the tab's history, so no new entry is added.
+   * Called when the app opens an address. `isHistoryStep`: it is a step within the tab's history, so no new entry is
+   * added.
    */
   onAppNavigation(isHistoryStep: boolean, from: string, to: string) {
-    if (isHistoryStep) this.dispose();
+    if (isHistoryStep) this.discardPending();
     else this.reportPending();
     const previousStep = this._historyStep;
     const passedUrls = previousStep && !previousStep.hasArrived ? [...previousStep.passedUrls, previousStep.toUrl] : [];
@@ -59,7 +60,7 @@ export class TabHistoryReporter {
     the("WebViewProvider").reportTabNavigationCanceled(this._webViewKey);
   }
 
-  /** Called when another document starts loading. */
+  /** Called when a new document starts loading. */
   onLoadStart(url: string) {
     if (isLoginUrl(url)) return;
     if (this._historyStep) this._reportHistoryStep(this._historyStep, url);
@@ -91,14 +92,15 @@ export class TabHistoryReporter {
   /** Reports the pending address at once, e.g. because the user is about to go back from it. */
   reportPending() {
     const url = this._pendingUrl;
-    this.dispose();
+    this.discardPending();
     const browser = the("WebViewProvider");
     if (url === null || browser.areUrlsEquivalent(this._reportedUrl, url)) return;
     this._storeReportedUrl(url);
     browser.reportTabLoadUrl(this._webViewKey, url);
   }
 
-  dispose() {
+  /** Discards the address that hasn't been reported yet. */
+  discardPending() {
     clearTimeout(this._reportTimer);
     this._reportTimer = undefined;
     this._pendingUrl = null;

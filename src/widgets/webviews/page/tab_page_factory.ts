@@ -24,7 +24,7 @@ export class TabPageFactory implements WebViewPageFactory {
     // Resumes all views, as they may have been paused while the app was in the background before the reload.
     unawaited(platform().webViews.resumeAll(), "resume");
     this._leftoverViews = platform()
-      .webViews.list()
+      .webViews.getViewIds()
       .then(
         (views) => new Set(views),
         () => new Set<string>(),

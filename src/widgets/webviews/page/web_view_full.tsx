@@ -163,9 +163,9 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
         <IconButton
           icon={mdiMemory}
           label="Memory"
-          isPressed={page.isMemoryShown}
-          color={page.isMemoryShown ? "#ffc107" : undefined}
-          onTap={page.toggleMemory}
+          isPressed={page.isMemoryUseShown}
+          color={page.isMemoryUseShown ? "#ffc107" : undefined}
+          onTap={page.toggleMemoryUse}
         />
       )}
       <TitleButton page={page} />
@@ -197,7 +197,7 @@ const TitleButton = observer(({ page }: { page: WebViewFullState }) => {
         onClick={page.openUrlDialog}
         {...longPressHandlers}
       >
-        {page.isMemoryShown ? (
+        {page.isMemoryUseShown ? (
           <MemoryWidgetBrowser />
         ) : showsCustomName ? (
           <>

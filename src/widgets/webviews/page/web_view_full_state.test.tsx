@@ -24,7 +24,7 @@ let shownDocument: { readyState: DocumentReadyState; window: object };
 let scriptRuns: { readyState: DocumentReadyState; source: string }[];
 const webViews = {
   getMissingSoftware: vi.fn(async (): Promise<string | null> => null),
-  list: async () => ["late.before"],
+  getViewIds: async () => ["late.before"],
   prewarm: async () => undefined,
   create: vi.fn(async () => undefined),
   dispose: async () => undefined,
@@ -33,11 +33,11 @@ const webViews = {
   clearMatches: vi.fn(async () => undefined),
   resume: vi.fn(async () => undefined),
   resumeAll: async () => undefined,
-  load: vi.fn(async (_view: string, _url: string) => undefined),
+  loadUrl: vi.fn(async (_view: string, _url: string) => undefined),
   reload: vi.fn(async () => undefined),
-  scroll: vi.fn(async () => ({ x: 0, y: 500 })),
+  getScrollOffset: vi.fn(async () => ({ x: 0, y: 500 })),
   scrollTo: vi.fn(async () => undefined),
-  url: vi.fn(async (view: string): Promise<string | null> => (view === "gone on" ? getGameUrl(gymPath) : null)),
+  getUrl: vi.fn(async (view: string): Promise<string | null> => (view === "gone on" ? getGameUrl(gymPath) : null)),
   async evaluate(_view: string, source: string) {
     scriptRuns.push({ readyState: shownDocument.readyState, source });
     if (!/isServed|^document\.readyState/.test(source)) return null;
@@ -73,7 +73,7 @@ afterEach(async () => {
 });
 
 const emitLoadEvent = (is: "loadStart" | "loadStop", path: string) =>
-  platform.context.emit("webView", { view: page.engineView.id!, is, url: getGameUrl(path) });
+  platform.context.emit("webView", { viewId: page.engineView.id!, is, url: getGameUrl(path) });
 const waitForEvents = () => new Promise((done) => setTimeout(done, 20));
 
 test.each(["loading", "interactive"] as const)(
@@ -106,23 +106,23 @@ test("keeps an open menu open when a page loads", async () => {
 test("shows the page's title again when the memory display is switched off", () => {
   const settings = the("SettingsProvider");
   settings.showMemoryInWebview = true;
-  page.toggleMemory();
-  expect(page.isMemoryShown).toBe(true);
+  page.toggleMemoryUse();
+  expect(page.isMemoryUseShown).toBe(true);
   settings.showMemoryInWebview = false;
-  expect(page.isMemoryShown).toBe(false);
+  expect(page.isMemoryUseShown).toBe(false);
 });
 
 test("reloads a lost page when the user returns to it, but not one that only responds late", async () => {
-  webViews.url.mockRejectedValueOnce(new PlatformError("timeout", "webViews.url took too long"));
+  webViews.getUrl.mockRejectedValueOnce(new PlatformError("timeout", "webViews.getUrl took too long"));
   await page.resumeThisWebview();
   await waitForEvents();
-  expect(webViews.load).not.toHaveBeenCalled();
+  expect(webViews.loadUrl).not.toHaveBeenCalled();
   await page.resumeThisWebview();
-  await expect.poll(() => webViews.load.mock.calls.length).toBe(1);
+  await expect.poll(() => webViews.loadUrl.mock.calls.length).toBe(1);
 });
 
 test("opens the requested page after a restart of the host", async () => {
-  webViews.load.mockRejectedValueOnce(new PlatformError("gone", "The host was started anew"));
+  webViews.loadUrl.mockRejectedValueOnce(new PlatformError("gone", "The host was started anew"));
   emitLoadEvent("loadStop", cityPath);
   page.load(getGameUrl(gymPath));
   const { tabList } = the("WebViewProvider");
@@ -143,7 +143,7 @@ test("continues with the page that a tab opened during a reload of the app, and 
   await expect.poll(() => page.currentUrl).toBe(getGameUrl(gymPath));
   emitLoadEvent("loadStop", gymPath);
   expect(webViews.clearMatches).toHaveBeenCalledWith("gone on");
-  expect(webViews.load).not.toHaveBeenCalled();
+  expect(webViews.loadUrl).not.toHaveBeenCalled();
   expect(the("WebViewProvider").tabList).toMatchObject([
     { url: getGameUrl(gymPath), historyBack: [getGameUrl(cityPath)] },
   ]);
@@ -185,7 +185,7 @@ test("checks for the engine again when a tab is reloaded or gets another address
     void tryAgain();
     await expect.poll(() => page.controller).not.toBeNull();
   }
-  await expect.poll(() => webViews.load.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(gymPath)]);
+  await expect.poll(() => webViews.loadUrl.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(gymPath)]);
 });
 
 test("loads the last of several addresses that were requested before the view was created", async () => {
@@ -196,7 +196,7 @@ test("loads the last of several addresses that were requested before the view wa
   for (const createdAfter of [60, 2600]) {
     const viewCreation = Promise.withResolvers<undefined>();
     webViews.create.mockReturnValueOnce(viewCreation.promise);
-    webViews.load.mockClear();
+    webViews.loadUrl.mockClear();
     browser.rebuildUnresponsiveWebView(null, false);
     browser.loadMainTabUrl(getGameUrl("bank.php"));
     await advanceTime(50);
@@ -204,14 +204,14 @@ test("loads the last of several addresses that were requested before the view wa
     await advanceTime(createdAfter);
     viewCreation.resolve(undefined);
     await advanceTime(300);
-    expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(gymPath)]);
+    expect(webViews.loadUrl.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(gymPath)]);
   }
 });
 
 test("reloads a crashing page twice, then waits for the user", async () => {
   const crashPage = async () => {
     const crashedPage = page;
-    platform.context.emit("webView", { view: page.engineView.id!, is: "rendererGone", didCrash: true });
+    platform.context.emit("webView", { viewId: page.engineView.id!, is: "rendererGone", didCrash: true });
     await waitForEvents();
     return page !== crashedPage;
   };
@@ -219,7 +219,7 @@ test("reloads a crashing page twice, then waits for the user", async () => {
   expect(page.engineView.hasViewFailed).toBe(true);
   // Simulates that the user returns to the tab.
   await page.resumeThisWebview();
-  expect([webViews.load.mock.calls, webViews.reload.mock.calls]).toEqual([[], []]);
+  expect([webViews.loadUrl.mock.calls, webViews.reload.mock.calls]).toEqual([[], []]);
   await page.reloadFromOutside();
   expect(page.engineView.hasViewFailed).toBe(false);
 });
@@ -245,11 +245,11 @@ test("replaces a failed view when the user opens its tab, or reloads the visible
 test("keeps a crashed page's console until its tab is closed", async () => {
   const { tabUid } = page.properties;
   const writeToConsole = (text: string) =>
-    platform.context.emit("webView", { view: page.engineView.id!, is: "console", level: "error", text });
+    platform.context.emit("webView", { viewId: page.engineView.id!, is: "console", level: "error", text });
   const terminal = the("TerminalProvider");
   writeToConsole("my script ran away");
   writeToConsole("GM already defined");
-  platform.context.emit("webView", { view: page.engineView.id!, is: "rendererGone", didCrash: true });
+  platform.context.emit("webView", { viewId: page.engineView.id!, is: "rendererGone", didCrash: true });
   await expect.poll(() => terminal.getTerminal(tabUid)).toBe("[ERR] ! my script ran away");
   the("WebViewProvider").clearOnDispose();
   expect(terminal.getTerminal(tabUid)).toBe("");
@@ -279,18 +279,18 @@ test("restores the scroll position after a reload of the same page, without wait
   expect(webViews.scrollTo).toHaveBeenCalledWith(page.engineView.id, 0, 500);
 
   // Simulates a web page whose scripts are stuck.
-  webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
+  webViews.getScrollOffset.mockReturnValueOnce(new Promise(() => undefined));
   await page.reloadFromOutside();
   expect(webViews.reload).toHaveBeenCalledTimes(3);
 
   // Simulates another page that is loading, during which no script responds.
-  webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
+  webViews.getScrollOffset.mockReturnValueOnce(new Promise(() => undefined));
   page.load(getGameUrl(cityPath));
-  platform.context.emit("webView", { view: page.engineView.id!, is: "progress", percent: 10 });
+  platform.context.emit("webView", { viewId: page.engineView.id!, is: "progress", percent: 10 });
   await waitForEvents();
   unawaited(page.reloadFromOutside(), "reload");
   await waitForEvents();
-  expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(cityPath), getGameUrl(cityPath)]);
+  expect(webViews.loadUrl.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(cityPath), getGameUrl(cityPath)]);
 });
 
 test("loads the visible page again instead of reloading when another page was requested in between", async () => {
@@ -300,5 +300,5 @@ test("loads the visible page again instead of reloading when another page was re
   for (const path of [gymPath, cityPath, gymPath]) page.load(getGameUrl(path));
   await waitForEvents();
   expect(webViews.reload).toHaveBeenCalledTimes(1);
-  expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(cityPath), getGameUrl(gymPath)]);
+  expect(webViews.loadUrl.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(cityPath), getGameUrl(gymPath)]);
 });

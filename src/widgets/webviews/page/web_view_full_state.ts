@@ -29,7 +29,8 @@ import { parsePageTitle, readTitleScript } from "./page_title.ts";
 import type { PageValueSource, WatchedPageValue } from "./page_value.ts";
 import { TabHistoryReporter } from "./tab_history_reporter.ts";
 
-const maxResponseMs = 500;
+/** Maximum time to wait for a web page's response to a script. */
+const maxPageResponseMs = 500;
 /** Load progress while the requested page hasn't responded yet. */
 const progressBeforeResponse = 0.1;
 
@@ -91,7 +92,7 @@ export class WebViewFullState implements TabPage {
   private readonly _pageReader: PageReader;
   private readonly _modules: readonly PageModule[];
   private readonly _stopReactions: readonly (() => void)[];
-  private _isMemoryToggledOn = false;
+  private _isMemoryUseToggledOn = false;
   private _title = "";
   /**
    * The web page's own heading or title, by which `getGamePage` recognises the game's pages. Empty until it is known.
@@ -174,7 +175,8 @@ export class WebViewFullState implements TabPage {
   get controller() {
     return this.engineView.controller;
   }
-  get isMounted() {
+  /** False once the tab has been removed, put to sleep or got a new page. */
+  get isInUse() {
     return !this._isDisposed;
   }
   get isVisible() {
@@ -203,7 +205,7 @@ export class WebViewFullState implements TabPage {
    * app was connected.
    */
   async adoptView(controller: WebViewController) {
-    const url = await controller.view.url();
+    const url = await controller.view.getUrl();
     if (url === null || url === "about:blank") {
       await this._loadUrl(this.properties.url);
       return;
@@ -223,7 +225,7 @@ export class WebViewFullState implements TabPage {
   dispose() {
     if (this._isDisposed) return;
     this._isDisposed = true;
-    this.historyReporter.dispose();
+    this.historyReporter.discardPending();
     for (const stop of this._stopReactions) stop();
     for (const module of this._modules) module.dispose?.();
     this._pageReader.dispose();
@@ -328,14 +330,14 @@ export class WebViewFullState implements TabPage {
   }
 
   /**
-   * Whether the bar shows the app's memory use in place of the title. Hidden if the button for it is switched off, as
-   * nothing could bring the title back.
+   * Whether the bar shows the app's memory use in place of the title. Always false while the button for it is hidden,
+   * as the user couldn't bring the title back.
    */
-  get isMemoryShown(): boolean {
-    return this._isMemoryToggledOn && the("SettingsProvider").showMemoryInWebview;
+  get isMemoryUseShown(): boolean {
+    return this._isMemoryUseToggledOn && the("SettingsProvider").showMemoryInWebview;
   }
-  toggleMemory() {
-    this._isMemoryToggledOn = !this._isMemoryToggledOn;
+  toggleMemoryUse() {
+    this._isMemoryUseToggledOn = !this._isMemoryUseToggledOn;
   }
   setBackButtonClosesBrowser(closesBrowser: boolean) {
     this.backButtonClosesBrowser = closesBrowser;
@@ -361,6 +363,7 @@ export class WebViewFullState implements TabPage {
 
   // Loading
 
+  /** Opens an address. With `omitHistory`, it isn't added to the tab's history. */
   loadFromExterior(omitHistory: boolean, url: string) {
     if (this.engineView.needsNewPage && !this._isDisposed)
       this.engineView.replacePage()?.loadFromExterior(omitHistory, url);
@@ -387,7 +390,7 @@ export class WebViewFullState implements TabPage {
     this.setPendingUrl(url);
     try {
       if (url === this.currentUrl && !isOtherPageLoading) await controller.view.reload();
-      else await controller.view.load(url);
+      else await controller.view.loadUrl(url);
     } catch (error) {
       // Saves the requested address in the tab if the host was restarted, as the app then reloads and opens that
       // address.
@@ -423,10 +426,11 @@ export class WebViewFullState implements TabPage {
   /** Reloads the web page. While another page is loading, that one is requested again. */
   async reload() {
     const isOtherPageLoading = this.progress <= progressBeforeResponse && this._pendingUrl !== "";
-    if (isOtherPageLoading) await this.controller?.view.load(this._pendingUrl);
+    if (isOtherPageLoading) await this.controller?.view.loadUrl(this._pendingUrl);
     else await this.controller?.view.reload();
   }
 
+  /** Reloads the web page, restores its scroll position and shows a message. A failed page is replaced by a new one. */
   async reloadFromOutside() {
     if (this.engineView.needsNewPage) {
       this.engineView.replacePage();
@@ -436,7 +440,7 @@ export class WebViewFullState implements TabPage {
     if (!controller) return;
     // Reads the scroll position unless another page is loading, as scripts get no response then.
     if (this.progress > progressBeforeResponse) {
-      const scrollPosition = await resolveNullOnTimeout(controller.view.scroll());
+      const scrollPosition = await resolveNullOnTimeout(controller.view.getScrollOffset());
       if (scrollPosition) this._scrollPosition = scrollPosition;
       this._scrollRestoreUrl = scrollPosition && this.currentUrl;
     }
@@ -444,7 +448,8 @@ export class WebViewFullState implements TabPage {
     showBrowserToast({ text: "Reloading...", seconds: 1 });
   }
 
-  async resetPage() {
+  /** Clears the web page's local storage and opens the game's home page. */
+  async clearStorageAndOpenHomePage() {
     await resolveNullOnTimeout(
       this.runScript('localStorage.clear(); console.log("Cleared cache and local storage!"); 123;'),
     );
@@ -472,7 +477,7 @@ export class WebViewFullState implements TabPage {
     if (!controller || this.engineView.hasViewFailed) return;
     await controller.view.resume().catch(ignoreError);
     // Loads the page again only if it is lost, not if it doesn't respond: that could delete what the user has typed.
-    const url = await controller.view.url().catch(ignoreError);
+    const url = await controller.view.getUrl().catch(ignoreError);
     if (url === null && the("WebViewProvider").isTabUidActive(this.properties.tabUid)) {
       log("Reviving webView!");
       the("WebViewProvider").reviveUrl();
@@ -507,6 +512,9 @@ export class WebViewFullState implements TabPage {
     })(); 123;`);
   }
 
+  /**
+   * Returns whether the tab's lock forbids an address, after a warning or opening it in a new tab (by the settings).
+   */
   lockedTabShouldCancelsNavigation(target: string) {
     return this.navigation.refuseIfTabLocked(target);
   }
@@ -518,10 +526,12 @@ export class WebViewFullState implements TabPage {
     if (!this._isDisposed && !browser.webViewSplitActive) browser.browserShowInForeground = false;
   }
 
+  /** Adds the newest address to the tab's history at once. */
   reportVisits() {
     this.historyReporter.reportPending();
   }
 
+  /** Logs the user in again if the web page shows the game's login form. */
   async assessErrorCases() {
     await this.loginRecovery.recoverLogin();
   }
@@ -535,6 +545,7 @@ export class WebViewFullState implements TabPage {
     unawaited(the("Navigation").openDialog("WebviewUrlDialog", { page: this }), "url dialog");
   }
 
+  /** Closes the search field. Returns false if it wasn't open. */
   closeFindBar() {
     if (!this.textSearch.isSearchActive) return false;
     this.textSearch.close({ fromAppBar: !the("WebViewProvider").bottomBarStyleEnabled });
@@ -550,13 +561,16 @@ export class WebViewFullState implements TabPage {
 
   // Methods for a series of attacks
 
+  /** The current target and all later ones; null in an ordinary tab. */
   get chainingPayload(): ChainingPayload | null {
     return this.attackNavigator.remainingSeries;
   }
+  /** Starts a series of attacks in this tab. */
   convertToChainingBrowser(payload: ChainingPayload) {
     this.attackNavigator.startSeries(payload);
-    this.attackNavigator.checkFirstTarget();
+    this.attackNavigator.skipFirstTargetIfUnavailable();
   }
+  /** Ends the series of attacks. The tab stays open. */
   async cancelChainingBrowser() {
     this.attackNavigator.endSeries();
     await this._readTitle();
@@ -567,6 +581,7 @@ export class WebViewFullState implements TabPage {
   openHealingPage(page: HealingPages) {
     this.attackNavigator.openHealingPage(page);
   }
+  /** Shows or hides the panel with the chain's timer. */
   openCloseChainWidgetFromOutside() {
     this.attackNavigator.toggleChainPanel();
   }
@@ -576,7 +591,7 @@ const ignoreError = () => undefined;
 
 /** Resolves to null if the web page doesn't respond in time, e.g. because its scripts are stuck. */
 const resolveNullOnTimeout = <T>(answer: Promise<T>) =>
-  withTimeout(answer, maxResponseMs, new Error("The page doesn't answer")).catch(() => null);
+  withTimeout(answer, maxPageResponseMs, new Error("The page doesn't answer")).catch(() => null);
 
 /** Frequent console messages of web pages that are of no use to the user. */
 const ignoredConsoleMessagePattern =

@@ -1,10 +1,10 @@
 import type { PageBridge } from "../handlers/page_bridge.ts";
 
 /**
- * Lets userscripts run code that the web page's content security policy would block. The same code is ignored for two
- * seconds.
+ * Lets userscripts run code that the web page's content security policy would block. Calls that repeat the same code
+ * within two seconds are ignored.
  */
-export function defineEvaluateJavascript(object: string) {
+export function defineEvaluateJavascript(bridgeName: string) {
   const page = window as unknown as {
     __KUVO_platformReadyPromise: Promise<void>;
     loadedKuvoApiEvalScripts?: Record<string, number>;
@@ -20,7 +20,7 @@ export function defineEvaluateJavascript(object: string) {
     recentCalls[source] = now;
     console.log("Handler: kuvoHandler_evaluateJavascript");
     await page.__KUVO_platformReadyPromise;
-    const bridge = Reflect.get(window, object) as PageBridge;
+    const bridge = Reflect.get(window, bridgeName) as PageBridge;
     return bridge.callHandler("KUVO_evaluateJavascript", source);
   };
 }

@@ -9,6 +9,7 @@ export interface RequestDetails {
   binary?: boolean;
   /** Whether to send the request without cookies. */
   anonymous?: boolean;
+  /** Maximum duration in milliseconds; 0 means no limit. Default: 30 seconds. */
   timeout?: number;
   responseType?: string;
   overrideMimeType?: string;
@@ -35,7 +36,7 @@ interface GmResponse {
  * Creates the function behind `GM_xmlhttpRequest`. Requests to the web page's own site are sent by the page, with its
  * cookies. All others are sent by the app, without cookies and without cross-origin restrictions.
  */
-export function createGmRequestFunction(object: string) {
+export function createGmRequestFunction(bridgeName: string) {
   // Keeps the original function, as web pages may replace `fetch` later.
   const originalFetch = window.fetch.bind(window);
 
@@ -77,7 +78,7 @@ export function createGmRequestFunction(object: string) {
         body: new Uint8Array(await reply.arrayBuffer()),
       };
     }
-    const bridge = Reflect.get(window, object) as PageBridge;
+    const bridge = Reflect.get(window, bridgeName) as PageBridge;
     const request = {
       method,
       url: url.href,

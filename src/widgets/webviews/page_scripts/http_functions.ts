@@ -1,10 +1,10 @@
 import type { PageBridge } from "../handlers/page_bridge.ts";
 
 /**
- * Defines the `KUVO_http...` functions, through which userscripts send requests by the app. The same call is ignored
- * for two seconds.
+ * Defines the `KUVO_http...` functions, through which userscripts send requests by the app. Calls that repeat the same
+ * request within two seconds are ignored.
  */
-export function defineHttpFunctions(object: string) {
+export function defineHttpFunctions(bridgeName: string) {
   const page = window as unknown as Record<string, PageBridge> & {
     __KUVO_platformReadyPromise: Promise<void>;
   } & Record<`loadedKuvoApi${string}Urls`, Record<string, number>>;
@@ -36,7 +36,7 @@ export function defineHttpFunctions(object: string) {
       if (hasBody) key += `+${JSON.stringify(body)}`;
       if (isRepeatedCall(page[`loadedKuvoApi${method}Urls`]!, key)) return undefined;
       await page.__KUVO_platformReadyPromise;
-      return page[object]!.callHandler(name, url, sentHeaders, ...(hasBody ? [body] : []));
+      return page[bridgeName]!.callHandler(name, url, sentHeaders, ...(hasBody ? [body] : []));
     };
     Reflect.set(window, name, sendHttpRequest);
   }

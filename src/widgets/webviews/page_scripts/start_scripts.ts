@@ -6,13 +6,13 @@ import { defineEvaluateJavascript } from "./evaluate_javascript.ts";
 import { defineGmFunctions } from "./gm_functions.ts";
 import { createGmRequestFunction } from "./gm_requests.ts";
 import { defineHttpFunctions } from "./http_functions.ts";
-import { createReadyPromise } from "./ready_promise.ts";
+import { defineReadyPromise } from "./ready_promise.ts";
 
 RemoteSnippets.register("kuvo_api", {
   version: "1.0.0",
   getSource() {
     const { object, readyEvent } = platform().config.bridge;
-    return `${createPageScript(createReadyPromise, object, readyEvent)}\n${createPageScript(defineHttpFunctions, object)}`;
+    return `${createPageScript(defineReadyPromise, object, readyEvent)}\n${createPageScript(defineHttpFunctions, object)}`;
   },
 });
 
@@ -20,10 +20,10 @@ RemoteSnippets.register("kuvo_api", {
 export function getStartScripts(): PageScript[] {
   const { object, readyEvent } = platform().config.bridge;
   const scripts = {
-    __ZendraKuvo_ReadyEvent__: createPageScript(createReadyPromise, object, readyEvent),
+    __ZendraKuvo_ReadyEvent__: createPageScript(defineReadyPromise, object, readyEvent),
     __ZendraKuvo_API__: RemoteSnippets.resolve("kuvo_api"),
     __ZendraKuvo_GM__: `(${defineGmFunctions})((${createGmRequestFunction})(${JSON.stringify(object)}));`,
     __ZendraKuvo_EvaluateJavascript__: createPageScript(defineEvaluateJavascript, object),
   };
-  return Object.entries(scripts).map(([name, source]) => ({ name, source, at: "start" }));
+  return Object.entries(scripts).map(([name, source]) => ({ name, source, runAt: "start" }));
 }

@@ -43,9 +43,9 @@ const BountiesPanel = observer(() => {
   );
 });
 
-export const bountiesModule = (): PageModule => ({
+export const bountiesPanelModule = (): PageModule => ({
   gamePages: ["bounties"],
-  panel: { at: "top", View: BountiesPanel },
+  panel: { position: "top", View: BountiesPanel },
 });
 
 export const bountiesFilterModule = createScriptModule({

@@ -6,7 +6,7 @@ export interface RowFilter {
   /** CSS selector for the rows of the list. */
   rowSelector: string;
   levelRange: NumberRange;
-  hoursRange?: NumberRange;
+  remainingHoursRange?: NumberRange;
   /** Allowed scores. A score is the level times the remaining minutes. */
   scoreRange?: NumberRange;
   /** A player name whose row is always shown. */
@@ -21,7 +21,7 @@ export interface RowFilter {
  */
 export function filterRows(
   helpers: PageScriptHelpers,
-  { rowSelector, levelRange, hoursRange, scoreRange, alwaysShownName, hiddenSelector }: RowFilter,
+  { rowSelector, levelRange, remainingHoursRange, scoreRange, alwaysShownName, hiddenSelector }: RowFilter,
 ) {
   const findRows = () => document.querySelectorAll<HTMLElement>(rowSelector);
   const isOutsideRange = (value: number, [min, max]: NumberRange = [0, Number.POSITIVE_INFINITY]) =>
@@ -36,7 +36,7 @@ export function filterRows(
       timeText === "" ? Number.NaN : readTimeUnit("h") * 3600 + readTimeUnit("m") * 60 + readTimeUnit("s");
     if (
       isOutsideRange(level, levelRange) ||
-      isOutsideRange(seconds / 3600, hoursRange) ||
+      isOutsideRange(seconds / 3600, remainingHoursRange) ||
       isOutsideRange((level * seconds) / 60, scoreRange)
     )
       return false;

@@ -28,7 +28,7 @@ export function formatGymGains(perks: readonly string[]): string {
 }
 
 /** Shows in the gym by how much the user's faction increases their training. */
-export function gymModule(page: TabPage): PageModule {
+export function gymGainsModule(page: TabPage): PageModule {
   /** The last known gains, which are shown at once on the next visit. */
   const knownGains = observable.box({ player: 0, gains: "" });
   /** Returns the id of the user while the gym is open; 0 on other pages. */
@@ -48,7 +48,7 @@ export function gymModule(page: TabPage): PageModule {
   return {
     gamePages: ["gym"],
     panel: {
-      at: "top",
+      position: "top",
       View: observer(() => {
         const { player, gains } = knownGains.get();
         if (gains === "" || player !== the("UserController").playerId) return null;

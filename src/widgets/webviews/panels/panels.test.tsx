@@ -15,12 +15,12 @@ import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
 import { createPageScript } from "../../../utils/page_script.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { createTestPage, runInTestDocument } from "../page/testing.ts";
-import { cityModule } from "./city/city_module.tsx";
+import { cityFinderModule } from "./city/city_module.tsx";
 import { commitCrime } from "./crimes/commit_crime.ts";
-import { crimesModule } from "./crimes/crimes_module.tsx";
+import { quickCrimesModule } from "./crimes/crimes_module.tsx";
 import CrimesOptions from "./crimes/crimes_options.tsx";
 import { getQuickCrimes } from "./crimes/quick_crimes.ts";
-import { formatGymGains, gymModule } from "./gym_module.tsx";
+import { formatGymGains, gymGainsModule } from "./gym_module.tsx";
 import { JailPanel } from "./jail/jail_panel.tsx";
 import { positionToScore, scoreToPosition } from "./jail/score_scale.ts";
 
@@ -38,7 +38,7 @@ test("sends each quick crime as the app defines it, whatever the stored crime co
   const sentRequests: { url: string; data: string }[] = [];
   vi.stubGlobal("ajaxWrapper", (request: (typeof sentRequests)[number]) => sentRequests.push(request));
   const { page } = createTestPage({ runScript: runInTestDocument });
-  const Panel = crimesModule(page).panel!.View;
+  const Panel = quickCrimesModule(page).panel!.View;
   render(<Panel />);
   expect(screen.getAllByRole("button")).toHaveLength(86);
   for (const { nerve, fullName, action } of allCrimes) {
@@ -100,7 +100,7 @@ test("city finder: waits for the map, adds up the items' value and hides the ite
   const { page, reader } = createTestPage({
     runScript: (source) => runInTestDocument(source.replace("location.href", JSON.stringify(currentUrl))),
   });
-  const module = cityModule(page);
+  const module = cityFinderModule(page);
   onTestFinished(() => {
     clearInterval((window as { _kuvoHlInterval?: number })._kuvoHlInterval);
     module.dispose?.();
@@ -144,7 +144,7 @@ test("city finder: stops waiting for a map that doesn't load, also on a page fro
   standIn("UserController", { isApiKeyValid: true });
   const currentUrl = `${platform.config.gameSite}/city.php`;
   const { page, reader } = createTestPage({ currentUrl, runScript: async () => [{}] });
-  const module = cityModule(page);
+  const module = cityFinderModule(page);
   const Panel = module.panel!.View;
   const { container } = render(<Panel />);
   expect(container.textContent).toContain("Looking at the map");
@@ -167,7 +167,7 @@ test("gym gains: repeats a failed request when the page is reloaded, and hides a
   const getUserPerks = vi.spyOn(ApiCallsV1, "getUserPerks").mockResolvedValueOnce(new ApiError());
   getUserPerks.mockResolvedValue({ factionPerks: ["+ 8% strength gym gains"] } as never);
   const { page } = createTestPage();
-  const module = gymModule(page);
+  const module = gymGainsModule(page);
   runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/gym.php` }));
   await getUserPerks.mock.results[0]!.value;
   for (const _ of [1, 2]) await module.onLoadStop?.("");

@@ -4,10 +4,11 @@ declare module "../../../config/pages.ts" {
   interface Pages {
     CityOptions: object;
     CrimesOptions: object;
+    /** Asks for the maximum score in the filter of the jail's list. */
     JailRecordDialog: { minScore: number; currentMaxScore: number };
   }
   interface DialogResults {
-    /** The maximum score for the jail's list. */
+    /** The entered maximum score. */
     JailRecordDialog: number;
   }
 }

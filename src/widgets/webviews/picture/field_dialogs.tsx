@@ -19,7 +19,7 @@ export const SelectListDialog = observer(({ state }: { state: PictureState }) =>
   const { options, several } = visibleSelectList;
 
   const chooseOption = (index: number) => {
-    if (!several) state.chooseFromList([index]);
+    if (!several) state.submitListChoice([index]);
     else
       setChosenIndexes((now) =>
         now.includes(index) ? now.filter((one) => one !== index) : [...now, index].sort((a, b) => a - b),
@@ -27,12 +27,12 @@ export const SelectListDialog = observer(({ state }: { state: PictureState }) =>
   };
   const actions = several && (
     <>
-      <Button onClick={() => state.chooseFromList(null)}>Cancel</Button>
-      <Button onClick={() => state.chooseFromList(chosenIndexes)}>OK</Button>
+      <Button onClick={() => state.submitListChoice(null)}>Cancel</Button>
+      <Button onClick={() => state.submitListChoice(chosenIndexes)}>OK</Button>
     </>
   );
   return (
-    <KuvoDialog name="Options" onClose={() => state.chooseFromList(null)} actions={actions}>
+    <KuvoDialog name="Options" onClose={() => state.submitListChoice(null)} actions={actions}>
       <div
         role="listbox"
         aria-multiselectable={several}
@@ -107,12 +107,12 @@ export const FieldPickerDialog = observer(({ state }: { state: PictureState }) =
   return (
     <KuvoDialog
       title={pickerTitles[type]}
-      onClose={() => state.setPickerValue(null)}
+      onClose={() => state.submitPickerValue(null)}
       actions={
         <>
-          {type !== "color" && <Button onClick={() => state.setPickerValue("")}>Clear</Button>}
-          <Button onClick={() => state.setPickerValue(null)}>Cancel</Button>
-          <Button onClick={() => state.setPickerValue(value)}>OK</Button>
+          {type !== "color" && <Button onClick={() => state.submitPickerValue("")}>Clear</Button>}
+          <Button onClick={() => state.submitPickerValue(null)}>Cancel</Button>
+          <Button onClick={() => state.submitPickerValue(value)}>OK</Button>
         </>
       }
     >

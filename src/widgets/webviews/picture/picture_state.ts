@@ -45,8 +45,8 @@ type PrivateFields =
   | "_seenPictureNumbers"
   | "_nextDocument"
   | "_missedPressToastAt"
-  | "_distanceFromTop"
-  | "_lastMovedByAppAt"
+  | "_distanceFromWindowTop"
+  | "_pictureMovedByAppAt"
   | "_onCopied"
   | "_touchPoints"
   | "_currentTouch"
@@ -58,7 +58,7 @@ const longPressMs = 500;
 const maxTapDistance = 10;
 /** Maximum time to wait for the selected text after "Copy". */
 const copyTimeoutMs = 3000;
-/** Duration of the message after a press that had no effect. */
+/** Duration of the message after a press that had no effect, and minimum time between two such messages. */
 const missedPressToastMs = 2000;
 /**
  * Minimum time between a movement of the picture on the screen and a press on it. An earlier press was aimed at the old
@@ -99,9 +99,9 @@ export class PictureState {
   /** The next document. It counts as shown once its first picture is drawn. */
   private _nextDocument: LiveViewEventOf<"document"> | null = null;
   private _missedPressToastAt = Number.NEGATIVE_INFINITY;
-  /** The picture's distance from the top of the window, and when it last changed without a user action. */
-  private _distanceFromTop: number | undefined;
-  private _lastMovedByAppAt = Number.NEGATIVE_INFINITY;
+  private _distanceFromWindowTop: number | undefined;
+  /** Time at which the picture last moved on the screen without a user action. */
+  private _pictureMovedByAppAt = Number.NEGATIVE_INFINITY;
   /** Receives the text that the user copies from the web page. Null while nothing is being copied. */
   private _onCopied: ((text: string) => void) | null = null;
 
@@ -142,8 +142,8 @@ export class PictureState {
         _seenPictureNumbers: false,
         _nextDocument: false,
         _missedPressToastAt: false,
-        _distanceFromTop: false,
-        _lastMovedByAppAt: false,
+        _distanceFromWindowTop: false,
+        _pictureMovedByAppAt: false,
         _onCopied: false,
         _touchPoints: false,
         _currentTouch: false,
@@ -218,7 +218,7 @@ export class PictureState {
     };
   }
 
-  /** Whether the web page is being replaced by another document. Until then, only scrolling has an effect. */
+  /** Whether the web page is being replaced by another document. While it is, only scrolling has an effect. */
   get isPageBeingReplaced(): boolean {
     return this._isNavigatedByApp || isNavigationPending(this.options.id);
   }
@@ -232,7 +232,7 @@ export class PictureState {
   sendRequest(request: PictureAreaRequest) {
     const { picture, document } = this._seenPictureNumbers;
     const isPictureOutdated =
-      isNavigationPending(this.options.id) || performance.now() - this._lastMovedByAppAt < minPressDelayAfterMoveMs;
+      isNavigationPending(this.options.id) || performance.now() - this._pictureMovedByAppAt < minPressDelayAfterMoveMs;
     const seenPicture = { picture: isPictureOutdated ? 0 : picture, document };
     this._pictureArea?.send(/^(show|hide)$/.test(request.is) ? request : { seen: seenPicture, ...request });
     if (request.is === "copy") unawaited(this._copyToClipboard(this._waitForCopiedText()), "copy");
@@ -277,9 +277,9 @@ export class PictureState {
   private _trackPosition() {
     const { top = 0, height = 0 } = this._element?.getBoundingClientRect() ?? {};
     if (height === 0) return;
-    if (this._distanceFromTop !== undefined && this._distanceFromTop !== top && !isResultOfUserAction())
-      this._lastMovedByAppAt = performance.now();
-    this._distanceFromTop = top;
+    if (this._distanceFromWindowTop !== undefined && this._distanceFromWindowTop !== top && !isResultOfUserAction())
+      this._pictureMovedByAppAt = performance.now();
+    this._distanceFromWindowTop = top;
   }
 
   /**
@@ -374,12 +374,15 @@ export class PictureState {
     if (text) this.sendRequest({ is: "paste", text, seen: seenPicture });
   }
 
-  chooseFromList(chosen: number[] | null) {
-    if (this.visibleSelectList) this.sendRequest({ is: "listDone", list: this.visibleSelectList.list, chosen });
+  /** Sends the chosen options to the web page and closes the list. `null`: the user has cancelled. */
+  submitListChoice(chosenIndexes: number[] | null) {
+    if (this.visibleSelectList)
+      this.sendRequest({ is: "listDone", list: this.visibleSelectList.list, chosen: chosenIndexes });
     this.visibleSelectList = null;
   }
 
-  setPickerValue(value: string | null) {
+  /** Sends the picked value to the web page and closes the picker. `null`: the user has cancelled. */
+  submitPickerValue(value: string | null) {
     if (this.visiblePicker) this.sendRequest({ is: "pickerDone", picker: this.visiblePicker.picker, value });
     this.visiblePicker = null;
   }
@@ -401,7 +404,8 @@ export class PictureState {
   }
 
   private _onTouchStart(event: TouchEvent) {
-    // Prevents the browser from treating a quick touch on a handle as scrolling, which would swallow the next tap.
+    // Prevents the browser from treating a quick touch on a selection handle as scrolling, which would swallow the next
+    // tap.
     if (event.target instanceof Element && event.target.matches(".k-edge")) event.preventDefault();
     if (!this._isEventOnWebPage(event)) return;
     // Prevents the browser from scrolling the app and from sending the same touch again as a mouse event.
@@ -522,7 +526,7 @@ export class PictureState {
   }
 
   /** Moves one end of the selected text to a point in the window. */
-  dragSelectionEnd(edge: "start" | "end", event: { clientX: number; clientY: number }) {
+  moveSelectionEdge(edge: "start" | "end", event: { clientX: number; clientY: number }) {
     this.sendRequest({ is: "select", edge, ...this._toPicturePoint(event) });
   }
 

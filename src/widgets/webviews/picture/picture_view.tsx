@@ -113,7 +113,7 @@ const SelectionMenu = observer(({ state, picture }: { state: PictureState; pictu
     onPointerMove(event: PointerEvent<HTMLElement>) {
       // Corrects for the finger's position on the handle, which lies below the line of text.
       if (event.currentTarget.hasPointerCapture(event.pointerId)) {
-        state.dragSelectionEnd(edge, { clientX: event.clientX, clientY: event.clientY - 24 });
+        state.moveSelectionEdge(edge, { clientX: event.clientX, clientY: event.clientY - 24 });
       }
     },
   });

@@ -29,7 +29,7 @@ const lastShowRequestByView = new Map<number, LiveViewRequest>();
  * Text that was typed or pasted while the connection was closed. Taps aren't kept, as the user sees another picture
  * later.
  */
-let unsentText: LiveViewRequest[] = [];
+let unsentTextRequests: LiveViewRequest[] = [];
 let connectedSocket: WebSocket | undefined;
 /** The newest socket, whether open or not. Events of older sockets are ignored. */
 let newestSocket: WebSocket | undefined;
@@ -55,8 +55,9 @@ function connectToHost(url: string, protocols: string[]) {
     connectedSocket = socket;
     lastDrawnPictureNumber = 0;
     retryDelayMs = 250;
-    for (const request of [...lastShowRequestByView.values(), ...unsentText]) socket.send(JSON.stringify(request));
-    unsentText = [];
+    for (const request of [...lastShowRequestByView.values(), ...unsentTextRequests])
+      socket.send(JSON.stringify(request));
+    unsentTextRequests = [];
     sendToApp({ connected: true });
   };
   socket.onmessage = ({ data }) => {
@@ -131,7 +132,7 @@ function sendToHost(request: LiveViewRequest) {
     lastShowRequestByView.delete(request.view);
   }
   if (connectedSocket?.readyState === WebSocket.OPEN) connectedSocket.send(JSON.stringify(request));
-  else if ("turn" in request || request.is === "paste") unsentText.push(request);
+  else if ("turn" in request || request.is === "paste") unsentTextRequests.push(request);
 }
 
 addEventListener("message", ({ data }: MessageEvent<MessageToWorker>) => {

@@ -2,8 +2,8 @@ import type { LiveViewEvent } from "../../../platform/live_view_protocol.ts";
 
 type Selection = NonNullable<Extract<LiveViewEvent, { is: "selection" }>["selection"]>;
 
-/** Height of the menu and its distance from the text above which it stands, in pixels. */
-const menuHeight = 54;
+/** Height of the menu plus the gap between the menu and the text below it, in pixels. */
+const menuHeightWithGap = 54;
 /** Height of the selection handles below the text, in pixels. */
 const selectionHandleHeight = 30;
 
@@ -16,7 +16,7 @@ export function getMenuPosition({ start, end }: Selection, pictureSize: { width:
   const leftPercent = `${Math.min(Math.max(selectionMiddle / pictureSize.width, 0), 1) * 100}%`;
   const top =
     start.y > 60
-      ? start.y - menuHeight
-      : Math.min(end.y + end.height + selectionHandleHeight, pictureSize.height - menuHeight);
+      ? start.y - menuHeightWithGap
+      : Math.min(end.y + end.height + selectionHandleHeight, pictureSize.height - menuHeightWithGap);
   return { left: leftPercent, top, transform: `translateX(-${leftPercent})` };
 }

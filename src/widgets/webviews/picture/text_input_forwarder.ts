@@ -22,8 +22,8 @@ const maxFocusWaitMs = 3000;
 const browserKeyPattern = /^(F5|F11|F12)$/;
 const browserShortcutPattern = /^[rtwnl0-9+\-=[\]]$/i;
 /**
- * Arrow keys that go back and forward in the user's browser with Alt. On a Mac, they move the caret by a word in the
- * hidden field, and the page's caret follows.
+ * Matches the arrow keys that, together with Alt, go back and forward in the user's browser. On a Mac, they move the
+ * caret by a word in the hidden field, and the page's caret follows.
  */
 const horizontalArrowPattern = /^Arrow(Left|Right)$/;
 
@@ -51,8 +51,11 @@ export class TextInputForwarder {
   private _lastSentInputNumber = 0;
   private _lastText = "";
   private _lastCaret = { start: 0, end: 0 };
+  /** The word that an input method is composing; empty if there is none. */
   private _composedText = "";
+  /** Where the composed word starts in the hidden field; null until the word has been sent to the page. */
   private _composition: { start: number } | null = null;
+  /** Time of the last keystroke. 0 accepts the page's next text at once. */
   private _lastTypedAt = 0;
   private _syncTimer = 0;
   /**
@@ -63,7 +66,7 @@ export class TextInputForwarder {
   private _tappedFieldRect: Rect | null = null;
   /** Keys such as Enter that were pressed after the waiting text, and must follow it. */
   private _waitingKeys: (() => void)[] = [];
-  /** Whether the user pastes without formatting, by Shift. */
+  /** Whether the user pastes without formatting, by holding Shift with the shortcut. */
   private _isPlainPaste = false;
   /** Whether an accent key was pressed, which combines with the next letter. */
   private _isAccentPending = false;
@@ -74,7 +77,7 @@ export class TextInputForwarder {
    */
   private _focusedBeforeTouch: Element | null = null;
   private _lastTouchAt = 0;
-  /** Whether the user last used a finger, so that the keyboard is one on the screen. */
+  /** Whether the user last used a finger, not a mouse. The device then probably has an on-screen keyboard. */
   isUsingTouch = false;
 
   constructor(parent: HTMLElement, send: SendRequest) {

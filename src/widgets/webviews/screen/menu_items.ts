@@ -106,12 +106,12 @@ export function createMainTabMenuItems(tab: TabDetails): MenuItem[] {
   const isChaining = tab.isChainingBrowser;
   return removeFalseItems([
     ...(isCurrent ? createNavigationItems() : []),
-    ...(isChaining ? createChainItems() : []),
+    ...(isChaining ? createAttackSeriesItems() : []),
     !isChaining && { icon: mdiContentCopy, label: "Duplicate", onTap: () => getWebViewProvider().duplicateTab(0) },
   ]);
 }
 
-function createChainItems(): MenuItem[] {
+function createAttackSeriesItems(): MenuItem[] {
   const healingItems = chainingAidPopupChoices.map((choice) => ({
     icon: mdiMedicalBag,
     label: `Healing: ${choice.description}`,
@@ -189,7 +189,7 @@ export function createQuickMenuItems(): MenuItem[] {
   ]);
 }
 
-const playerStatusItems = {
+const menuItemsByPlayerStatus = {
   ok: null,
   hospital: { icon: mdiHospitalBox, label: "Hospital", backgroundColor: dangerColor, path: "hospitalview.php" },
   jail: { icon: mdiHandcuffs, label: "Jail", backgroundColor: "#795548", path: "jailview.php" },
@@ -198,20 +198,20 @@ const playerStatusItems = {
 
 /** Returns an item that opens the hospital, jail or travel page while the user is there. */
 function createPlayerStatusItem(): MenuItem | false {
-  const item = playerStatusItems[find("OwnStatusController")?.statusColor ?? "ok"];
+  const item = menuItemsByPlayerStatus[find("OwnStatusController")?.statusColor ?? "ok"];
   if (!item) return false;
   const { path, ...appearance } = item;
   return { ...appearance, onTap: closeMenuAndRun(() => getWebViewProvider().loadCurrentTabUrl(getGameUrl(path))) };
 }
 
-export function leaveFullScreen() {
+export function exitFullScreen() {
   getWebViewProvider().verticalMenuClose();
   getWebViewProvider().setCurrentUiMode("window");
 }
 
 function toggleFullScreen() {
   if (getWebViewProvider().currentUiMode === "fullScreen") {
-    leaveFullScreen();
+    exitFullScreen();
     return;
   }
   getWebViewProvider().enterFullScreen();
@@ -222,7 +222,10 @@ function toggleFullScreen() {
   }, "full screen");
 }
 
-/** Opens a new tab with the game's home page. Explains how to close tabs when there are many for the first time. */
+/**
+ * Opens a new tab with the game's home page. When more than four tabs are open for the first time, a dialog explains
+ * how to close them.
+ */
 export function openNewTab() {
   getWebViewProvider().addTab({ inFront: true });
   startGuidedTour([firstNewTabStep]);

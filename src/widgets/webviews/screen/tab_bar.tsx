@@ -10,7 +10,7 @@ import {
   createMainTabMenuItems,
   createQuickMenuItems,
   createTabMenuItems,
-  leaveFullScreen,
+  exitFullScreen,
   openNewTab,
   openShortcuts,
 } from "./menu_items.ts";
@@ -99,7 +99,7 @@ function QuickMenuButton({ full }: { full: boolean }) {
     if (taps === 2) openShortcuts();
     else toggleMenu(-1);
   });
-  const longPressHandlers = useLongPress(full ? leaveFullScreen : () => toggleMenu(-1));
+  const longPressHandlers = useLongPress(full ? exitFullScreen : () => toggleMenu(-1));
   return (
     <button
       type="button"

@@ -12,7 +12,7 @@ import { TerminalLines } from "./terminal_lines.tsx";
 /** Records the console of a tab's web pages, and shows the terminal below the page if the user has switched it on. */
 export function terminalModule(page: TabPage): PageModule {
   const { tabUid } = page.properties;
-  const panel = { at: "bottom" as const, View: observer(() => <QuickTerminal page={page} />) };
+  const panel = { position: "bottom" as const, View: observer(() => <QuickTerminal page={page} />) };
   return {
     get panel() {
       return the("SettingsProvider").terminalEnabled ? panel : undefined;

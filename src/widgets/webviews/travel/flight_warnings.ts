@@ -48,12 +48,12 @@ function getExcessEnergyWarning(bar: BarValues | undefined): string | undefined 
 function getCooldownWarning(
   name: string,
   noCooldownText: string,
-  seconds: number | null,
-  hours: number,
+  cooldownSeconds: number | null,
+  thresholdHours: number,
 ): string | undefined {
-  if (seconds === null || seconds > hours * 3600) return undefined;
-  if (seconds === 0) return noCooldownText;
-  return `${name} cooldown: ${Math.floor(seconds / 3600)}h ${Math.floor((seconds % 3600) / 60)}m remaining!`;
+  if (cooldownSeconds === null || cooldownSeconds > thresholdHours * 3600) return undefined;
+  if (cooldownSeconds === 0) return noCooldownText;
+  return `${name} cooldown: ${Math.floor(cooldownSeconds / 3600)}h ${Math.floor((cooldownSeconds % 3600) / 60)}m remaining!`;
 }
 
 /**

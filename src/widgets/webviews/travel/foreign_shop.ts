@@ -51,7 +51,7 @@ export function preventAmountFocus(signal: AbortSignal, isEnabled: boolean) {
   );
 }
 
-export const preventBasketKeyboardModule = createScriptModule({
+export const preventAmountFocusModule = createScriptModule({
   name: "basketKeyboard",
   gamePages: ["travel"],
   getArguments: () => [the("SettingsProvider").preventBasketKeyboard],

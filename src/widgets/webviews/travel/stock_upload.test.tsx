@@ -51,7 +51,7 @@ test("uploads the stocks after each load to all sites, at most every three secon
   app.http.request = async (request) => {
     sentRequests.push(request);
     body = String(request.body);
-    return { status: 500, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
+    return { status: 500, reason: "", headers: {}, setCookieHeaders: [], body: new Uint8Array() };
   };
   const items = [{ id: 7, quantity: 3, cost: 5 }];
   const shopQuery = observable({ value: null as ForeignShop | null, isKnown: true }, {}, { deep: false });
@@ -72,8 +72,8 @@ test("uploads the stocks after each load to all sites, at most every three secon
   expect(JSON.parse(body)).toEqual({
     client: "Zendra Kuvo",
     version: app.config.version,
-    author_name: app.config.author.name,
-    author_id: app.config.author.id,
+    author_name: app.config.creditedPlayer.name,
+    author_id: app.config.creditedPlayer.id,
     country: "mex",
     items,
   });

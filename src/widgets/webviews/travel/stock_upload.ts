@@ -98,13 +98,13 @@ export function stockUploadModule(page: TabPage): PageModule {
     // Skips unknown countries, as the page's heading may be something else.
     if (!countries.some(([, code]) => code === foreignShop.country)) return;
     lastUploadAt = clock.now();
-    const { version, author } = platform().config;
+    const { version, creditedPlayer } = platform().config;
     const { country, items } = foreignShop;
     const uploadBody = {
       client: "Zendra Kuvo",
       version,
-      author_name: author.name,
-      author_id: author.id,
+      author_name: creditedPlayer.name,
+      author_id: creditedPlayer.id,
       country,
       items,
     };

@@ -15,8 +15,8 @@ RemoteSnippets.register(highlightSnippetId, { version: "1.0.0", getSource: () =>
 const maxMapWaitMs = 32_000;
 
 /**
- * Runs in the city page. Runs the script that finds items on the map. Returns `undefined` while the map is loading,
- * which may take seconds.
+ * Runs in the city page. Returns the ids of the items that the given script finds on the map, or `undefined` while the
+ * map is loading, which may take seconds.
  */
 function runFinderScript(source: string): string[] | undefined {
   // biome-ignore lint/security/noGlobalEval: runs the app's own script or the server's newer version

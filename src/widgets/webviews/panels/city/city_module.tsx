@@ -11,12 +11,12 @@ import { FoldingPanel } from "../folding_panel.tsx";
 import { CityItemFinder } from "./city_finder.ts";
 
 /** Shows the items that lie in the city, with their value. */
-export function cityModule(page: TabPage): PageModule {
+export function cityFinderModule(page: TabPage): PageModule {
   const finder = new CityItemFinder(page);
   return {
     gamePages: ["city"],
     panel: {
-      at: "top",
+      position: "top",
       View: observer(() => {
         useRetries(
           page.isVisible && finder.hasPriceRequestFailed && the("UserController").isApiKeyValid,
@@ -25,13 +25,13 @@ export function cityModule(page: TabPage): PageModule {
         return <CityPanel finder={finder} />;
       }),
     },
-    Icon: CityIcon,
+    Icon: CityOptionsButton,
     onLoadStart: finder.onLoadStart,
     dispose: finder.dispose,
   };
 }
 
-const CityIcon = () => (
+const CityOptionsButton = () => (
   <IconButton
     icon={mdiCityVariantOutline}
     label="City finder"

@@ -17,13 +17,15 @@ import { getQuickCrimes } from "./quick_crimes.ts";
 const openCrimesOptions = () => unawaited(the("Navigation").openDialog("CrimesOptions", {}), "quick crimes");
 
 /** Shows the user's chosen crimes above the crimes page, each as a button. */
-export const crimesModule = (page: TabPage): PageModule => ({
+export const quickCrimesModule = (page: TabPage): PageModule => ({
   gamePages: ["crimes"],
-  panel: { at: "bar", View: observer(() => <CrimesPanel page={page} />) },
-  Icon: CrimesIcon,
+  panel: { position: "bar", View: observer(() => <CrimesPanel page={page} />) },
+  Icon: CrimesOptionsButton,
 });
 
-const CrimesIcon = () => <IconButton icon={mdiFingerprint} label="Choose quick crimes" onTap={openCrimesOptions} />;
+const CrimesOptionsButton = () => (
+  <IconButton icon={mdiFingerprint} label="Choose quick crimes" onTap={openCrimesOptions} />
+);
 
 const CrimesPanel = observer(({ page }: { page: TabPage }) => {
   const chosenCrimes = getQuickCrimes();

@@ -6,7 +6,7 @@ import { filterRows, type RowFilter } from "../filter_rows.ts";
 import { JailPanel } from "./jail_panel.tsx";
 import { skipLinkConfirmations } from "./quick_links.ts";
 
-export const jailModule = (): PageModule => ({ gamePages: ["jail"], panel: { at: "top", View: JailPanel } });
+export const jailPanelModule = (): PageModule => ({ gamePages: ["jail"], panel: { position: "top", View: JailPanel } });
 
 export const jailFilterModule = createScriptModule({
   name: "jailFilter",
@@ -19,7 +19,7 @@ export const jailFilterModule = createScriptModule({
       {
         rowSelector: ".users-list > li",
         levelRange: [levelMin, levelMax],
-        hoursRange: [timeMin, timeMax],
+        remainingHoursRange: [timeMin, timeMax],
         scoreRange: [scoreMin, scoreMax],
         alwaysShownName: excludeSelf ? the("UserController").playerName : "",
       },

@@ -1,8 +1,8 @@
 import type { PageScriptHelpers } from "../../page/page_script_helpers.ts";
 
 /**
- * Runs in the jail. Changes links so that they act without the game's confirmation, which an address ending in "1"
- * does. The changed links are highlighted. They are restored when the tool is switched off.
+ * Runs in the jail. Adds a "1" to the addresses of links, which makes the game act without a confirmation. The changed
+ * links are highlighted, and restored when the tool is switched off.
  */
 export function skipLinkConfirmations(helpers: PageScriptHelpers, linkSelector: string) {
   helpers.addStyles(`.kuvo-quick { background: #288a0059 !important }

@@ -36,6 +36,7 @@ export class ItemPicker {
     this.dispose = reaction(() => pickerState.value === true, this.setIsPickerOn);
   }
 
+  /** Stores whether the web page shows the buttons, without changing the page. */
   setIsPickerOn(isOn: boolean) {
     this.isPickerOn = isOn;
   }

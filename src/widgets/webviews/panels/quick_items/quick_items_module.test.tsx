@@ -11,7 +11,7 @@ import { onLog } from "../../../../utils/log.ts";
 import { recordToasts } from "../../../../utils/testing.ts";
 import { createTestPage, runInTestDocument } from "../../page/testing.ts";
 import { ItemPicker } from "./item_picker.ts";
-import { armouryItemsModule, quickItemsModule } from "./quick_items_module.tsx";
+import { armouryQuickItemsModule, quickItemsModule } from "./quick_items_module.tsx";
 
 const createItemRow = (item: number, name: string, category: string, more = "") =>
   `<li data-item="${item}" data-sort="${name}" data-category="${category}" ${more}>${name}</li>`;
@@ -112,7 +112,7 @@ test("sends one request for each tap and shows the game's response in the page",
 });
 
 test("uses the faction's items and points above the armoury", async () => {
-  const panel = await openPanel(armouryItemsModule, "factions.php?step=your#/tab=armoury");
+  const panel = await openPanel(armouryQuickItemsModule, "factions.php?step=your#/tab=armoury");
   panel.add({ name: "Tea", number: 1, itemType: "DRUG" });
   panel.add({ name: "Faction nerve refill", isNervePoints: true });
   responsesByStep.useItem = () => ({ text: "This item has already been used" });

@@ -48,7 +48,7 @@ export function quickItemsModule(page: TabPage): PageModule {
   return {
     gamePages: ["items"],
     Icon: UserItemsOptionsButton,
-    panel: { at: "bar", View: observer(() => <UserQuickItems picker={picker} onUseItem={tap} />) },
+    panel: { position: "bar", View: observer(() => <UserQuickItems picker={picker} onUseItem={tap} />) },
     handlers: createQuickItemHandlers(picker, itemCounts),
     onLoadStart: () => picker.setIsPickerOn(false),
     // Switches the picker off in full screen, where its button may be hidden.
@@ -62,11 +62,11 @@ export function quickItemsModule(page: TabPage): PageModule {
 }
 
 /** Quick items that use the faction's supplies, above its armoury. */
-export const armouryItemsModule = (page: TabPage): PageModule => ({
+export const armouryQuickItemsModule = (page: TabPage): PageModule => ({
   gamePages: ["armoury"],
   Icon: ArmouryItemsOptionsButton,
   panel: {
-    at: "bar",
+    position: "bar",
     View: observer(() => <ArmouryQuickItems onUseItem={(item) => applyQuickItem(page, item, "faction")} />),
   },
 });

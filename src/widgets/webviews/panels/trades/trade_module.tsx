@@ -8,13 +8,13 @@ import { KeepHeight } from "../../../common/keep_height.tsx";
 import { useRetries } from "../../../common/use_retries.ts";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { TradePanel } from "./trade_panel.tsx";
-import { readTrade } from "./trade_texts.ts";
+import { readTradeTexts } from "./trade_texts.ts";
 
 /** Shows the value of both sides of the open trade. */
-export function tradeModule(page: TabPage): PageModule {
+export function tradeCalculatorModule(page: TabPage): PageModule {
   const gamePages = ["trade"] as const;
   const isCalculatorEnabled = () => the("SettingsProvider").tradeCalculatorEnabled;
-  const tradeTexts = page.watchValue({ gamePages, readValue: readTrade, isEnabled: isCalculatorEnabled });
+  const tradeTexts = page.watchValue({ gamePages, readValue: readTradeTexts, isEnabled: isCalculatorEnabled });
   const trade = new OpenTrade(
     () => (isCalculatorEnabled() ? tradeTexts.value : null),
     () => page.gamePage?.id ?? null,
@@ -22,7 +22,7 @@ export function tradeModule(page: TabPage): PageModule {
   return {
     gamePages,
     panel: {
-      at: "top",
+      position: "top",
       View: observer(() => {
         useRetries(page.isVisible && trade.isMissingMarketValues, trade.fetchMarketValues);
         useRetries(page.isVisible && trade.isSiteUnavailable, trade.retrySiteRequest);

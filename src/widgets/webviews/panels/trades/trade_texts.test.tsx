@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { readTrade } from "./trade_texts.ts";
+import { readTradeTexts } from "./trade_texts.ts";
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -15,20 +15,20 @@ const drawTrade = (item: string, more = "") => {
     <ul><li class="color2"><div class="name"> ${item}
     </div></li></ul></div></div>`;
 };
-const readRightItems = () => readTrade()?.right.items;
+const readRightItems = () => readTradeTexts()?.right.items;
 
 test("ignores the previous trade's lines after a change of the address", () => {
   openTradeStep("view&ID=1");
-  expect(readTrade()).toBeUndefined();
+  expect(readTradeTexts()).toBeUndefined();
   drawTrade("Teapot x2");
   expect(readRightItems()).toEqual(["Teapot x2"]);
   openTradeStep("view&ID=2");
-  expect(readTrade()).toBeUndefined();
+  expect(readTradeTexts()).toBeUndefined();
   drawTrade("Teapot x3");
   expect(readRightItems()).toEqual(["Teapot x3"]);
   // Opens another trade with the same content, which is accepted after 3 seconds.
   openTradeStep("view&ID=3");
-  expect(readTrade()).toBeUndefined();
+  expect(readTradeTexts()).toBeUndefined();
   vi.spyOn(performance, "now").mockReturnValue(performance.now() + 3001);
   expect(readRightItems()).toEqual(["Teapot x3"]);
 });
@@ -36,8 +36,8 @@ test("ignores the previous trade's lines after a change of the address", () => {
 test("returns null on the trade's other pages and after the trade was accepted", () => {
   drawTrade("Teapot x2");
   openTradeStep("addmoney&ID=1");
-  expect(readTrade()).toBeNull();
+  expect(readTradeTexts()).toBeNull();
   openTradeStep("view&ID=1");
   drawTrade("Teapot x2", "<p>The trade was accepted by Ann</p>");
-  expect(readTrade()).toBeNull();
+  expect(readTradeTexts()).toBeNull();
 });

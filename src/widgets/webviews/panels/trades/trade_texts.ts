@@ -4,7 +4,7 @@ import type { TradeTexts } from "../../../../providers/trades/open_trade.ts";
  * Runs in the trade page. Returns the texts of both sides, null if no trade is open, or `undefined` while the page is
  * still loading.
  */
-export function readTrade(): TradeTexts | null | undefined {
+export function readTradeTexts(): TradeTexts | null | undefined {
   if (!/step=(?:initiateTrade|view)\b/.test(location.href)) return null;
   const heading = document.querySelector(".right .title-black");
   const isTradeOver = document.body.textContent?.includes("The trade was accepted by");
@@ -29,7 +29,7 @@ export function readTrade(): TradeTexts | null | undefined {
   page.__zendrakuvo ??= {};
   const { trade: lastReadTrade } = page.__zendrakuvo;
   const [id = ""] = /ID=\d+/.exec(location.href) ?? [];
-  const trade = { left, right, seller: heading?.outerHTML.slice(0, 2000) ?? "" };
+  const trade = { left, right, sellerHeadingHtml: heading?.outerHTML.slice(0, 2000) ?? "" };
   const tradeJson = JSON.stringify(trade);
   if (lastReadTrade && lastReadTrade.id !== id && lastReadTrade.text === tradeJson) {
     lastReadTrade.untilMs ??= performance.now() + 3000;

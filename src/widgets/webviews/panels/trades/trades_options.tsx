@@ -21,7 +21,7 @@ const profitOptionDescriptions: Record<TradeSiteName, string> = {
 };
 
 const TradesOptions = observer(() => {
-  useEffect(() => analytics.screen("trades_options"), []);
+  useEffect(() => analytics.logScreenView("trades_options"), []);
   return (
     <PageDialog title="Trade Calculator">
       <div className="k-form">

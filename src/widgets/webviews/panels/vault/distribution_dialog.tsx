@@ -12,7 +12,7 @@ interface Props {
   /** The money in the vault now, in dollars. */
   total: number;
   savedShares: VaultShares | null;
-  onSet(player: number): void;
+  onSet(playerShare: number): void;
   onClose(): void;
 }
 

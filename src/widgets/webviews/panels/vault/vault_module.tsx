@@ -9,7 +9,7 @@ import { getSpouseName, readVaultTransactions, VaultTracker } from "./vault_trac
 import "./vault.css";
 
 /** Shows how much of the money in a couple's shared vault belongs to whom. */
-export function vaultModule(page: TabPage): PageModule {
+export function vaultShareModule(page: TabPage): PageModule {
   const gamePages = ["properties"] as const;
   // Also runs while the tool is switched off, as its options page shows whether there is a vault.
   const transactionRows = page.watchValue({ gamePages, readValue: readVaultTransactions });
@@ -18,7 +18,7 @@ export function vaultModule(page: TabPage): PageModule {
   return {
     gamePages,
     panel: {
-      at: "top",
+      position: "top",
       View: observer(() => isVaultShareEnabled() && vault.hasTransactions && <VaultPanel vault={vault} />),
     },
     Icon: observer(() => <VaultOptionsButton vault={vault} />),

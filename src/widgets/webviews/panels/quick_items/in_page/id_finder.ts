@@ -35,7 +35,9 @@ export function createItemIdFinder({ findItemRows, getItemId, searchItems }: Ite
     return id;
   };
 
-  /** Returns the item's id, or an empty string if the user has none. `lastKnownId`: the last id that the app has seen. */
+  /**
+   * Returns the item's id, or an empty string if the user has none. `lastKnownId`: the last id that the app has seen.
+   */
   return async ({ number, name, lastKnownId }: { number: string; name: string; lastKnownId: string }) => {
     const foundRows = await searchItems(name).catch(() => null);
     if (foundRows?.every(({ dataset }) => dataset.item !== number)) return "";

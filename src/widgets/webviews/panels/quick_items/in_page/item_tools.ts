@@ -7,7 +7,7 @@ export type ItemTools = ReturnType<typeof createItemTools>;
  * Runs in the game's web pages. Creates the helper functions of the other scripts in this folder, which find items and
  * send requests to the game. All these scripts run as text, so they can't use anything outside themselves.
  */
-export function createItemTools(object: string) {
+export function createItemTools(bridgeName: string) {
   type Bridge = PageBridge<ReturnType<typeof createQuickItemHandlers>>;
   const equipButtonSelector = "[data-action='equip'], [data-action='unequip'], [name='equip'], [name='unequip']";
   const findItemRows = (root: ParentNode = document) => [...root.querySelectorAll<HTMLElement>("li[data-item]")];
@@ -23,7 +23,7 @@ export function createItemTools(object: string) {
     return reply.text();
   };
 
-  const callApp: Bridge["callHandler"] = (...args) => (Reflect.get(window, object) as Bridge).callHandler(...args);
+  const callApp: Bridge["callHandler"] = (...args) => (Reflect.get(window, bridgeName) as Bridge).callHandler(...args);
 
   /** Shows an error message in the app. */
   const showError = (text: string) =>

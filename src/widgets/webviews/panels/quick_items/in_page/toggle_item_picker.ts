@@ -8,8 +8,8 @@ export interface PickableItems {
 }
 
 /**
- * Runs in the items page. Adds an "ADD QUICK" button to each item that can become a quick item. `pickableItems` null removes
- * the buttons.
+ * Runs in the items page. Adds an "ADD QUICK" button to each item that can become a quick item. `pickableItems` null
+ * removes the buttons.
  */
 export function toggleItemPicker(
   { findItemRows, getItemName, getItemId, callApp }: ItemTools,

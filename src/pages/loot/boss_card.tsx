@@ -24,7 +24,7 @@ import { EventTime, formatClockTime } from "./loot_time.tsx";
 const minHighlightedLevel = 4;
 const nearLevelThresholdMs = 600_000;
 
-const npcIcons: Record<string, string> = {
+const bossIcons: Record<string, string> = {
   4: mdiAccountTieHat,
   15: mdiAccountCowboyHat,
   17: mdiHumanCane,
@@ -39,7 +39,7 @@ interface Props {
 }
 
 /** Card of a boss: current loot level, and the times of the next levels. */
-export const NpcCard = observer(({ boss, reminders }: Props) => {
+export const BossCard = observer(({ boss, reminders }: Props) => {
   const { id, name, hospout, status } = boss;
   const level = useClockValue((now) => getLootLevel(hospout, now));
   const isWorthAttacking = level >= minHighlightedLevel;
@@ -48,7 +48,7 @@ export const NpcCard = observer(({ boss, reminders }: Props) => {
     <article className={`lt-npc ${isWorthAttacking ? "good" : ""}`} aria-label={name}>
       <div className="lt-side">
         <LinkButton path={`profiles.php?XID=${id}`} label={`Profile of ${name}`} className="lt-face">
-          <Icon path={npcIcons[id] ?? mdiAccount} />
+          <Icon path={bossIcons[id] ?? mdiAccount} />
         </LinkButton>
         <LinkButton
           path={`page.php?sid=attack&user2ID=${id}`}

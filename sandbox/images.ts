@@ -2,7 +2,7 @@ import { crc32, deflateSync } from "node:zlib";
 import { seededRandom } from "./seeded_random.ts";
 
 /** Returns an SVG image for an item or player: a coloured tile with a letter. */
-export function createTileSvg(seed: string, letter: string): string {
+export function createLetterTileSvg(seed: string, letter: string): string {
   const hue = Math.floor(seededRandom("hue", seed) * 360);
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 48 48"><rect width="48" height="48" rx="6" fill="hsl(${hue} 40% 32%)"/><text x="24" y="32" font-family="sans-serif" font-size="22" font-weight="700" text-anchor="middle" fill="hsl(${hue} 60% 85%)">${letter}</text></svg>`;
 }
@@ -20,7 +20,7 @@ const [paintingWidth, paintingHeight] = [320, 240];
 const pixelCache = new Map<number, Buffer>();
 
 /** Returns an image of soft waves in 256 shades, compressed. Cached, because paintings differ only in their colours. */
-function getPixels(n: number): Buffer {
+function getCompressedPixels(n: number): Buffer {
   const cachedPixels = pixelCache.get(n);
   if (cachedPixels) return cachedPixels;
   const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => seededRandom(name, n) * 0.05 + 0.01) as [
@@ -58,7 +58,7 @@ export function createPaintingPng(n: number): Buffer {
   const chunks = [
     createPngChunk("IHDR", headerBytes),
     createPngChunk("PLTE", colours),
-    createPngChunk("IDAT", getPixels(n % 8)),
+    createPngChunk("IDAT", getCompressedPixels(n % 8)),
     createPngChunk("IEND", Buffer.alloc(0)),
   ];
   return Buffer.concat([signature, ...chunks]);

@@ -2,9 +2,9 @@ import type { CSSProperties } from "react";
 import { Icon } from "../common/icon.tsx";
 
 /** An icon above five slanted ticks, which show a level from 1 to 5. */
-export function SteppedIcon({ path, step }: { path: string; step: number }) {
+export function IconWithLevel({ path, step: level }: { path: string; step: number }) {
   return (
-    <span className="k-steps" style={{ "--s": step } as CSSProperties}>
+    <span className="k-steps" style={{ "--s": level } as CSSProperties}>
       <Icon path={path} />
     </span>
   );
