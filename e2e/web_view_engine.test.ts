@@ -1240,7 +1240,7 @@ describe("live pictures and input", () => {
         path,
         `<meta name=viewport content="width=device-width"><body style="margin:0">
          <style>button, a { display: block; height: 60px; width: 200px }</style>
-         <script>window.pressed = []; onclick = ({ target }) => pressed.push(target.textContent);
+         <script>window.pressed = []; onclick = (event) => pressed.push(event.composedPath()[0].textContent);
          onkeydown = ({ key }) => pressed.push(key)</script>${html}`,
       );
       const id = await openView(path);
@@ -1299,6 +1299,29 @@ describe("live pictures and input", () => {
       tap(30);
       await waitForResult(id, "pressed", ["Anna"]);
     });
+
+    test.each([
+      [
+        "a web component reorders its list",
+        `<div><template shadowrootmode=open><style>button { display: block; height: 60px; width: 200px }</style>
+         <button>Anna</button><button>Piet</button></template></div>`,
+        "const { shadowRoot } = document.querySelector('div'); shadowRoot.append(shadowRoot.querySelector('button'))",
+      ],
+      [
+        "a new style rule moves everything down",
+        "<button>Anna</button><button>Piet</button>",
+        "document.styleSheets[0].insertRule('body { padding-top: 60px }')",
+      ],
+    ])(
+      "taps the button that the user sees after a change that isn't one of the document: %s",
+      async (_, html, change) => {
+        const { id, tap } = await openWithButtons("/moved", html);
+        await views.callAsyncFunction(id, change, {});
+        await waitUntilSettled();
+        tap(90);
+        await waitForResult(id, "pressed", ["Anna"]);
+      },
+    );
 
     test("taps a button while everything around it changes, and in a reloaded page that looks the same", async () => {
       const { id, screen, seen, tap } = await openWithButtons(

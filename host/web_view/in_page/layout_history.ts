@@ -22,6 +22,7 @@ export function createLayoutHistory(
   const maxPauseMs = 400;
   /** Time between two snapshots while only endless animations run, such as a spinner. */
   const endlessAnimationPauseMs = 100;
+  const frameMs = 16;
 
   let snapshots: LayoutSnapshot[] = [];
   /** Times of the first and the last change of the page since the last snapshot, in epoch milliseconds. */
@@ -59,6 +60,19 @@ export function createLayoutHistory(
     one.targets.length === other.targets.length &&
     one.targets.every((target, i) => isSameTarget(target, other.targets[i]));
 
+  const mutationObserver = new MutationObserver((changes) => {
+    removeCachedTexts(changes);
+    onChange();
+  });
+  const observerOptions = { subtree: true, childList: true, characterData: true, attributes: true };
+  const observedShadowRoots = new WeakSet<ShadowRoot>();
+  const observeShadowRoot = (root: ShadowRoot) => {
+    if (observedShadowRoots.has(root)) return;
+    observedShadowRoots.add(root);
+    mutationObserver.observe(root, observerOptions);
+    root.addEventListener("scroll", onChange, { capture: true, passive: true });
+  };
+
   /** Measures the current layout and remembers it. */
   const takeSnapshot = (): LayoutSnapshot => {
     const startedAt = performance.now();
@@ -68,7 +82,12 @@ export function createLayoutHistory(
     const [earliestChangeAt, latestChangeAt] = isChangeTimeKnown
       ? [firstChangeAt!, lastChangeAt]
       : [lastSnapshotAt, now];
-    const snapshot = { earliestChangeAt, latestChangeAt, visibleArea: { x, y, scale }, targets: findTargets() };
+    const snapshot = {
+      earliestChangeAt,
+      latestChangeAt,
+      visibleArea: { x, y, scale },
+      targets: findTargets(observeShadowRoot),
+    };
     lastSnapshotAt = now;
     firstChangeAt = undefined;
     lastSnapshotDurationMs = performance.now() - startedAt;
@@ -112,16 +131,17 @@ export function createLayoutHistory(
   for (const event of ["load", "resize", "scroll", "transitionrun", "animationstart", "visibilitychange"] as const)
     listen(event, onChange);
   for (const event of ["resize", "scroll"]) window.visualViewport?.addEventListener(event, onChange);
-  const observer = new MutationObserver((changes) => {
-    removeCachedTexts(changes);
-    onChange();
-  });
-  const attributeFilter = ["class", "style", "hidden", "open", "href", "src", "value", "alt", "title", "aria-label"];
   onDocumentReady(() => {
-    const observerOptions = { subtree: true, childList: true, characterData: true, attributes: true, attributeFilter };
-    observer.observe(document, observerOptions);
+    mutationObserver.observe(document, observerOptions);
     onChange();
   });
+  // Elements also move without a change of the document, e.g. when an image's size becomes known or a font is loaded.
+  new PerformanceObserver((list) => {
+    const shiftedAt = performance.timeOrigin + list.getEntries()[0]!.startTime;
+    if (shiftedAt < lastSnapshotAt) return;
+    onChange();
+    firstChangeAt = Math.min(firstChangeAt!, shiftedAt - frameMs);
+  }).observe({ type: "layout-shift" });
 
   return {
     takeSnapshot,

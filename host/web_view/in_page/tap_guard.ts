@@ -168,12 +168,13 @@ export function installTapGuard(
 
   return {
     checkPressTarget(x, y, from, to) {
+      // Comes first, as the page may have changed unnoticed before the user's picture was taken.
+      const currentLayout = layoutHistory.takeSnapshot();
       const seenTargets = layoutHistory.getSnapshotsBetween(from, to).map((snapshot) => {
         const { visibleArea } = snapshot;
         return findTargetAt(snapshot, x / visibleArea.scale + visibleArea.x, y / visibleArea.scale + visibleArea.y);
       });
       const seenTarget = seenTargets.at(-1);
-      const currentLayout = layoutHistory.takeSnapshot();
       const [documentX, documentY] = toDocumentPoint(x, y);
       const storeExpectedPress = (target: TapTarget | undefined, dx: number, dy: number) => {
         const press = { x: documentX + dx, y: documentY + dy, at: performance.now(), target };

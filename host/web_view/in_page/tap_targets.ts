@@ -37,8 +37,6 @@ export function createTapTargetFinder({ unclobber, closedShadowRoots }: PageTool
   /** Texts of each element, cached until something in the element changes. */
   let cachedTexts = new WeakMap<Node, readonly string[]>();
 
-  let hasWebComponents = false;
-
   /**
    * Returns the element's links and texts in reading order. Omits numbers, as they may count up or down while the
    * element stays the same.
@@ -94,11 +92,11 @@ export function createTapTargetFinder({ unclobber, closedShadowRoots }: PageTool
     return texts.find((text) => !neighbourTexts.includes(text)) ?? "";
   };
 
-  /** Returns all targets that are at least partly visible. */
-  const findTargets = (): TapTarget[] => {
-    // Clears the cached texts, as changes inside web components aren't reported.
-    if (hasWebComponents) cachedTexts = new WeakMap();
-    hasWebComponents = false;
+  /**
+   * Returns all targets that are at least partly visible. Calls `onShadowRoot` with each web component's contents, which
+   * observers of the document don't cover.
+   */
+  const findTargets = (onShadowRoot: (root: ShadowRoot) => void): TapTarget[] => {
     const targets: TapTarget[] = [];
     const cachedEntryTexts = new Map<Element, string>();
     /** Returns the distinctive texts of all list entries that contain the element, the innermost first. */
@@ -169,7 +167,11 @@ export function createTapTargetFinder({ unclobber, closedShadowRoots }: PageTool
             (!isInControl && box.height <= maxListEntryHeight && getComputedStyle(element).cursor === "pointer");
           // Treats list entries as targets, as lists often listen for clicks anywhere in an entry.
           const isListEntry =
-            !isControl && !isInControl && box.height <= maxListEntryHeight && findNeighbourEntry(element) !== undefined;
+            !isControl &&
+            !isInControl &&
+            element instanceof HTMLElement &&
+            box.height <= maxListEntryHeight &&
+            findNeighbourEntry(element) !== undefined;
           if (
             isControl ||
             isListEntry ||
@@ -177,11 +179,12 @@ export function createTapTargetFinder({ unclobber, closedShadowRoots }: PageTool
           )
             addTarget(element, box, isControl, isListEntry);
         }
-        if (unclobbered.localName === "svg") continue;
+        // Skips the shapes of icons in buttons.
+        if ((isInControl || isControl) && unclobbered.localName === "svg") continue;
         addTargetsIn(element, isInControl || isControl);
         const shadowRoot = unclobbered.shadowRoot ?? closedShadowRoots.get(element);
         if (!shadowRoot) continue;
-        hasWebComponents = true;
+        onShadowRoot(shadowRoot);
         addTargetsIn(shadowRoot, isInControl || isControl);
       }
     };
