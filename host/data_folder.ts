@@ -165,6 +165,13 @@ function sendStartRequest(folder: string, startRequest: StartRequest): Promise<S
       text += chunk;
     });
     socket.on("error", () => done(undefined));
-    socket.on("close", () => done(text ? JSON.parse(text) : undefined));
+    socket.on("close", () => {
+      try {
+        done(JSON.parse(text));
+      } catch {
+        // The running host has ended before or while it answered.
+        done(undefined);
+      }
+    });
   });
 }

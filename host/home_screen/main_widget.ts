@@ -46,7 +46,7 @@ function requireValue<T>(value: T | null, name: string): T {
 const formatDuration = (ms: number) => formatTimeLeft(ms).replace(/^00h /, "");
 
 /**
- * Describes in a few words where the player is, with the remaining time. Without `travel`, the widget keeps its former
+ * Describes in a few words where the user is, with the remaining time. Without `travel`, the widget keeps its former
  * travel icon.
  */
 function describeLocation({ status, travel }: AppWidgetApiModel): WidgetValues {

@@ -19,7 +19,7 @@ const retryDelaySeconds = 5;
 const maxFreshAgeMs = 60_000;
 
 interface RefreshRun {
-  /** Identifies the player and the placed widgets. */
+  /** Identifies the user and the placed widgets. */
   inputKey: string;
   startedAt: number;
   isFinished: boolean;

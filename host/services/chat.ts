@@ -20,7 +20,7 @@ interface ConnectedPlayer {
   session: string;
   /** When the session began. */
   at: number;
-  /** Token to which the player's messages are pushed. */
+  /** Token to which the user's messages are pushed. */
   push?: string;
 }
 
@@ -114,7 +114,7 @@ export function createChatService(context: HostContext): Chat {
   }
   /**
    * Removes the push registration and the stored session of a former player. If the chat service is unavailable, pushes
-   * stop all the same: the token itself ends together with the player's API key.
+   * stop all the same: the token itself ends together with the user's API key.
    */
   async function forgetPlayer(former: ConnectedPlayer) {
     await removePushRegistration(former).catch(logFailure);

@@ -97,7 +97,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
     { playerId, email, method, passwordHash: hash, ...storedLogin }: StoredLogin,
     isRefused: boolean,
   ) {
-    // Skips the change if the player has logged in again or logged out meanwhile.
+    // Skips the change if the user has logged in again or logged out meanwhile.
     if (isRefused === storedLogin.isRefused || (await readStoredLogin(playerId))?.passwordHash !== hash) return;
     await secure.set(loginSecretKeys.owner, writeJson({ playerId, email, method, isRefused }));
   }

@@ -1,5 +1,5 @@
 /**
- * The player's awards on the community's website. The host signs in there and keeps the session. `key` is the player's
+ * The user's awards on the community's website. The host signs in there and keeps the session. `key` is the user's
  * API key for the game. Calls return the website's JSON, and reject with "refused" if the website doesn't know the key.
  */
 export interface Awards {

@@ -60,7 +60,7 @@ export interface Telemetry {
 }
 
 /**
- * The hours of the day in which the chat service sends the player no pushes. `isOn`: false pauses this without deleting
+ * The hours of the day in which the chat service sends the user no pushes. `isOn`: false pauses this without deleting
  * the hours.
  */
 export interface DoNotDisturb {
@@ -79,17 +79,17 @@ export interface DoNotDisturb {
 export interface Chat {
   /** Connects as this player. Later calls already run as this player, even before this one resolves. */
   connect(playerId: number): Promise<void>;
-  /** Disconnects the player and stops the pushes for them to this host. */
+  /** Disconnects the user and stops the pushes for them to this host. */
   disconnect(): Promise<void>;
   sendMessage(channelUrl: string, text: string): Promise<void>;
-  /** Returns the URLs of the player's channels, beginning with the latest message. */
+  /** Returns the URLs of the user's channels, beginning with the latest message. */
   getChannelUrls(): Promise<string[]>;
   /** Returns the chat service's name for the mode. "off": messages in the channel aren't sent as pushes. */
   getChannelPushMode(channelUrl: string): Promise<string>;
   setChannelPushMode(channelUrl: string, mode: "off" | "all"): Promise<void>;
   getDoNotDisturb(): Promise<DoNotDisturb>;
   setDoNotDisturb(value: DoNotDisturb): Promise<void>;
-  /** Sends pushes for the player's messages to this token, and no longer to a former one of this host. */
+  /** Sends pushes for the user's messages to this token, and no longer to a former one of this host. */
   registerPushToken(token: string): Promise<void>;
   /** Replaces the token if pushes are registered, even while no player is connected. */
   replacePushToken(token: string): Promise<void>;

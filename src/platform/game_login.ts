@@ -1,6 +1,6 @@
 export type LoginMethod = "password" | "google" | "apple";
 
-/** What the client may know about the player's login to the game's website. */
+/** What the client may know about the user's login to the game's website. */
 export interface StoredLoginSummary {
   email: string;
   method: LoginMethod;
@@ -22,7 +22,7 @@ export interface LoginRefusal {
  * entered them. Calls reject if the game sends no valid response; the stored login then stays.
  */
 export interface GameLogin {
-  /** Returns the player's stored login, or null. Waits for a login in progress. */
+  /** Returns the user's stored login, or null. Waits for a login in progress. */
   getStoredLogin(playerId: number): Promise<StoredLoginSummary | null>;
   /** Logs in with a password, which isn't stored. */
   logIn(playerId: number, email: string, password: string): Promise<StoredLoginSummary | LoginRefusal>;

@@ -10,7 +10,7 @@ export interface HomeWidgets {
   /** Stores the values and updates open widgets at once. */
   saveValues(values: WidgetValues): Promise<void>;
   readValue(key: string): Promise<WidgetValue | undefined>;
-  /** Deletes all values that concern the player. */
+  /** Deletes all values that concern the user. */
   deletePlayerValues(): Promise<void>;
   /** Returns the widgets that were open within the last day and that the user hasn't removed. */
   getPlacedWidgets(): Promise<WidgetName[]>;

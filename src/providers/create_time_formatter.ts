@@ -3,7 +3,7 @@ import { TimeFormatter } from "../services/time_formatter.ts";
 import { toDate } from "../utils/days.ts";
 
 /**
- * Returns a formatter for one moment, which writes it in the player's time format and time zone. A number is in epoch
+ * Returns a formatter for one moment, which writes it in the user's time format and time zone. A number is in epoch
  * milliseconds.
  */
 export function createTimeFormatter(moment: number | Date): TimeFormatter {

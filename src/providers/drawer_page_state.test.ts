@@ -178,7 +178,7 @@ test("runs its work in the right order when the app is shown and when it is hidd
   expect(the("ThemeProvider").currentTheme).toBe("extraDark");
   const expectedDialog = { name: "StockAlertsDialog", props: { text: "AAA rose" } };
   await vi.waitFor(() => expect(the("Navigation").dialogs).toMatchObject([expectedDialog]));
-  // Expects stock alerts that the player hasn't read to be shown again after a reload.
+  // Expects stock alerts that the user hasn't read to be shown again after a reload.
   await prefs.setDataStockMarket("AAA rose\nBBB fell");
   await the("StockAlerts").showAlerts();
   expect(the("Navigation").dialogs).toHaveLength(1);

@@ -29,7 +29,7 @@ const visibilitySettingBySection: Partial<
   wiki: "showWikiInDrawer",
 };
 
-/** Returns all sections in the player's order. Sections missing from `order` follow in the standard order. */
+/** Returns all sections in the user's order. Sections missing from `order` follow in the standard order. */
 export function getOrderedSections(order: readonly string[]): DrawerSection[] {
   const knownSections = order.flatMap((id) => DrawerSection.fromId(id) ?? []);
   return [...new Set([...knownSections, ...drawerSections])];
@@ -83,7 +83,7 @@ export class DrawerPageState {
   sectionProps: Partial<Record<DrawerSection, object>> = {};
   isAppLoaded = false;
   isDrawerOpen = false;
-  /** Where the player was before the app reloaded itself. Null after a normal start. */
+  /** Where the user was before the app reloaded itself. Null after a normal start. */
   locationBeforeReload: PageToReopen | null = null;
   /** Resolves once settings and player are loaded. Links and notifications that open the app wait for this. */
   readonly whenSettingsLoaded: Promise<void>;
@@ -226,7 +226,7 @@ export class DrawerPageState {
 
   private async _openStartSection() {
     const browser = find("WebViewProvider");
-    // Also opens the browser without an API key: the player may be copying theirs from the game's website.
+    // Also opens the browser without an API key: the user may be copying theirs from the game's website.
     if (browser && this.locationBeforeReload?.isInBrowser) browser.browserShowInForeground = true;
     if (!the("UserController").isApiKeyValid) {
       this.openSection("settings");
@@ -244,7 +244,7 @@ export class DrawerPageState {
     browser.browserShowInForeground = true;
   }
 
-  /** Switches to the light or dark theme of the device, if the player has enabled that. */
+  /** Switches to the light or dark theme of the device, if the user has enabled that. */
   syncThemeWithDevice() {
     const settings = the("SettingsProvider");
     const theme = the("ThemeProvider");
@@ -258,7 +258,7 @@ export class DrawerPageState {
   /** Runs the work that is due when the app is visible again. */
   async onAppResumed() {
     await this.whenSettingsLoaded;
-    // Runs before anything that waits for the host or a server: the player may hide the app again during such a wait.
+    // Runs before anything that waits for the host or a server: the user may hide the app again during such a wait.
     this.syncThemeWithDevice();
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground || browser?.webViewSplitActive) browser.resumeAllWebviews();
@@ -286,7 +286,7 @@ export class DrawerPageState {
     );
     return this._usageReportQueue;
   }
-  /** Reports to the alert server that the player uses the app. */
+  /** Reports to the alert server that the user uses the app. */
   private async _uploadUsageReport() {
     const cloud = find("FirestoreHelper");
     const settings = the("SettingsProvider");

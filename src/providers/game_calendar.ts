@@ -12,12 +12,12 @@ const dayMs = 86_400_000;
 export class GameCalendar {
   activities: ZendraCalendarActivity[] = [];
   /**
-   * The player's own start time for events, in milliseconds after midnight. Events without a fixed start begin at a
+   * The user's own start time for events, in milliseconds after midnight. Events without a fixed start begin at a
    * different time of day for each player.
    */
   private _eventStartMsAfterMidnight = 0;
   /**
-   * Number of `loadCalendar` calls so far. An older call stops when a newer one has begun, as the player may have
+   * Number of `loadCalendar` calls so far. An older call stops when a newer one has begun, as the user may have
    * changed.
    */
   private _loadCount = 0;
@@ -56,7 +56,7 @@ export class GameCalendar {
     const userCalendar = await find("ApiCallsV2")?.getUserCalendar_v2();
     if (loadNumber !== this._loadCount) return;
     if (!userCalendar) {
-      // Stores nothing without the player's start time, so that the next start or return to the app fetches it again.
+      // Stores nothing without the user's start time, so that the next start or return to the app fetches it again.
       this._setCalendar(fetchedCalendar, this._eventStartMsAfterMidnight);
       return;
     }

@@ -17,9 +17,9 @@ export type TapDestination =
   | { page: keyof Pages; props: object; fallback: TapDestination }
   /** An attack that several players have agreed on. */
   | { jointAttack: { ids: string[]; names: string[]; note: string } }
-  /** The list of attackers that the player's faction can hit back. `fallback` opens if the list can't be loaded. */
+  /** The list of attackers that the user's faction can hit back. `fallback` opens if the list can't be loaded. */
   | { retals: "all"; fallback: TapDestination }
-  /** The items sold in the country where the player is or is flying to. `fallback` opens if the player is at home. */
+  /** The items sold in the country where the user is or is flying to. `fallback` opens if the user is at home. */
   | { stocks: "there"; fallback: TapDestination };
 
 type TapDestinationSettings = Pick<
@@ -50,7 +50,7 @@ const getArmouryPath = (tab: string) => `factions.php?step=your&type=1#/tab=armo
 const getAttackPath = (id: string) => `page.php?sid=attack&user2ID=${id}`;
 
 /**
- * Returns what the player chose to open for life, drug, medical and booster alerts. Null opens the app without a page.
+ * Returns what the user chose to open for life, drug, medical and booster alerts. Null opens the app without a page.
  */
 function getItemsAlertDestination(choice: string, ownItemsTab: string, factionItemsTab: string): TapDestination | null {
   if (choice === "itemsOwn") return { game: `item.php#${ownItemsTab}-items` };
@@ -91,7 +91,7 @@ const destinationsByPayload: Record<string, (choices: TapDestinationSettings) =>
 const unescapeSeparators = (text: string) => text.replace(/%(25|2c|2d)/gi, (escaped) => decodeURIComponent(escaped));
 
 /**
- * Returns the list of retaliation targets as destination. A single target's attack page opens directly if the player's
+ * Returns the list of retaliation targets as destination. A single target's attack page opens directly if the user's
  * settings say so.
  */
 function getRetaliationDestination(id: string, count: string, choices: TapDestinationSettings): TapDestination {

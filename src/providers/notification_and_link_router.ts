@@ -124,7 +124,7 @@ export class NotificationAndLinkRouter {
     });
   }
 
-  /** Opens the items sold at the player's travel destination, or `fallback` if the player is already at home. */
+  /** Opens the items sold at the user's travel destination, or `fallback` if the user is already at home. */
   private async _openForeignStocks(fallback: destinations.TapDestination, tap: BrowserTapType) {
     const ownStatus = the("OwnStatusController");
     const statusRequest = hasPage("ForeignStockPage") ? ownStatus.fetchStatus() : Promise.resolve(null);
@@ -138,7 +138,7 @@ export class NotificationAndLinkRouter {
 
   /**
    * Waits for the data that a destination depends on, then calls `openDestination` with it, or with null if loading
-   * failed or took too long. Does nothing if the player has moved on to something else meanwhile.
+   * failed or took too long. Does nothing if the user has moved on to something else meanwhile.
    */
   private async _openDestinationOnceFetched<T>(loading: Promise<T>, openDestination: (response: T | null) => void) {
     const isSameScreen = createSameScreenCheck();

@@ -56,7 +56,7 @@ export const coreFeature: Feature = {
   },
   onStarted: () => the("GameCalendar").loadCalendar(),
   onResumed() {
-    // Doesn't wait for the calendar: without an API key, its load waits until the player enters one, and would block
+    // Doesn't wait for the calendar: without an API key, its load waits until the user enters one, and would block
     // the other features.
     unawaited(the("GameCalendar").loadCalendar(), "calendar");
   },

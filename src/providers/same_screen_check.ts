@@ -2,7 +2,7 @@ import { find, the } from "../config/registry.ts";
 import { createLastActionCheck } from "../utils/last_action.ts";
 
 /**
- * Returns a function that tells whether the player is still on the same screen and has tapped nothing since. Check it
+ * Returns a function that tells whether the user is still on the same screen and has tapped nothing since. Check it
  * before opening something after a delay, which could otherwise catch a tap meant for something else.
  */
 export function createSameScreenCheck(): () => boolean {

@@ -170,7 +170,7 @@ export class SettingsProvider extends SettingsBase {
   }
 
   /**
-   * Asks the game whether the player's faction uses the newer organized crimes ("OC v2") and stores the answer in
+   * Asks the game whether the user's faction uses the newer organized crimes ("OC v2") and stores the answer in
    * `playerInOCv2`. Returns whether the game gave an answer, not the answer itself.
    */
   async checkIfUserIsOnOCv2(): Promise<boolean> {

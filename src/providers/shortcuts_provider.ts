@@ -13,7 +13,7 @@ import { unawaited } from "../utils/unawaited.ts";
 
 const blackColor = 0xff000000;
 
-/** Holds the app's built-in shortcuts and the player's active shortcuts, the latter in the player's order. */
+/** Holds the app's built-in shortcuts and the user's active shortcuts, the latter in the user's order. */
 export class ShortcutsProvider {
   /** What a shortcut's tile shows: "both", "icon" or "text". */
   shortcutTile = "both";
@@ -62,7 +62,7 @@ export class ShortcutsProvider {
   }
 
   /**
-   * Removes a shortcut from the active ones and undoes the player's changes to it. A shortcut that the player created
+   * Removes a shortcut from the active ones and undoes the user's changes to it. A shortcut that the user created
    * is deleted.
    */
   deactivateShortcut(shortcut: Shortcut) {
@@ -103,7 +103,7 @@ export class ShortcutsProvider {
     return getShortcutAddress(shortcut, the("UserController"));
   }
 
-  /** Restores shortcuts from a backup, which replace the player's shortcuts or are added to them. */
+  /** Restores shortcuts from a backup, which replace the user's shortcuts or are added to them. */
   async restoreShortcutsFromServerSave(backup: {
     overwriteShortcuts: boolean;
     shortcutMenu: string | null;
@@ -154,7 +154,7 @@ export class ShortcutsProvider {
     }
   }
 
-  /** Creates the built-in shortcuts and loads the player's active shortcuts. */
+  /** Creates the built-in shortcuts and loads the user's active shortcuts. */
   private async _initializeStockShortcuts() {
     this._isLoaded = false;
     const tile = await prefs.getShortcutTile();
@@ -229,13 +229,13 @@ function parseStoredShortcut(text: string): Shortcut {
   const stored = Shortcut.fromJson(readJsonObject(text));
   if (stored.isCustom === null) throw new Error("A stored shortcut doesn't say whether the player made it");
   // Completes both addresses, as older versions stored them as they were typed. A difference between the two counts as
-  // a change by the player.
+  // a change by the user.
   const [url, originalUrl] = [stored.url, stored.originalUrl].map((address) => completeTypedAddress(address) ?? "");
   return { ...stored, url: url!, originalUrl: originalUrl! };
 }
 
 /**
- * Returns the player's own shortcut, or the app's built-in one with the player's changes. Empty if the app no longer
+ * Returns the user's own shortcut, or the app's built-in one with the user's changes. Empty if the app no longer
  * has that shortcut.
  */
 function restoreShortcut(text: string, builtInShortcuts: readonly Shortcut[]): Shortcut[] {
@@ -248,7 +248,7 @@ function restoreShortcut(text: string, builtInShortcuts: readonly Shortcut[]): S
     shortcut.active = true;
     shortcut.name = stored.name || shortcut.name;
     shortcut.nickname = stored.nickname || shortcut.nickname;
-    // Keeps only an address that the player changed. Otherwise the built-in address is used, which may have moved to
+    // Keeps only an address that the user changed. Otherwise the built-in address is used, which may have moved to
     // another website.
     if (stored.url && stored.url !== stored.originalUrl) shortcut.url = stored.url;
     shortcut.iconUrl = stored.iconUrl || shortcut.iconUrl;

@@ -28,10 +28,10 @@ function parseUpdateOffer(json: string): { version: number; details: string } | 
   }
 }
 
-/** Set until the player has closed the list of changes. Kept over a reload. */
+/** Set until the user has closed the list of changes. Kept over a reload. */
 const unreadChangelogFlag = createSessionStorageValue<true>("kuvo_unreadNews");
 
-/** Queues the list of changes after an update of the app. Until the player has closed it, a reload shows it again. */
+/** Queues the list of changes after an update of the app. Until the user has closed it, a reload shows it again. */
 export async function enqueueChangelogAfterUpdate() {
   const navigation = the("Navigation");
   DialogQueue.startCollectingDialogs();
@@ -49,7 +49,7 @@ export async function enqueueChangelogAfterUpdate() {
 let offeredAppVersion = 0;
 
 /**
- * Queues the update offer from remote configuration, unless the player has already closed the offer for that version.
+ * Queues the update offer from remote configuration, unless the user has already closed the offer for that version.
  */
 export async function enqueueUpdateOffer() {
   const settings = the("SettingsProvider");
@@ -66,7 +66,7 @@ export async function enqueueUpdateOffer() {
   DialogQueue.enqueue(showUpdateOffer, "Kuvo Update", 90);
 }
 
-/** Queues the server's announcement, unless the player has already closed it. */
+/** Queues the server's announcement, unless the user has already closed it. */
 export async function enqueueAnnouncement() {
   const { cloud } = platform();
   const version = await cloud.readRealtimeValue("announcement/version");

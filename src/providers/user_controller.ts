@@ -28,7 +28,7 @@ export class UserController {
   alternativeOvikKeyEnabled = false;
   alternativeZendraStatsKeyEnabled = false;
   alternativeFFScouterKeyEnabled = false;
-  /** The keys that the player entered for other services. A service with an empty key gets the game's API key. */
+  /** The keys that the user entered for other services. A service with an empty key gets the game's API key. */
   enteredAlternativeKeys: Record<AlternativeKeyName, string> = emptyAlternativeKeys;
   /**
    * Resolves once the profile has been refreshed from the game after start-up. The first screen doesn't wait for this.
@@ -61,7 +61,7 @@ export class UserController {
     return this.apiKey !== "" && this.basic?.userApiKeyValid === true;
   }
 
-  /** 0: the player has no faction. */
+  /** 0: the user has no faction. */
   get factionId() {
     return this._factionId;
   }
@@ -135,13 +135,13 @@ export class UserController {
     this._changePlayer(basic);
   }
 
-  /** Signs the player out but keeps their data: the game has rejected their API key, and they may enter a new one. */
+  /** Signs the user out but keeps their data: the game has rejected their API key, and they may enter a new one. */
   removeUser() {
     this._saveProfile("");
     this._changePlayer(OwnProfileBasic.createEmpty());
   }
 
-  /** Signs the player out because they deleted their API key. Also stops everything that other servers do for them. */
+  /** Signs the user out because they deleted their API key. Also stops everything that other servers do for them. */
   removeApiKey(): Promise<void> {
     this.removeUser();
     this._signOutEverywhere();
@@ -218,7 +218,7 @@ export class UserController {
   private async _refreshProfile() {
     const userApiKey = this.apiKey;
     const fetchedProfile = await ApiCallsV1.getOwnProfileBasic();
-    // Ignores the profile if the player has changed or deleted their API key during the request.
+    // Ignores the profile if the user has changed or deleted their API key during the request.
     if (fetchedProfile instanceof ApiError || userApiKey !== this.apiKey) return;
     this.setUserDetails({ ...fetchedProfile, userApiKey, userApiKeyValid: true });
   }

@@ -237,7 +237,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
 interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "value" | "onChange"> {
   /** The field of the user's cloud document that switches the alert on. */
   field: keyof typeof switchMethodByAlert;
-  /** Whether the player must choose something below the switch before any alert is sent. */
+  /** Whether the user must choose something below the switch before any alert is sent. */
   isRequiredChoiceMissing?: boolean;
   /** Further settings, shown while the alert is on. */
   children?: ReactNode;

@@ -7,7 +7,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** Whether the player's API key may read the faction's attacks. */
+/** Whether the user's API key may read the faction's attacks. */
 export type FactionAccess = "checking" | "granted" | "denied" | "unverifiable";
 
 /** A toast replaces an earlier one with the same subject. */
@@ -37,13 +37,13 @@ export class AlertsSettingsState {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
     const accessCheck = this.factionAccess === "granted" ? undefined : this.checkFactionAccess();
     await Promise.all([the("FirestoreHelper").refreshUser(), accessCheck, this._checkPushAddress()]);
-    // Sends the player's profile and push address again if the cloud lacks them. Without them, no alert arrives.
+    // Sends the user's profile and push address again if the cloud lacks them. Without them, no alert arrives.
     unawaited(() => find("DrawerPageState")?.reportUsageToCloud(), "cloud profile");
     await this._shareApiKeyWithAlertServer();
   }
 
   /**
-   * Switches the alert on again once the player's key gains access to the attacks. The server can then use this key
+   * Switches the alert on again once the user's key gains access to the attacks. The server can then use this key
    * instead of waiting for another member's.
    */
   private async _shareApiKeyWithAlertServer() {

@@ -17,7 +17,7 @@ const maxNotificationArrivalMs = 20_000;
 const showResultToast = (text: string, color: number, subject: string) =>
   showToast({ text, color, seconds: 5, subject });
 
-/** State of the troubleshooting page: sends a test notification and resets the player's data on the alert server. */
+/** State of the troubleshooting page: sends a test notification and resets the user's data on the alert server. */
 export class AlertsTroubleshootingState {
   isTesting = false;
   isResetting = false;
@@ -63,7 +63,7 @@ export class AlertsTroubleshootingState {
     this.testResult = outcome;
   }
 
-  /** Updates the player's profile, push address and vibration on the alert server. Keeps their alerts. */
+  /** Updates the user's profile, push address and vibration on the alert server. Keeps their alerts. */
   async resendPlayerData() {
     this.isResetting = true;
     try {

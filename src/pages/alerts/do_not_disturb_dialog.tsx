@@ -15,7 +15,7 @@ interface QuietHours {
   end: string;
 }
 
-/** Sets the hours without chat notifications. The chat service applies them to all of the player's devices. */
+/** Sets the hours without chat notifications. The chat service applies them to all of the user's devices. */
 export default function SendbirdDoNotDisturbDialog() {
   const { close } = usePageHandle();
   const chat = the("SendbirdController");

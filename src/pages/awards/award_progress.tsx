@@ -31,7 +31,7 @@ function DaysLeftOrAchievedDate({ award: { daysLeft, awardedTime } }: { award: A
   return awardedTime > 0 ? <i>{formatDay(awardedTime * 1000)}</i> : null;
 }
 
-/** Progress bar of an award, with the days left or the date on which the player earned it. */
+/** Progress bar of an award, with the days left or the date on which the user earned it. */
 export function AwardProgress({ award }: { award: Award }) {
   const { achieve, current, goal, comment, name } = award;
   const noteText = HtmlParser.fix(comment.replaceAll("<br>", "\n").replaceAll("  ", "")).trim();

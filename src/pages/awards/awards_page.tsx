@@ -71,7 +71,7 @@ interface Props {
   state: AwardsState;
 }
 
-/** Lists the player's honors and medals from Ovik, a community site. */
+/** Lists the user's honors and medals from Ovik, a community site. */
 const AwardsPage = observer(() => (
   // Creates new state for each player, because every player must agree separately and sees only their own awards.
   <PlayerAwards key={the("UserController").playerId} />
@@ -89,7 +89,7 @@ const PlayerAwards = observer(() => {
   }, [isVisible, state]);
   const { error, hasConsent } = state;
   useRetries(isVisible && error === "site", state.load);
-  // Shows the error instead of the last loaded awards if the Ovik site no longer knows the player.
+  // Shows the error instead of the last loaded awards if the Ovik site no longer knows the user.
   const isLoaded = state.isLoaded && error !== "user";
   return (
     <PageFrame

@@ -35,7 +35,7 @@ const emptyAwardCount: AwardCount = { achieved: 0, total: 0 };
 
 interface AwardsData {
   awards: readonly Award[];
-  /** Rarity score of the player's awards: the value from the Ovik site, divided by 10,000. */
+  /** Rarity score of the user's awards: the value from the Ovik site, divided by 10,000. */
   rarityScore: number;
   /** Number of achieved and of all awards, by lower-case category, "allawards", "allmedals" or "allhonors". */
   countsByName: ReadonlyMap<string, AwardCount>;
@@ -91,11 +91,11 @@ function parseAwardsResponse(text: string): AwardsData & { pinnedIds: readonly s
   };
 }
 
-/** The player's honors and medals, with the sort order and filter. */
+/** The user's honors and medals, with the sort order and filter. */
 export class AwardsState {
-  /** Whether the player has agreed to send their API key to the site. Null until the setting is loaded. */
+  /** Whether the user has agreed to send their API key to the site. Null until the setting is loaded. */
   hasConsent: boolean | null = null;
-  /** "user": the site doesn't know the player. "site": the site is unavailable. "off": the site isn't configured. */
+  /** "user": the site doesn't know the user. "site": the site is unavailable. "off": the site isn't configured. */
   error: "user" | "site" | "off" | null = null;
   /** Sort order of the awards; null for the order in which the Ovik site returns them. */
   sort: AwardsSortType | null = "nameAsc";
@@ -124,7 +124,7 @@ export class AwardsState {
     if (this.hasConsent) await this.load();
   }
 
-  /** Stores the player's consent to send their API key to the site, then loads the awards. */
+  /** Stores the user's consent to send their API key to the site, then loads the awards. */
   async giveConsent() {
     runInAction(() => {
       this.hasConsent = true;
@@ -173,7 +173,7 @@ export class AwardsState {
         this._awardsData = data;
         this.error = null;
       });
-      // Keeps awards that the player has pinned or unpinned during the request.
+      // Keeps awards that the user has pinned or unpinned during the request.
       if (awardsProvider.pinnedList === previousPins)
         awardsProvider.setPinnedAwards(data.awards.filter(({ id }) => pinnedIds.includes(id)));
     } catch (error) {

@@ -17,7 +17,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-/** Lists the player's honors and medals with their progress. */
+/** Lists the user's honors and medals with their progress. */
 export const awardsFeature: Feature = {
   pages: {
     "section:awards": () => import("./awards_page.tsx"),

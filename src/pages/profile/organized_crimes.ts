@@ -38,7 +38,7 @@ type CrimeList = Iterable<Crime>;
 type FormatTime = (time: Date) => string;
 
 /**
- * Creates the status texts from the faction's crime list, which only some members may see. Returns null if the player
+ * Creates the status texts from the faction's crime list, which only some members may see. Returns null if the user
  * has no upcoming crime.
  */
 export function createCrimeStatusFromFaction(

@@ -227,7 +227,7 @@ test("shows all members again with one tap when filters hide everybody", async (
   screen.getByText("None of 4 members passes your filters.");
   fireEvent.click(screen.getByRole("button", { name: "Show all" }));
   expect(getCardNames()).toHaveLength(4);
-  // Switches on a filter that has no effect, because the player's location isn't known yet.
+  // Switches on a filter that has no effect, because the user's location isn't known yet.
   act(() => warController.setCountryFilterActive(true));
   expect(getCardNames()).toHaveLength(4);
   await act(() => warController.filterFaction(5));

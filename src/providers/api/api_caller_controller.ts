@@ -13,11 +13,11 @@ import { type ApiCall_v1, launchApiCall_v1 } from "./launch_v1.ts";
 import { type ApiCall_v2, launchApiCall_v2 } from "./launch_v2.ts";
 
 /**
- * Maximum number of calls per minute. The game refuses more than 100, and the player's other tools share that limit.
+ * Maximum number of calls per minute. The game refuses more than 100, and the user's other tools share that limit.
  */
 const maxCallsPerMinute = 95;
 /**
- * Maximum number of calls per minute at which updates of many players continue. The rest is for what the player looks
+ * Maximum number of calls per minute at which updates of many players continue. The rest is for what the user looks
  * at meanwhile.
  */
 const maxCallsPerMinuteDuringBulkUpdates = 75;
@@ -124,7 +124,7 @@ export class ApiCallerController {
 
   /**
    * Starts a call, or queues it if the limit per minute is reached. Calls are never dropped. Urgent calls go to the
-   * front of the queue: the player is looking at their result, or an alarm depends on them.
+   * front of the queue: the user is looking at their result, or an alarm depends on them.
    */
   enqueueApiCall(call: ApiCall_v1): Promise<JsonValue | ApiError>;
   enqueueApiCall<T>(call: ApiCall_v2<T>): Promise<T | null | ApiError>;
@@ -141,7 +141,7 @@ export class ApiCallerController {
 
   /**
    * Whether an update of many players may send its next call. False if the remaining calls of this minute are reserved
-   * for what the player looks at.
+   * for what the user looks at.
    */
   get hasRoomForBulkCalls(): boolean {
     this._dropOldCallTimestamps(clock.now());

@@ -60,7 +60,7 @@ async function startCloudServices() {
   }
 }
 
-/** Rejects a profile without a player id. Such an empty profile must never replace the player's stored one. */
+/** Rejects a profile without a player id. Such an empty profile must never replace the user's stored one. */
 const requirePlayerId =
   <T extends { playerId: number | null }>(parseProfile: ResponseParser<T>): ResponseParser<T> =>
   (reply) => {
@@ -81,7 +81,7 @@ function parseEvents(reply: JsonObject): Event[] {
  * strings of digits.
  */
 export const ApiCallsV1 = {
-  /** `forcedApiKey` is used instead of the player's API key, to check a newly entered key. */
+  /** `forcedApiKey` is used instead of the user's API key, to check a newly entered key. */
   getOwnProfileBasic: ({ forcedApiKey = "" } = {}) =>
     fetchRecord({ apiSelection: "ownBasic", forcedApiKey }, requirePlayerId(OwnProfileBasic.fromJson)),
   /** `limit` is the maximum number of messages. */

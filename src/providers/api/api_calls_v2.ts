@@ -54,7 +54,7 @@ export const ApiCallsV2 = {
     return parseOrNull("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply)) ?? new ApiError({ errorId: 101 });
   },
 
-  /** Returns the virus that the player is programming, or null if there is none. */
+  /** Returns the virus that the user is programming, or null if there is none. */
   async getUserVirus_v2(): Promise<UserVirus | ApiError | null> {
     const reply = await sendRequest((client) => client.userVirusGet());
     if (reply === null || reply instanceof ApiError) return reply ?? createUnusableResponseError();
@@ -62,11 +62,11 @@ export const ApiCallsV2 = {
     return parseOrNull("UserVirus", () => UserVirus.readValue(reply.virus)) ?? new ApiError({ errorId: 101 });
   },
 
-  /** Returns what the player sells on the item market. */
+  /** Returns what the user sells on the item market. */
   getUserMarketItemsApi_v2: () => sendRequest((client) => client.userItemmarketGet()),
   /** Returns what players offer of one item on the item market. */
   getMarketItemApi_v2: ({ id }: { id: number }) => sendRequest((client) => client.marketIdItemmarketGet(id)),
-  /** Returns 50 entries of the player's target list in the game, starting at `offset`. */
+  /** Returns 50 entries of the user's target list in the game, starting at `offset`. */
   getUserTargetsList_v2: (offset: number) =>
     sendRequest((client) => client.userListGet({ cat: "Targets", limit: 50, offset, sort: "ASC" })),
 

@@ -5,7 +5,7 @@ import { errorText, redactSecrets } from "../../utils/log.ts";
 /** Maximum time for one request to the game, including its response. */
 export const requestTimeoutMs = 15_000;
 
-/** Adds an entry to the API error log, which the player can open. */
+/** Adds an entry to the API error log, which the user can open. */
 export type ErrorRecorder = (title: string, details: string) => void;
 
 /**

@@ -23,7 +23,7 @@ export interface ApiCall_v1 {
   limit?: number;
   /** Time of the oldest entry in the response, in epoch seconds. */
   from?: number | null;
-  /** API key to use instead of the player's. */
+  /** API key to use instead of the user's. */
   forcedApiKey?: string;
   isUrgent?: boolean;
 }
@@ -45,7 +45,7 @@ export async function launchApiCall_v1(
 ): Promise<JsonValue | ApiError> {
   const key = (call.forcedApiKey || playerKey).trim();
   if (key === "") return new ApiError({ errorId: 999 });
-  // Rejects ids with other characters than digits, which could make the request return different data of the player.
+  // Rejects ids with other characters than digits, which could make the request return different data of the user.
   // Ids also come from imported lists and web pages.
   if (!/^\d*$/.test(call.prefix ?? "")) return new ApiError({ errorId: 6 });
   keepOutOfLogs(key);

@@ -10,7 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 /** Maximum number of pinned awards that the awards website accepts. */
 export const maxPinnedAwards = 3;
 
-/** The awards that the player has pinned on the awards website. */
+/** The awards that the user has pinned on the awards website. */
 export class AwardsProvider {
   pinnedList: readonly Award[] = [];
   private readonly _awardsWithChangingPin = observable.set<string>();
@@ -73,7 +73,7 @@ export class AwardsProvider {
       log(`Award's pin: ${errorText(error)}`);
       return null;
     } finally {
-      // Accepts taps again only once the player has seen the change. An earlier tap would undo it.
+      // Accepts taps again only once the user has seen the change. An earlier tap would undo it.
       unawaited(
         pauseAfterButtonChange().then(() => runInAction(() => this._awardsWithChangingPin.delete(name))),
         "award's pin",

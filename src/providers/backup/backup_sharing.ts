@@ -14,7 +14,7 @@ const passwordRules: readonly (readonly [RegExp, string])[] = [
 export const getPasswordProblems = (password: string): string[] =>
   passwordRules.flatMap(([rule, problem]) => (rule.test(password) ? [] : [problem]));
 
-/** Which groups of their online backup the player shares with others, as chosen in the dialog. */
+/** Which groups of their online backup the user shares with others, as chosen in the dialog. */
 export class BackupSharing {
   isSharingEnabled = false;
   password = "";

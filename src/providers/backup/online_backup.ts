@@ -41,7 +41,7 @@ function trackBackupChange(backupChange: Promise<void>) {
   return backupChange;
 }
 
-/** The groups of settings that the player ticks, in the order of ticking. */
+/** The groups of settings that the user ticks, in the order of ticking. */
 export class ChosenBackupGroups {
   groups: readonly BackupPrefs[];
   /** Groups whose current list is replaced by the restored one. The lists of all other groups are merged. */
@@ -60,14 +60,14 @@ export class ChosenBackupGroups {
   }
 }
 
-/** The player's backup in the cloud. Used while a dialog about the backup is open. */
+/** The user's backup in the cloud. Used while a dialog about the backup is open. */
 export class OnlineBackup {
   isFetched = false;
   /** Error text if the backup can't be used; otherwise empty. */
   loadError = "";
   /** The settings in the backup, by store key. Empty: there is no backup. */
   backedUpSettings = new JsonObject();
-  /** Which parts of the backup the player shares, as the cloud has stored it. */
+  /** Which parts of the backup the user shares, as the cloud has stored it. */
   sharingSettings = new JsonObject();
   isBusy = false;
   private readonly _apiKey: string;
@@ -118,7 +118,7 @@ export class OnlineBackup {
   restore({ groups, overwrittenGroups }: ChosenBackupGroups) {
     return this._runExclusively("Restoring Online Backup", async () => {
       const reply = await firebaseFunctions.getUserPrefs(this._apiKey, this._playerId);
-      // Stops if the player closed the dialog during the request and no longer expects a restore.
+      // Stops if the user closed the dialog during the request and no longer expects a restore.
       if (!this._isDialogOpen) return;
       if (reply.bool("success"))
         await restoreSettings(reply.object("prefs", new JsonObject()), groups, overwrittenGroups, false);
@@ -133,7 +133,7 @@ export class OnlineBackup {
     return trackBackupChange(deletion);
   }
 
-  /** Saves whether and what the player shares. Returns true if the cloud has stored it. */
+  /** Saves whether and what the user shares. Returns true if the cloud has stored it. */
   async saveSharingSettings(isShared: boolean, password: string, groups: readonly BackupPrefs[]): Promise<boolean> {
     let isSaved = false;
     const sharing = this._runExclusively("Sharing Online Backup", async () => {
@@ -145,7 +145,7 @@ export class OnlineBackup {
   }
 
   /**
-   * Fetches the settings that another player shares under this password. Returns null after telling the player that
+   * Fetches the settings that another player shares under this password. Returns null after telling the user that
    * there are none.
    */
   async fetchSharedSettings(id: number, password: string): Promise<JsonObject | null> {
@@ -171,7 +171,7 @@ export class OnlineBackup {
     });
   }
 
-  /** Runs one operation at a time, and shows its errors to the player. */
+  /** Runs one operation at a time, and shows its errors to the user. */
   private async _runExclusively(operationName: string, operation: () => Promise<void>) {
     if (this.isBusy) return;
     this._setBusy(true);

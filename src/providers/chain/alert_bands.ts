@@ -23,7 +23,7 @@ const isBandEnabled = ({ enabled }: AlertBand) => enabled;
 const canBandShrink = ({ enabled, min, max }: AlertBand) => enabled && max - min >= 2 * minBandWidthSeconds;
 
 /**
- * The chain watcher's five alert bands. While the player drags or switches them, the enabled bands start at 0, have no
+ * The chain watcher's five alert bands. While the user drags or switches them, the enabled bands start at 0, have no
  * gaps and keep a minimum width.
  */
 export class AlertBands {
@@ -91,7 +91,7 @@ export class AlertBands {
   }
 
   /**
-   * Changes a band's range while the player drags one of its edges. The neighbours follow as far as their minimum width
+   * Changes a band's range while the user drags one of its edges. The neighbours follow as far as their minimum width
    * allows.
    */
   setBandRange(name: AlertBandName, min: number, max: number, movesNeighbours = true) {

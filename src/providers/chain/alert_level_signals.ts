@@ -3,7 +3,7 @@ import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 export interface AlertLevelSignals {
   /** Colours of the border around the app and of the light beside the chain bar. Two colours alternate every second. */
   colors: readonly [string, string?];
-  /** Sound and notification title that the player gets when the level begins. */
+  /** Sound and notification title that the user gets when the level begins. */
   alarm?: { sound: string; title: string };
 }
 

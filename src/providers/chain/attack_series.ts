@@ -5,12 +5,12 @@ import { getAttackUrl } from "../../services/open_link.ts";
 interface Opponent {
   playerId: number;
   name: string;
-  /** `note` and `noteColor` are shown instead of the player's own note about this opponent. */
+  /** `note` and `noteColor` are shown instead of the user's own note about this opponent. */
   note?: string;
   noteColor?: string;
 }
 
-/** Settings for the browser that shows the attacks. Missing ones are the same as for the player's target list. */
+/** Settings for the browser that shows the attacks. Missing ones are the same as for the user's target list. */
 interface AttackSeriesOptions extends Partial<Omit<ChainingPayload, `attack${string}`>> {
   /**
    * The tap that started the attacks: short or long. Each kind has its own setting for opening the browser in full

@@ -10,7 +10,7 @@ type EnabledAlarmSignals = Record<"sound" | "vibration" | "notifications", boole
 /** Three vibrations of 500 ms: pauses and vibrations in turn, in milliseconds. */
 const alarmVibrationPattern = [0, 500, 1000, 500, 1000, 500];
 
-/** Raises an alarm in every way that the player has enabled, as the alarm may have to wake them. */
+/** Raises an alarm in every way that the user has enabled, as the alarm may have to wake them. */
 export function raiseAlarm(
   { sound, title }: NonNullable<AlertLevelSignals["alarm"]>,
   body: string,

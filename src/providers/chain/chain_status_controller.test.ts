@@ -361,7 +361,7 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
   let connectionState = new ValueStream<ConnectionState>("open");
   standIn("HostConnection", { state: connectionState });
   platform.clientDevice.canPlaySound = () => false;
-  // Simulates a start at which the player isn't loaded yet.
+  // Simulates a start at which the user isn't loaded yet.
   the("UserController").factionId = 0;
   chainController = createController();
   await resumeChainWatcher();
@@ -418,7 +418,7 @@ test("takes the chain watcher back from another device, unless it was switched o
   await resumeChainWatcher();
   await chainController.activateWatcher();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
-  // Simulates a lost connection. No other device stores a state before the player returns to this one.
+  // Simulates a lost connection. No other device stores a state before the user returns to this one.
   const storeStateSpy = vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
   connectionState.set("elsewhere");
   expect(chainController.watcherActive).toBe(false);

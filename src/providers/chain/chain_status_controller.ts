@@ -20,7 +20,7 @@ import { openPanicAttack } from "./panic_attack.ts";
 import { WatcherSettings } from "./watcher_settings.ts";
 
 /**
- * Seconds between two requests for the chain: while it is running, while the player's status is displayed, and
+ * Seconds between two requests for the chain: while it is running, while the user's status is displayed, and
  * otherwise.
  */
 const pollSecondsWhileChainRuns = 10;
@@ -112,7 +112,7 @@ export class ChainStatusController {
 
   onInit() {
     clock.onAdjusted(this._requestChainAtNextTick);
-    // Requests the chain again when the player's faction changes or becomes known, which after a reload is later than
+    // Requests the chain again when the user's faction changes or becomes known, which after a reload is later than
     // the start of the chain watcher.
     reaction(() => the("UserController").factionId, this._requestChainAtNextTick);
   }

@@ -24,7 +24,7 @@ export async function openPanicAttack(targets: readonly PanicTargetModel[], isSa
   const { pages, close, open } = the("Navigation");
   const openPanicPage = pages.find(({ name }) => name === "WebViewPanic");
   shell.bringAppInFrontOfBrowser();
-  // Keeps the open panic browser, because the player may be fighting in it.
+  // Keeps the open panic browser, because the user may be fighting in it.
   if (openPanicPage && isSameDanger) return;
   // Closes the panic browser that was opened for an earlier danger.
   close(openPanicPage?.id ?? -1);

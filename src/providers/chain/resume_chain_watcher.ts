@@ -11,8 +11,8 @@ const heartbeatSeconds = 15;
 const maxHeartbeatAgeMs = 3 * heartbeatSeconds * 1000;
 
 /**
- * Restores the chain watcher after a reload, or when the player continues on another device. Phones unload pages in the
- * background, and the player may be asleep and rely on the alarms.
+ * Restores the chain watcher after a reload, or when the user continues on another device. Phones unload pages in the
+ * background, and the user may be asleep and rely on the alarms.
  */
 export async function resumeChainWatcher() {
   const chainController = find("ChainStatusController");
@@ -51,7 +51,7 @@ export async function resumeChainWatcher() {
   connectionState?.listen((state) => {
     if (state !== "elsewhere" || getWatcherState() === "") return;
     chainController.deactivateWatcher();
-    // Deletes this tab's own state. If the player comes back soon, the state of the other device counts.
+    // Deletes this tab's own state. If the user comes back soon, the state of the other device counts.
     sessionStorage.removeItem(watcherStateStorageKey);
   });
 }

@@ -18,7 +18,7 @@ export const maxPanicTargets = 10;
 type ChangeableSettingName =
   "sound" | "vibration" | "notifications" | "apiFailureAlert" | "apiFailurePanic" | "panicModeEnabled" | "panicValue";
 
-/** The player's settings for the chain watcher. Every change is stored. */
+/** The user's settings for the chain watcher. Every change is stored. */
 export class WatcherSettings {
   /** Whether alarms use sound, vibration and notifications. */
   sound = true;

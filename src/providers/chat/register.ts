@@ -16,7 +16,7 @@ export const chatFeature: Feature = {
   async onStarted() {
     const controller = the("SendbirdController");
     if (the("UserController").playerId !== 0) await controller.register();
-    // Registers this device after the player has allowed notifications, as some browsers provide a push token only
+    // Registers this device after the user has allowed notifications, as some browsers provide a push token only
     // then.
     find("DeviceNotifications")?.state.listen(() => unawaited(controller.onAppResumed, "chat"));
   },

@@ -249,7 +249,7 @@ test("shares exclusions and quiet hours with the player's other devices", async 
   await chatController.updateFactionAndCompanyPreferences();
   expect(chatController.excludeFactionMessages).toBe(false);
 
-  // Excludes the faction's chat, then moves the player to another faction, whose chat has to be excluded, too.
+  // Excludes the faction's chat, then moves the user to another faction, whose chat has to be excluded, too.
   chatController.excludeFactionMessages = true;
   await callControl("player", { player: "MaraQuill", faction: 9533 });
   await signIn(app.game.key);
@@ -270,7 +270,7 @@ test("shares exclusions and quiet hours with the player's other devices", async 
   timeZoneOptions.timeZone = "Europe/London";
   expect(await chatController.getDoNotDisturbSettings()).toBe(true);
   expect([chatController.doNotDisturbStart, chatController.doNotDisturbEnd]).toEqual(["13:30", "22:05"]);
-  // Quiet hours as another app of the player might store them.
+  // Quiet hours as another app of the user might store them.
   const storedQuietHours = { isOn: true, startHour: 22, startMin: 30, endHour: 7, endMin: 5, timezone: "GMT+03:00" };
   vi.spyOn(app.chat, "getDoNotDisturb").mockResolvedValueOnce(storedQuietHours);
   expect(await chatController.getDoNotDisturbSettings()).toBe(true);
@@ -318,10 +318,10 @@ test("keeps several exclusions while the chat service still returns the old ones
   response.resolve();
   await chatController.register();
   await chatController.updateFactionAndCompanyPreferences();
-  // Takes over the chat service's value for the faction, because the service never received the player's choice.
+  // Takes over the chat service's value for the faction, because the service never received the user's choice.
   expect([chatController.excludeFactionMessages, chatController.excludeCompanyMessages]).toEqual([false, true]);
 
-  // Loads the exclusions while the player's choice is still being applied to the chat of a new faction.
+  // Loads the exclusions while the user's choice is still being applied to the chat of a new faction.
   chatController.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-41207")).toBe("off"));
   const delayedResponse = Promise.withResolvers<void>();

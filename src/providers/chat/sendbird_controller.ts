@@ -47,21 +47,21 @@ function getZoneOffsetMinutes(localTimeZone: string, otherTimeZone: string, mome
 }
 
 /**
- * The game's chat outside the game's own pages. Shows new messages as notifications, sends the player's replies, and
+ * The game's chat outside the game's own pages. Shows new messages as notifications, sends the user's replies, and
  * sends texts from the app by `sendMessage`. The host talks to the chat service, always as the current player, and
- * keeps all tokens. New messages arrive as pushes; `showSendbirdNotification` decides which of them the player sees.
+ * keeps all tokens. New messages arrive as pushes; `showSendbirdNotification` decides which of them the user sees.
  */
 export class SendbirdController {
-  /** Whether the player is signed in to the chat service. */
+  /** Whether the user is signed in to the chat service. */
   connected = false;
-  /** Whether the player wants notifications for chat messages and the chat service sends them to this device. */
+  /** Whether the user wants notifications for chat messages and the chat service sends them to this device. */
   sendBirdNotificationsEnabled = false;
-  /** Whether the player has just switched notifications on or off and the chat service hasn't responded yet. */
+  /** Whether the user has just switched notifications on or off and the chat service hasn't responded yet. */
   isSwitchingNotifications = false;
   /** Whether the last registration with the chat service failed. It is repeated until it succeeds. */
   isRetryingRegistration = false;
   doNotDisturbEnabled = false;
-  /** Times of day such as "22:30", in the player's time zone. */
+  /** Times of day such as "22:30", in the user's time zone. */
   doNotDisturbStart = "00:00";
   doNotDisturbEnd = "00:00";
   private _excludedChats: Record<ChatKind, boolean> = { Faction: false, Company: false, Elimination: false };
@@ -130,7 +130,7 @@ export class SendbirdController {
     unawaited(this.init(), "chat");
   }
 
-  /** Loads the player's stored choices once. */
+  /** Loads the user's stored choices once. */
   init(): Promise<void> {
     this._initialisation ??= (async () => {
       const areNotificationsEnabled = await prefs.getSendbirdNotificationsEnabled();
@@ -151,7 +151,7 @@ export class SendbirdController {
     return platform().config.chat.enabled;
   }
 
-  /** Whether the player is looking at the game's pages, which show the chat themselves. */
+  /** Whether the user is looking at the game's pages, which show the chat themselves. */
   get browserInForeground(): boolean {
     return (
       findCreatedInstance("WebViewProvider")?.isBrowserOnScreen === true && !find("DeviceNotifications")?.isClientHidden
@@ -169,7 +169,7 @@ export class SendbirdController {
   }
 
   /**
-   * Runs tasks one after the other, so that the chat service ends up with the player's latest choice. When the page
+   * Runs tasks one after the other, so that the chat service ends up with the user's latest choice. When the page
    * closes, waiting tasks start at once.
    */
   private _runTasksInOrder<T>(startTask: () => Promise<T>): Promise<T> {
@@ -179,7 +179,7 @@ export class SendbirdController {
   }
 
   /**
-   * Signs the player in to the chat service. Then registers this device for chat messages, or removes it if the player
+   * Signs the user in to the chat service. Then registers this device for chat messages, or removes it if the user
    * doesn't want them.
    */
   register(): Promise<boolean> {
@@ -221,7 +221,7 @@ export class SendbirdController {
   }
 
   /**
-   * Registers again when the player returns to the app, if the last registration failed or the push token has changed.
+   * Registers again when the user returns to the app, if the last registration failed or the push token has changed.
    */
   async onAppResumed() {
     if (!this.isConfigured || the("UserController").playerId === 0) return;
@@ -303,7 +303,7 @@ export class SendbirdController {
       // Stores the choice at once, so that the next start continues with it if the page closes now.
       await prefs.setSendbirdNotificationsEnabled(enabled);
       if (enabled) {
-        // Waits for the player's permission to show notifications, as some browsers provide a push token only then.
+        // Waits for the user's permission to show notifications, as some browsers provide a push token only then.
         if ((await platform().push.getToken()) === null) await waitForPermissionResponse();
         await this.sendbirdRegisterFCMTokenAndChannel();
       }
@@ -357,7 +357,7 @@ export class SendbirdController {
     this._chatsWithUnknownExclusion.delete(kind);
     this._storeExclusion(kind, isExcluded);
     const sendChoice = async () => {
-      // Sends nothing if the player has changed the choice since, which has queued another task, or if another player
+      // Sends nothing if the user has changed the choice since, which has queued another task, or if another player
       // has signed in.
       if (version !== this._exclusionVersions[kind]) return;
       try {
@@ -413,7 +413,7 @@ export class SendbirdController {
       await this._callAsCurrentPlayer((chat) => chat.setChannelPushMode(channel, isExcluded ? "off" : "all"));
   }
 
-  /** Loads the exclusions from the chat service, as the player may have changed them on another device. */
+  /** Loads the exclusions from the chat service, as the user may have changed them on another device. */
   async updateFactionAndCompanyPreferences() {
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled) return;
     for (const kind of chatKinds) {
@@ -439,7 +439,7 @@ export class SendbirdController {
   updatePushPreferencesAfterCompanyChange() {
     return this._applyExclusionToNewChat("Company");
   }
-  /** Applies the player's exclusion to the chat of a new faction or company, if the exclusion is known. */
+  /** Applies the user's exclusion to the chat of a new faction or company, if the exclusion is known. */
   private async _applyExclusionToNewChat(kind: "Faction" | "Company") {
     await this.init();
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._chatsWithUnknownExclusion.has(kind)) return;

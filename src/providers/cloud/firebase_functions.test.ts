@@ -34,7 +34,7 @@ test("uploads a backup, shares it by password and deletes it", async () => {
     prefs: { kuvo_targetsList: ["a"] },
   });
   expect((await firebaseFunctions.getImportShare(1, "guess")).bool("success")).toBe(false);
-  // Expects no access with the id alone: the API key identifies the player.
+  // Expects no access with the id alone: the API key identifies the user.
   expect((await firebaseFunctions.getUserPrefs("stranger", 1)).bool("success")).toBe(false);
 
   await firebaseFunctions.deleteUserPrefs(apiKey, 1);

@@ -4,8 +4,8 @@ import { isPlainObject } from "../../utils/is_plain_object.ts";
 import { errorText, log } from "../../utils/log.ts";
 
 /**
- * Data about an opponent against whom the player asks their faction for help. All values are strings: "" or "unk" for
- * data that the player left out.
+ * Data about an opponent against whom the user asks their faction for help. All values are strings: "" or "unk" for
+ * data that the user left out.
  */
 export type AttackAssistRequest = Record<
   | "attackId"
@@ -32,11 +32,11 @@ async function callBackupFunction(name: string, requestData: JsonWritable): Prom
 
 /** The cloud's callable functions. The methods throw if a call fails, unless their comment says otherwise. */
 class _FirebaseFunctions {
-  /** Uploads settings as the player's online backup. */
+  /** Uploads settings as the user's online backup. */
   saveUserPrefs(key: string, prefs: JsonWritable, id: number) {
     return callBackupFunction("saveUserPrefs", { key, id, prefs });
   }
-  /** Fetches the player's own online backup, and what they share of it. */
+  /** Fetches the user's own online backup, and what they share of it. */
   getUserPrefs(key: string, id: number) {
     return callBackupFunction("getUserPrefs", { key, id });
   }
@@ -80,7 +80,7 @@ class _FirebaseFunctions {
   }
 
   /**
-   * Asks the player's faction for help with an attack. Returns the number of members who were notified, or -2 if the
+   * Asks the user's faction for help with an attack. Returns the number of members who were notified, or -2 if the
    * player's faction wasn't found.
    */
   async sendAttackAssistMessage(attack: AttackAssistRequest): Promise<number> {

@@ -221,7 +221,7 @@ test("creates the document with the first switches, in their order", async () =>
 });
 
 test("uploads the player's data again before an alert if the first upload has failed", async () => {
-  // Writes a document as a new cloud user has it, without the player's profile.
+  // Writes a document as a new cloud user has it, without the user's profile.
   await writeStoredFields({ apiKey, platform: "android" });
   const originalWriteDocument = device.cloud.writeDocument;
   device.cloud.writeDocument = () => Promise.reject(new Error("503"));

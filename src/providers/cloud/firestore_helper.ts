@@ -18,7 +18,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 const playersCollection = "players";
 
 /**
- * Maximum age of the document before a list in it is changed. Later, another device of the player may have changed the
+ * Maximum age of the document before a list in it is changed. Later, another device of the user may have changed the
  * list.
  */
 const maxDocumentAgeMs = 10_000;
@@ -32,7 +32,7 @@ const localCopyStorageKeys = [
   "kuvo_alertsToRecover",
 ] as const;
 
-/** Fields that are only written if the document lacks them. Afterwards the server or the player changes them. */
+/** Fields that are only written if the document lacks them. Afterwards the server or the user changes them. */
 const initialDocumentFields = [
   "energyLastCheckFull",
   "nerveLastCheckFull",
@@ -99,7 +99,7 @@ function applyDocumentChange(user: FirebaseUserModel, { getFields, writeMode }: 
 const mapNamesToCurrentTime = (names: Iterable<string>) =>
   Object.fromEntries([...names].map((name) => [name, clock.now()]));
 
-/** Whether the alert server knows the player and this device's push token. */
+/** Whether the alert server knows the user and this device's push token. */
 const isKnownToAlertServer = () => the("SettingsProvider").lastAppUse > 0;
 
 async function getPushTokenForUpload(): Promise<string> {
@@ -116,10 +116,10 @@ async function getPushTokenForUpload(): Promise<string> {
 }
 
 /**
- * Holds the player's document in the cloud. The alert server reads there who the player is, how this device is reached,
- * and which alerts the player wants. The whole app reads and changes alerts through this class. Views read `user`. A
- * change shows in `user` at once and is sent at once; if the cloud refuses, the change is undone and the player is
- * told. While the alert server doesn't know the player and this device yet, changes wait until both are uploaded.
+ * Holds the user's document in the cloud. The alert server reads there who the user is, how this device is reached,
+ * and which alerts the user wants. The whole app reads and changes alerts through this class. Views read `user`. A
+ * change shows in `user` at once and is sent at once; if the cloud refuses, the change is undone and the user is
+ * told. While the alert server doesn't know the user and this device yet, changes wait until both are uploaded.
  * Values that are written as a whole, such as lists, are changed in the cloud's latest version.
  */
 export class FirestoreHelper {
@@ -132,11 +132,11 @@ export class FirestoreHelper {
   loadError: "off" | "away" | null = null;
   private _documentReadAt = 0;
   private _document: FirebaseUserModel | null = null;
-  /** Changes on their way to the cloud, in the order of the player's taps. The host keeps this order. */
+  /** Changes on their way to the cloud, in the order of the user's taps. The host keeps this order. */
   private _pendingChanges: readonly DocumentChange[] = [];
   private _uid = "";
   /**
-   * Set while the player's data is being uploaded for the alert server. Changes wait for this and are then sent in
+   * Set while the user's data is being uploaded for the alert server. Changes wait for this and are then sent in
    * their order.
    */
   private _playerUpload: Promise<unknown> | undefined;
@@ -186,7 +186,7 @@ export class FirestoreHelper {
     return this._document && this._pendingChanges.reduce(applyDocumentChange, this._document);
   }
 
-  /** Whether a change by the player hasn't reached the cloud yet. */
+  /** Whether a change by the user hasn't reached the cloud yet. */
   get hasPendingChanges(): boolean {
     return this._pendingChanges.length > 0;
   }
@@ -270,7 +270,7 @@ export class FirestoreHelper {
     return storedFields;
   }
 
-  /** Writes the player's profile, the app's version and the push token into the document. The alerts stay unchanged. */
+  /** Writes the user's profile, the app's version and the push token into the document. The alerts stay unchanged. */
   async uploadUsersProfileDetail(profile: OwnProfileBasic): Promise<FirebaseUserModel> {
     const { name, level, life, playerId, faction, userApiKey: apiKey } = profile;
     const session = this._playerSession;
@@ -299,7 +299,7 @@ export class FirestoreHelper {
       token,
       tokenErrors: 0,
     };
-    // Skips the write if the player has deleted their API key meanwhile. Otherwise the deleted document would be
+    // Skips the write if the user has deleted their API key meanwhile. Otherwise the deleted document would be
     // created again.
     if (the("UserController").apiKey === apiKey) {
       await platform().cloud.writeDocument(playersCollection, this._uid, fields, "merge");
@@ -318,7 +318,7 @@ export class FirestoreHelper {
     return this.user ?? FirebaseUserModel.createEmpty();
   }
 
-  /** Tells the alert server that the player has used the app. Returns false if that failed. */
+  /** Tells the alert server that the user has used the app. Returns false if that failed. */
   async uploadLastActiveTimeAndTokensToFirebase(lastActiveMs: number): Promise<boolean> {
     const { apiKey } = the("UserController");
     try {
@@ -355,7 +355,7 @@ export class FirestoreHelper {
     unawaited(saving, "Snapshot save failed");
   }
 
-  /** Copies the alerts from another document into the player's. Returns false if there are none in it. */
+  /** Copies the alerts from another document into the user's. Returns false if there are none in it. */
   async applyAlertsFromPayload(payload: CloudFields): Promise<boolean> {
     if (!this._uid || the("UserController").apiKey === "") return false;
     const fields: CloudFields = Object.fromEntries(
@@ -388,7 +388,7 @@ export class FirestoreHelper {
 
   /**
    * Changes values that are written as a whole, such as lists. Uses the cloud's latest version: this device's copy may
-   * lack what the player chose on another device.
+   * lack what the user chose on another device.
    */
   private _changeFieldsOfLatestDocument(
     getFields: DocumentChange["getFields"],
@@ -464,7 +464,7 @@ export class FirestoreHelper {
 
   private async _writeOnceServerKnowsPlayer(fields: CloudFields, writeMode: DocumentChange["writeMode"]) {
     const session = this._playerSession;
-    // Uploads the player's profile and push token first if the alert server lacks them. Without them, an alert that is
+    // Uploads the user's profile and push token first if the alert server lacks them. Without them, an alert that is
     // switched on would never arrive.
     if (this._playerUpload || !isKnownToAlertServer()) await this._uploadPlayer();
     if (session !== this._playerSession) throw new Error("Another player has signed in");
@@ -497,12 +497,12 @@ export class FirestoreHelper {
     if (!isKnownToAlertServer()) throw new Error("The alert server doesn't know yet who plays");
   }
 
-  // The player's choices of alerts. Some methods also reset fields in which the server remembers what it has already
+  // The user's choices of alerts. Some methods also reset fields in which the server remembers what it has already
   // sent.
 
   toggleDiscreet = (on: boolean) => this._changeFields({ discrete: on });
   /**
-   * Uploads the vibration setting, which is also stored on this device. A failure is therefore not shown to the player.
+   * Uploads the vibration setting, which is also stored on this device. A failure is therefore not shown to the user.
    */
   async setVibrationPattern(name: string) {
     await this._writeDocument({ vibration: name }, "update");
@@ -540,7 +540,7 @@ export class FirestoreHelper {
   setRefillTime = (hour: number) => this._changeFields({ refillsTime: hour });
   subscribeToStockMarketNotification = (on: boolean) => this._changeFields({ stockMarketNotification: on });
   toggleFactionAssistMessage = (on: boolean) => this._changeFields({ factionAssistMessage: on });
-  /** `host`: whether the player's API key may read the faction's attacks. */
+  /** `host`: whether the user's API key may read the faction's attacks. */
   toggleRetaliationNotification = (on: boolean, { host = true } = {}) =>
     this._changeFields({ retalsNotification: on, retalsNotificationHost: on && host });
   /** `on`: the user's API key still serves the faction, but the user gets no alerts. */

@@ -4,7 +4,7 @@ import { platform } from "../../platform/platform.ts";
 
 /**
  * Whether the app may send requests to the FFScouter service and use its earlier responses: the service is configured,
- * remote configuration allows it, and the player has agreed and is signed in. Only the page on which the player agrees
+ * remote configuration allows it, and the user has agreed and is signed in. Only the page on which the user agrees
  * and registers an API key sends requests before that.
  */
 export function canUseFFScouter(): boolean {
@@ -14,7 +14,7 @@ export function canUseFFScouter(): boolean {
     settings.ffScouterEnabledStatusRemoteConfig &&
     settings.ffScouterEnabledStatus === 1 &&
     // Requires a signed-in player. A separate API key for this service stays stored after a sign-out, but must not be
-    // used until the player returns.
+    // used until the user returns.
     the("UserController").apiKey !== ""
   );
 }

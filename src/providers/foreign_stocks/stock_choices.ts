@@ -50,7 +50,7 @@ const formatShownNames = (names: readonly string[], totalCount: number) =>
 const toStoredSwitches = (allNames: readonly string[], hiddenNames: readonly string[]) =>
   allNames.map((one) => (hiddenNames.includes(one) ? "0" : "1"));
 
-/** The player's filters and sort order for the foreign stocks. Every change is stored. */
+/** The user's filters and sort order for the foreign stocks. Every change is stored. */
 export class ForeignStockChoices {
   sort: StockSortType = "profit";
   areCountriesAlphabetical = true;
@@ -95,7 +95,7 @@ export class ForeignStockChoices {
   }
 
   /**
-   * Whether the stock passes the player's filters. With a destination, only that country's stocks do, even if the
+   * Whether the stock passes the user's filters. With a destination, only that country's stocks do, even if the
    * player has filtered that country out.
    */
   isStockShown(stock: ReportedStock & { itemType: ItemType }, destination?: CountryName): boolean {
@@ -103,7 +103,7 @@ export class ForeignStockChoices {
     const isInCountry = destination ? country === destination : !this.hiddenCountries.includes(country);
     return isInCountry && !this.hiddenKinds.includes(getStockKind(itemType)) && !this.isStockHidden(stock);
   }
-  /** Whether the player has hidden this single stock or item. Filters don't matter here. */
+  /** Whether the user has hidden this single stock or item. Filters don't matter here. */
   isStockHidden(stock: Pick<ReportedStock, "id" | "countryCode">): boolean {
     return this.hiddenItemIds.includes(stock.id) || this.hiddenStocks.some((one) => isSameStock(one, stock));
   }

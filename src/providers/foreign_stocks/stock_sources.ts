@@ -35,9 +35,9 @@ const showSourceToast = (toast: ToastRequest) => {
 };
 
 /**
- * Fetches the foreign stocks from the websites in the player's order, or otherwise from the app's cloud. Returns null
- * after telling the player that no source responded. Once `cancelled` is aborted, no further source is asked and no
- * message shown. `isRetry`: the player has already seen that message.
+ * Fetches the foreign stocks from the websites in the user's order, or otherwise from the app's cloud. Returns null
+ * after telling the user that no source responded. Once `cancelled` is aborted, no further source is asked and no
+ * message shown. `isRetry`: the user has already seen that message.
  */
 export async function fetchForeignStocks(
   preferredProvider: string,

@@ -115,7 +115,7 @@ export class FactionImport {
 
   /**
    * Sends a request and repeats it after a pause if the game refuses it as one too many. Waits first if the remaining
-   * calls are needed for what the player is looking at.
+   * calls are needed for what the user is looking at.
    */
   private async _requestWithRetries<T>(sendRequest: () => Promise<T | ApiError>): Promise<T | ApiError> {
     while (!this.isCancelled && find("ApiCallerController")?.hasRoomForBulkCalls === false) {

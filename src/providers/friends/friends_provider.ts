@@ -18,9 +18,9 @@ import { type FriendSortType, friendSorts, sortFriends } from "./sort_friends.ts
 
 const defaultSort: FriendSortType = "levelDes";
 
-/** The player's list of friends. New friends are added at the end; only sorting changes the order. */
+/** The user's list of friends. New friends are added at the end; only sorting changes the order. */
 export class FriendsProvider {
-  /** The sort order that the player chose last. */
+  /** The sort order that the user chose last. */
   currentSort: FriendSortType | null = null;
   /** The search text, which matches any part of a name. Not stored. */
   filterText = "";

@@ -10,7 +10,7 @@ interface PlayerLookup {
 }
 
 /**
- * Tells the player how many players were added by an import that a reload has stopped. The import isn't resumed:
+ * Tells the user how many players were added by an import that a reload has stopped. The import isn't resumed:
  * another player may have signed in, and "Replace" would also remove players who were added since.
  */
 export async function reportInterruptedImport(listName: string, getList: () => PlayerLookup) {

@@ -12,7 +12,7 @@ const playerBackupList = listOf(PlayerBackup);
 /** The only key in the backup's JSON. Says which list the backup contains. */
 export type PlayerBackupKey = "target_backup" | "friend_backup";
 
-/** Returns players and their notes as JSON text, which the player can keep and share. */
+/** Returns players and their notes as JSON text, which the user can keep and share. */
 export const writePlayerBackup = (key: PlayerBackupKey, players: PlayerBackup[]): string =>
   writeJson({ [key]: playerBackupList.writeValue(players) });
 

@@ -5,12 +5,12 @@ import type { LiveUpdate, LiveUpdateKind } from "../../platform/live_updates.ts"
 import { platform } from "../../platform/platform.ts";
 import { errorText, log } from "../../utils/log.ts";
 
-/** Returns the live update that fits the player's status: the one already shown, a new one, or null for none. */
+/** Returns the live update that fits the user's status: the one already shown, a new one, or null for none. */
 export type ChooseLiveUpdate = (status: StatusObservable, shownUpdate: LiveUpdate | null) => LiveUpdate | null;
 
 /**
  * Manages one kind of live update while its setting is on. A live update is a quiet notification that counts down a
- * flight or a race. The client decides from the player's status what is shown. The host
+ * flight or a race. The client decides from the user's status what is shown. The host
  * (`host/services/live_updates.ts`) stores the live update, changes its text at the landing and removes it at the end,
  * even if no client is open.
  */
@@ -77,7 +77,7 @@ export class LiveActivityController {
   }
 
   /**
-   * Runs steps one after the other. A failed step is only logged, as the next change of the player's status repeats it.
+   * Runs steps one after the other. A failed step is only logged, as the next change of the user's status repeats it.
    */
   private _runStepsInOrder(step: () => Promise<void>): Promise<void> {
     this._lastStep = this._lastStep

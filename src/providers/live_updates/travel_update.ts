@@ -53,7 +53,7 @@ export function createTravelUpdate({
   };
 }
 
-/** Whether the player is being flown home from a foreign hospital, which happens while they are still a patient. */
+/** Whether the user is being flown home from a foreign hospital, which happens while they are still a patient. */
 function isFlownHomeAsPatient({ statusColor, barsAndStatusModel: model }: StatusObservable): boolean {
   const { status, travel } = model ?? {};
   const isPatient = statusColor === "hospital" && (status?.until ?? 0) * 1000 > clock.now();

@@ -51,7 +51,7 @@ export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFi
   ): Promise<LoginRefusal | null> {
     const isSamePlayer = createSamePlayerCheck();
     const loginResult = await logIn(the("UserController").playerId);
-    // Ignores the response if the player has changed, even a refusal: the new player may have a login of their own.
+    // Ignores the response if the user has changed, even a refusal: the new player may have a login of their own.
     if (!isSamePlayer()) throw new PlatformError("cancelled", "The player has changed");
     if ("refusal" in loginResult) return loginResult;
     the("NativeUserProvider").setLogin(loginResult);
@@ -59,7 +59,7 @@ export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFi
     return null;
   }
 
-  /** Requests an address that logs the browser in to the game again, with the player's stored login. */
+  /** Requests an address that logs the browser in to the game again, with the user's stored login. */
   async requestZendraRecurrentInitData(): Promise<LoginAddressResult> {
     const failure = { success: false, message: "", retryable: false, statusCode: null, authUrl: "" };
     try {

@@ -13,7 +13,7 @@ const maxFailuresBeforeErasing = 3;
 export const hasNativeLogin = () => find("NativeUserProvider")?.isLoggedIn ?? false;
 
 /**
- * Checks whether the game still accepts the player's login. Runs when a page of the game opens, at most every seven
+ * Checks whether the game still accepts the user's login. Runs when a page of the game opens, at most every seven
  * hours.
  */
 export async function assessNativeAuth(url: string) {
@@ -22,12 +22,12 @@ export async function assessNativeAuth(url: string) {
     log("No native user enabled, skipping auth!");
     return;
   }
-  // Skips the check on attack pages, where an error message would distract the player.
+  // Skips the check on attack pages, where an error message would distract the user.
   if (!isOnGameSite(url) || url.includes("page.php?sid=attack&user")) return;
   const [auth, user] = [the("NativeAuthProvider"), the("NativeUserProvider")];
   await auth.whenLoaded;
   const lastLoginAt = auth.lastAuthRedirect;
-  // Skips the check within seven hours of the last login. 0 means that the web page logs the player in by itself when
+  // Skips the check within seven hours of the last login. 0 means that the web page logs the user in by itself when
   // it loads.
   if (lastLoginAt === 0 || Math.floor(clock.getMsSince(lastLoginAt) / hourMs) <= 6) return;
   log("Entering auth process!");

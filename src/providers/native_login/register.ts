@@ -12,7 +12,7 @@ declare module "../../config/registry.ts" {
   }
 }
 
-/** The player's login to the game's website, which keeps the in-app browser logged in. */
+/** The user's login to the game's website, which keeps the in-app browser logged in. */
 export const nativeLoginFeature: Feature = {
   providers: {
     NativeAuthProvider: () => new NativeAuthProvider(),

@@ -15,7 +15,7 @@ export interface CrimeRole {
   isItemAvailable: boolean | null;
 }
 
-/** Finds the player's slot in an organized crime. Returns null if they have none. */
+/** Finds the user's slot in an organized crime. Returns null if they have none. */
 export function findCrimeRole(crime: JsonObject, playerId: number): CrimeRole | null {
   const slots = crime.objects("slots", []);
   const playerSlot = slots.find((slot) => slot.object("user", null)?.int("id", null) === playerId);

@@ -14,7 +14,7 @@ interface LoginState {
   hasTypedText: boolean;
 }
 
-/** Matches the player's money and the chat, which the game shows only to logged-in players. */
+/** Matches the user's money and the chat, which the game shows only to logged-in players. */
 const loggedInSelector =
   "#user-money, [data-currency-money], .user-information .money, #chatRoot *, [class*='chat-app-container_'] *";
 

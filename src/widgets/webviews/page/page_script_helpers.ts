@@ -61,7 +61,7 @@ export function createPageScriptHelpers(signal: AbortSignal) {
 
     parseAmount,
 
-    /** Returns the player's money, or null if the page doesn't show it. */
+    /** Returns the user's money, or null if the page doesn't show it. */
     readCash(): number | null {
       // Prefers the first selectors, as the last one may match a rounded amount.
       const cashSelectors = ["#user-money", "[data-currency-money]", ".user-information .money"];
