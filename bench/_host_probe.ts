@@ -18,9 +18,9 @@ function countWrittenBytes(functionOwner: object, functionName: string, contentI
 }
 
 /** Any file handle, to reach the `writeFile` method that all handles share. */
-const sampleFileHandle = await fs.promises.open(import.meta.filename);
-countWrittenBytes(Object.getPrototypeOf(sampleFileHandle), "writeFile", 0);
-await sampleFileHandle.close();
+const anyFileHandle = await fs.promises.open(import.meta.filename);
+countWrittenBytes(Object.getPrototypeOf(anyFileHandle), "writeFile", 0);
+await anyFileHandle.close();
 // The local game runs in the same process. The function with which it writes files isn't counted.
 countWrittenBytes(fs, "appendFileSync", 1);
 countWrittenBytes(fs.promises, "appendFile", 1);

@@ -9,7 +9,7 @@ export const benchmarkTitle = "Tools on the game's pages";
 
 const loadsPerPage = 5;
 const settleMs = 1500;
-const measuredPages = [
+const measuredGamePages = [
   ["shops.php?step=candy", "Sweet Shop"],
   ["gym.php", "Gym"],
   ["travelagency.php", "Travel Agency"],
@@ -91,7 +91,7 @@ async function startPlayer(settings: Record<string, boolean> = {}) {
 async function measureMeanLoadMs(settings: Record<string, boolean>): Promise<number> {
   const { load, end } = await startPlayer(settings);
   const medianTimes: number[] = [];
-  for (const [path, title] of measuredPages) {
+  for (const [path, title] of measuredGamePages) {
     const loadTimes: number[] = [];
     for (let n = 0; n < loadsPerPage; n++) {
       const { own, rest } = await load(path, title);

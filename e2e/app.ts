@@ -29,7 +29,7 @@ export interface App {
   createSignInUrl(...options: string[]): Promise<string>;
   /** Ends the host and waits until it is gone. */
   killHost(signal?: NodeJS.Signals): Promise<void>;
-  /** Starts the host again with the same folder and port. */
+  /** Starts the host after `killHost`, with the same folder and port. */
   restartHost(): Promise<void>;
   end(): Promise<void>;
 }

@@ -77,7 +77,7 @@ async function runWithPageClosed(page: Page, runWithPlatform: (platform: Platfor
   }
 }
 
-/** Closes the page and waits until the host has noticed. */
+/** Closes the page and gives the host 2 s to notice. */
 async function closePageAndWait(page: Page) {
   await page.close();
   await new Promise((done) => setTimeout(done, 2000));

@@ -42,7 +42,10 @@ test("keeps the jail's filters and quick actions when the list changes page and 
       }
     });
   };
-  /** Whether the picture matches the reference browser. The panel above it may still be growing. */
+  /**
+   * Gives the reference browser the picture's current height, as the panel above it may still be growing. Returns whether
+   * both look the same.
+   */
   const matchesReference = async () => {
     const { height } = (await page.locator(".k-web:visible .k-picture").boundingBox())!;
     await referenceBrowser.page.setViewportSize({

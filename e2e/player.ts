@@ -37,7 +37,7 @@ interface PlayerOptions {
  * Follows the messages between app and host about the web page: the text in the focused field, and which document is
  * shown.
  */
-export function trackPictureMessages(page: Page) {
+export function trackLiveViewState(page: Page) {
   const messages = {
     focusedFieldText: "",
     lastDrawnPicture: 0,
@@ -87,13 +87,13 @@ export class Player {
   readonly page: Page;
   readonly fingers: Fingers;
   readonly referenceBrowser: ReferenceBrowser;
-  private readonly _pictureMessages: ReturnType<typeof trackPictureMessages>;
+  private readonly _pictureMessages: ReturnType<typeof trackLiveViewState>;
 
   private constructor(
     app: App,
     fingers: Fingers,
     referenceBrowser: ReferenceBrowser,
-    messages: ReturnType<typeof trackPictureMessages>,
+    messages: ReturnType<typeof trackLiveViewState>,
   ) {
     this.app = app;
     this.page = app.page;
@@ -121,7 +121,7 @@ export class Player {
   private static async _logIn(browser: Browser, app: App): Promise<Player> {
     const { page } = app;
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
-    const messages = trackPictureMessages(page);
+    const messages = trackLiveViewState(page);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     const referenceBrowser = await ReferenceBrowser.create(
       browser,

@@ -67,7 +67,7 @@ async function main() {
   const configPath = options.config ?? (existsSync(defaultConfigPath) ? defaultConfigPath : undefined);
   const isLocalGame = !isRealGameConfigured(configPath);
   const serverAddress = new ServerAddress(options, folder);
-  await serverAddress.update().catch((error) => {
+  await serverAddress.updateHostNamesAndCertificate().catch((error) => {
     throw new StartError(`No certificate can be made: ${errorText(error)}`);
   });
 
@@ -163,7 +163,7 @@ async function main() {
     };
   };
   const updateAddress = async () => {
-    await serverAddress.update();
+    await serverAddress.updateHostNamesAndCertificate();
     appServer.applyServerAddress();
   };
   const addressTimer = setInterval(() => void catchAndLog("address", updateAddress()), addressCheckIntervalMs);

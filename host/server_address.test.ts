@@ -33,7 +33,7 @@ test.each([
   const folder = makeFolder();
   const { files } = await writeCertificateFiles(folder, names);
   const serverAddress = new ServerAddress({ listen: "127.0.0.1", ...files } as HostOptions, folder);
-  await serverAddress.update();
+  await serverAddress.updateHostNamesAndCertificate();
   expect(serverAddress.getUrl(8377)).toBe(url);
   // All names in the certificate are accepted as host names.
   expect(serverAddress.hostNames).toEqual(expect.arrayContaining(names));
@@ -45,9 +45,9 @@ test("uses a renewed certificate once both of its files are written", async () =
   const serverAddress = new ServerAddress({ listen: "127.0.0.1", ...files } as HostOptions, folder);
   const { pair: renewedCertificate } = await writeCertificateFiles(folder, ["localhost"]);
   writeFileSync(files.key, oldCertificate.key);
-  await serverAddress.update();
+  await serverAddress.updateHostNamesAndCertificate();
   expect(serverAddress.certificate).toEqual(oldCertificate);
   writeFileSync(files.key, renewedCertificate.key);
-  await serverAddress.update();
+  await serverAddress.updateHostNamesAndCertificate();
   expect(serverAddress.certificate).toEqual(renewedCertificate);
 });

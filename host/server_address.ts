@@ -59,7 +59,7 @@ export class ServerAddress {
   }
 
   /** Updates the host names and the certificate, as a laptop may have moved to another network. */
-  async update() {
+  async updateHostNamesAndCertificate() {
     if (!this._userCertificate && !this._hostCertificate) return;
     this._reloadUserCertificate();
     const listensOnAllAddresses = this.listenAddress === "0.0.0.0" || this.listenAddress === "::";

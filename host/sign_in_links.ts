@@ -37,7 +37,7 @@ export class SignInLinks {
     rmSync(this._folder, { recursive: true, force: true });
   }
 
-  /** `page`: path of the page that the link opens. */
+  /** `pagePath`: path of the page that the link opens. */
   create(pagePath = "/"): SignInLink {
     return { address: this._createUrl(this._access.createOneTimeCode(), pagePath) };
   }

@@ -96,7 +96,7 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
     findKeyOwner: (key) => world.getPlayerByKey(key),
     serverData: {
       realtime: () => ({ loot: getCloudLootData(world), stocks: { restocks: getCloudStocks(world) } }),
-      document: (path) => (path.startsWith("stocks-main/") ? getStockHistory(world, path.slice(12)) : undefined),
+      findDocument: (path) => (path.startsWith("stocks-main/") ? getStockHistory(world, path.slice(12)) : undefined),
     },
   });
   const alerts = new AlertServer(world, cloud);

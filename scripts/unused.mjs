@@ -143,7 +143,7 @@ function getDestructuredMember(variable) {
 }
 const getDeclarationId = ({ path, index }) => `${path} ${index}`;
 resolveDeclarations(members);
-/** Members by declaration. Overloads share one, as do a getter and its setter. */
+/** Members by declaration id. One id can have several members: a function's overloads, or a getter and its setter. */
 const membersByDeclarationId = Map.groupBy(
   members.flatMap((member) => member.declarations.map((one) => ({ id: getDeclarationId(one), member }))),
   ({ id }) => id,

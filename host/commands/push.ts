@@ -27,7 +27,7 @@ function exitWithError(text: string): never {
   process.exit(1);
 }
 
-function readOptions() {
+function parseCommandLine() {
   try {
     return parseArgs({
       allowPositionals: true,
@@ -76,7 +76,7 @@ function sendPush({ port, host, password }: PushCredentials, body: string): Prom
 }
 
 async function main() {
-  const { values, positionals } = readOptions();
+  const { values, positionals } = parseCommandLine();
   const [subject, text = ""] = positionals;
   if (values.help || !subject) {
     process.stdout.write(usageText);

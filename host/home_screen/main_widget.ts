@@ -6,7 +6,7 @@ import type { WidgetValues } from "../../src/platform/home_widgets.ts";
 import { countryCheck, getTravelDirection, homeCity } from "../../src/services/player_location.ts";
 import { getShortcutAddress } from "../../src/services/shortcut_address.ts";
 import { TimeFormatter } from "../../src/services/time_formatter.ts";
-import { formatTimeLeft, getLandingTime } from "../../src/services/travel/flights.ts";
+import { formatTimeLeft, getLandingMs } from "../../src/services/travel/flights.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { toDate } from "../../src/utils/days.ts";
 import { type JsonValue, listOrUndefined, objectOrUndefined, readJsonObject } from "../../src/utils/exact_json.ts";
@@ -24,7 +24,7 @@ const shortCountryNames: Record<string, string> = {
   "United Kingdom": "UK",
 };
 /** Key, label and first icon number of each cooldown. Higher levels have the icons that follow. */
-const cooldownFields = [
+const cooldownKinds = [
   ["drug", "Drug", 49],
   ["medical", "Medical", 44],
   ["booster", "Booster", 39],
@@ -53,7 +53,7 @@ function describeLocation({ status, travel }: AppWidgetApiModel): WidgetValues {
   const description = requireValue(status.description, "status");
   const country = countryCheck(description, status.state);
   const flightTimeLeft = formatDuration(
-    getLandingTime({ timestamp: requireValue(travel.timestamp, "landing") }) - clock.now(),
+    getLandingMs({ timestamp: requireValue(travel.timestamp, "landing") }) - clock.now(),
   );
   const remainingMs = requireValue(status.until, "end of the status") * 1000 - clock.now();
   const travelDirection = getTravelDirection(description);
@@ -129,7 +129,7 @@ function getCooldownValues(
 ): WidgetValues {
   const iconTexts = requireValue(icons, "icons");
   const values: WidgetValues = {};
-  for (const [key, name, firstIconNumber] of cooldownFields) {
+  for (const [key, name, firstIconNumber] of cooldownKinds) {
     const level = [1, 2, 3, 4, 5].find((level) => iconTexts[`icon${firstIconNumber + level - 1}` as IconKey] !== null);
     values[`${key}_level`] = level ?? 0;
     values[`${key}_string`] = describeCooldown(

@@ -80,7 +80,7 @@ export function createHttpService(context: HostContext): Http {
   const { config } = context;
   const cookieJars = new Map<string, CookieJar>();
   const cancelFunctions = new Map<string, () => void>();
-  // Allows local addresses for servers from the configuration, which scripts in web pages may reach too.
+  // Requests from web pages can't reach local addresses, except these servers from the configuration.
   const configuredOrigins = new Set(
     [config.game.api, config.game.site, ...Object.values(config.client.serviceUrls)].map(getOrigin),
   );

@@ -42,7 +42,7 @@ class LiveUpdateStore implements LiveUpdates {
   constructor(context: HostContext) {
     this._context = context;
     this._store = new JsonFileStore(join(context.folder, "host", "live_updates.json"));
-    getSchedule(context).setHandler<LiveUpdateKind>(notificationPurpose, (kind) => this._showNextStage(kind));
+    getSchedule(context).setHandler<LiveUpdateKind>(notificationPurpose, (kind) => this._showNextStageOrEnd(kind));
     const removeListeners = [
       context.on("notification.gone", (one) => {
         const kind =
@@ -116,7 +116,7 @@ class LiveUpdateStore implements LiveUpdates {
   }
 
   /** Shows the texts for after the landing, or ends the update when its time is up. */
-  private async _showNextStage(kind: LiveUpdateKind) {
+  private async _showNextStageOrEnd(kind: LiveUpdateKind) {
     const { shown } = await this._readStoredUpdates(kind);
     if (!shown) return;
     const { afterwards, ...rest } = shown;

@@ -133,7 +133,7 @@ export class Page {
   /** Called when a new document has replaced the old one. */
   onNewDocument: (() => void) | undefined;
   /** Called when the old document has delayed the navigation to this URL for too long. */
-  onNavigationTimeout: ((url: string) => void) | undefined;
+  onNavigationBlocked: ((url: string) => void) | undefined;
   private _navigationTimer: ReturnType<typeof setTimeout> | undefined;
   /** Called when the page has loaded, or has exceeded the time limit for loading. */
   onLoadEnd: (() => void) | undefined;
@@ -372,7 +372,7 @@ export class Page {
     clearTimeout(this._navigationTimer);
     // Sets no time limit for a blank first document, which can't block the next one.
     if (!this.isStillBlank)
-      this._navigationTimer = setTimeout(() => this.onNavigationTimeout?.(url), newDocumentTimeoutMs);
+      this._navigationTimer = setTimeout(() => this.onNavigationBlocked?.(url), newDocumentTimeoutMs);
   }
 
   /**

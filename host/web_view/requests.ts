@@ -22,7 +22,7 @@ export interface RequestCallbacks {
    * false when the window was closed.
    */
   onNewWindow(page: Page, url: string): Promise<boolean>;
-  /** Called with the type and length of each document that a server sends. */
+  /** Called with the type and length of each main document that a server sends, not of documents in frames. */
   onResponse(url: string, headers: { mime: string; length: number }): void;
 }
 

@@ -14,7 +14,7 @@ interface SentPicture {
   /** When the picture was made, in epoch milliseconds. */
   madeAt: number;
   /** Until when the page looked like this picture, in epoch milliseconds. Undefined: the page still looks like this. */
-  validUntil?: number;
+  outdatedSince?: number;
   /** When the app confirmed that the picture was on the screen, in epoch milliseconds. */
   drawnAt?: number;
 }
@@ -38,13 +38,13 @@ export class SentPictures {
   /** Records that the page still looks like the newest picture. */
   markNewestAsCurrent(madeAt: number) {
     const newest = this._pictures.at(-1);
-    if (newest) Object.assign(newest, { madeAt, validUntil: undefined });
+    if (newest) Object.assign(newest, { madeAt, outdatedSince: undefined });
   }
 
   /** Records that the page may have changed since the newest picture. `at`: until when the picture was up to date. */
   markNewestAsOutdated(at: number) {
     const newest = this._pictures.at(-1);
-    if (newest) newest.validUntil ??= at;
+    if (newest) newest.outdatedSince ??= at;
   }
 
   markDrawn(number: number) {
@@ -62,13 +62,13 @@ export class SentPictures {
       (one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= now - minUserReactionMs,
     );
     if (!picture || picture.number < this._firstPictureOfDocument) return undefined;
-    const { madeAt, validUntil = now } = picture;
+    const { madeAt, outdatedSince = now } = picture;
     // Uses the time before this picture if the next picture followed at once, as that one may show changes that this
     // one lacks.
     const from =
-      validUntil - madeAt < maxIdlePictureDelayMs
+      outdatedSince - madeAt < maxIdlePictureDelayMs
         ? madeAt - maxCaptureDelayMs
-        : Math.max(madeAt, validUntil - maxBusyPictureDelayMs);
+        : Math.max(madeAt, outdatedSince - maxBusyPictureDelayMs);
     return { from, to: Math.max(from, madeAt) };
   }
 }

@@ -73,7 +73,7 @@ export class View {
     this._pageSettings = engine.getPageSettings(page);
     this._pageSettings.applySettings(this.settings);
     page.onNewDocument = () => this._pageSettings?.applyInitialScale();
-    page.onNavigationTimeout = (url) => {
+    page.onNavigationBlocked = (url) => {
       if (page.viewId !== this.id) return;
       page.isUnresponsive = true;
       unawaited(this.load(url), "web view");

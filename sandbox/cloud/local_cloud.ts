@@ -81,7 +81,7 @@ function checkDocumentAccess(name: string, caller: string | null, isWrite: boole
 }
 
 function getServerDocument({ options }: CloudState, path: string, time: string) {
-  const fields = options.serverData?.document(path);
+  const fields = options.serverData?.findDocument(path);
   return fields && { fields: encodeFields(fields), createTime: time, updateTime: time };
 }
 

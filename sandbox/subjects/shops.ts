@@ -65,7 +65,7 @@ function tradeWithShop(world: World, player: Player, step: string, sentForm: URL
   return `You bought ${amount} x ${item.name}.`;
 }
 
-const createShopPage = (path: string, query?: Page["query"]): Page => ({
+const defineShopPage = (path: string, query?: Page["query"]): Page => ({
   path,
   query,
   title: (request) => shopsByKey[getShopKey(request)]?.name ?? "Shops",
@@ -75,7 +75,7 @@ const createShopPage = (path: string, query?: Page["query"]): Page => ({
 
 /** The city's shops, which buy and sell at fixed prices. */
 export const cityShopsSubject: Subject = {
-  pages: [createShopPage("shops.php"), createShopPage("bigalgunshop.php")],
+  pages: [defineShopPage("shops.php"), defineShopPage("bigalgunshop.php")],
   cityMapEntries: [
     ["Getting by", "shops.php?step=candy", "Sweet shop"],
     ["Getting by", "shops.php?step=pharmacy", "Pharmacy"],

@@ -63,7 +63,7 @@ const connectionCheckTimeoutMs = 3000;
 const minCheckIntervalMs = 250;
 /** Maximum time for opening a socket after the host has answered an HTTP request. */
 const socketOpenTimeoutMs = 10_000;
-/** Number of failed sockets after which the state is "barred". */
+/** Number of failed sockets after which the state is "barred", if there was no connection yet. */
 const maxFailedSockets = 2;
 /** Smaller differences between the clocks of client and host are ignored, as they may only be network delay. */
 const maxIgnoredClockDifferenceMs = 2000;

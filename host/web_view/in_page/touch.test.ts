@@ -32,7 +32,7 @@ function openPage(html: string) {
   return document;
 }
 
-/** Adds functions that documents in this process lack. */
+/** Adds functions that happy-dom's documents lack. */
 const addMissingFunctions = (document: object, functions: object) =>
   Object.assign(Object.getPrototypeOf(document), functions);
 

@@ -55,7 +55,7 @@ export const Attack = record({
   attackWon: memoryOnly(() => false),
   /** The target's level; -1 if unknown. */
   targetLevel: memoryOnly(() => -1),
-  /** The results of all attacks in this series; true means good for the user. */
+  /** The results of all recent attacks between the user and this opponent; true means good for the user. */
   seriesResults: memoryOnly((): boolean[] => []),
 });
 export type Attack = RecordOf<typeof Attack>;

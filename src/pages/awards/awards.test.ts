@@ -79,7 +79,7 @@ test("reports a missing configuration without asking for consent", async () => {
   app = await testApp({ changeConfig: (config) => ({ ...config, client: { ...config.client, serviceUrls: {} } }) });
   const state = new AwardsState();
   await state.onShown();
-  expect(state.error).toBe("off");
+  expect(state.errorCause).toBe("off");
 });
 
 test("pins awards on the site, with a separate session for each player", async () => {
@@ -104,7 +104,7 @@ test("pins awards on the site, with a separate session for each player", async (
   expect(awards.pinnedList).toEqual([]);
   the("UserController").apiKey = "NobodysKey123456";
   await state.load();
-  expect(state.error).toBe("user");
+  expect(state.errorCause).toBe("user");
   expect(loggedTexts.join("\n")).not.toMatch(/guard-|visit-|Basic /);
 });
 

@@ -87,10 +87,10 @@ const PlayerAwards = observer(() => {
     analytics.logScreenView("awards");
     unawaited(state.onShown(), "awards");
   }, [isVisible, state]);
-  const { error, hasConsent } = state;
-  useRetries(isVisible && error === "site", state.load);
+  const { errorCause, hasConsent } = state;
+  useRetries(isVisible && errorCause === "site", state.load);
   // Shows the error instead of the last loaded awards if the Ovik site no longer knows the user.
-  const isLoaded = state.isLoaded && error !== "user";
+  const isLoaded = state.isLoaded && errorCause !== "user";
   return (
     <PageFrame
       title="Awards"
@@ -101,14 +101,16 @@ const PlayerAwards = observer(() => {
           {isLoaded && <AwardsActions state={state} />}
         </>
       }
-      fixedContent={isLoaded && error && <StaleNotice text="Ovik doesn't respond: these awards may be out of date." />}
+      fixedContent={
+        isLoaded && errorCause && <StaleNotice text="Ovik doesn't respond: these awards may be out of date." />
+      }
       footer={isLoaded && <AwardsFilter state={state} />}
     >
       {isLoaded ? (
         scroller && <AwardsList state={state} scroller={scroller} />
       ) : hasConsent === false ? (
         <ConsentRequest state={state} />
-      ) : error ? (
+      ) : errorCause ? (
         <AwardsErrorMessage state={state} />
       ) : (
         <LoadingMessage text="Calling Ovik..." />
@@ -130,9 +132,9 @@ const ConsentRequest = ({ state }: Props) => (
 
 const AwardsErrorMessage = observer(({ state }: Props) => {
   const retryButton = <TryAgainButton sendRequest={state.load} requestName="awards" />;
-  if (state.error === "off")
+  if (state.errorCause === "off")
     return <EmptyMessage icon={mdiMedal} text="This app's configuration has no address for Ovik." />;
-  if (state.error === "site") {
+  if (state.errorCause === "site") {
     return (
       <ErrorMessage title="There was an error contacting with Ovik!" text="Please try again later.">
         <p>If this problem reoccurs, please let us know!</p>

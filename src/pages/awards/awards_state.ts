@@ -96,7 +96,7 @@ export class AwardsState {
   /** Whether the user has agreed to send their API key to the site. Null until the setting is loaded. */
   hasConsent: boolean | null = null;
   /** "user": the site doesn't know the user. "site": the site is unavailable. "off": the site isn't configured. */
-  error: "user" | "site" | "off" | null = null;
+  errorCause: "user" | "site" | "off" | null = null;
   /** Sort order of the awards; null for the order in which the Ovik site returns them. */
   sort: AwardsSortType | null = "nameAsc";
   hiddenCategories: readonly string[] = [];
@@ -162,16 +162,16 @@ export class AwardsState {
     const { playerId, alternativeOvikKey } = the("UserController");
     const awardsProvider = the("AwardsProvider");
     const previousPins = awardsProvider.pinnedList;
-    const setError = (fault: AwardsState["error"]) =>
+    const setError = (fault: AwardsState["errorCause"]) =>
       runInAction(() => {
-        this.error = fault;
+        this.errorCause = fault;
       });
     try {
       const { pinnedIds, ...data } = parseAwardsResponse(await platform().awards.fetchAwards(alternativeOvikKey));
       if (playerId !== the("UserController").playerId) return;
       runInAction(() => {
         this._awardsData = data;
-        this.error = null;
+        this.errorCause = null;
       });
       // Keeps awards that the user has pinned or unpinned during the request.
       if (awardsProvider.pinnedList === previousPins)

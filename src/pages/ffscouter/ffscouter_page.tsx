@@ -66,7 +66,7 @@ const EnablePrompt = () => (
 const TargetFinder = observer(() => {
   const [state] = useState(() => new FFScouterPageState());
   useEffect(() => state.dispose, [state]);
-  useOnLeaveTab(state.stopRefreshing);
+  useOnLeaveTab(state.stopTargetsRefresh);
   return (
     <PageFrame
       title="FFScouter"

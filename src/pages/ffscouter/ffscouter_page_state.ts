@@ -136,9 +136,9 @@ export class FFScouterPageState {
   /** Stops refreshing. Responses that arrive later are ignored. */
   dispose() {
     this._isDisposed = true;
-    this.stopRefreshing();
+    this.stopTargetsRefresh();
   }
-  stopRefreshing() {
+  stopTargetsRefresh() {
     this.runningTargetsRefresh?.stop();
   }
 

@@ -230,7 +230,7 @@ const StockBanners = observer(({ state }: Props) => {
             icon={mdiFilterOff}
             label="Remove this filter for the current session"
             className="k-orange"
-            onTap={state.dismissCountryFilter}
+            onTap={state.removeCountryFilter}
           />
         </div>
       )}

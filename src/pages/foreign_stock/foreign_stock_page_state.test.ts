@@ -113,7 +113,7 @@ test.each([
   const page = await openPage({ destination, userStatus: createUserStatus(statusFields) });
   expect(getVisibleKeys(page)).toBe(visibleKeys);
   expect(page.countryFilter?.filterReason ?? "").toContain(reason);
-  page.dismissCountryFilter();
+  page.removeCountryFilter();
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8 jap-5");
 });
 
@@ -121,7 +121,7 @@ test("shows a hidden country's stocks while the player flies there", async () =>
   the("ForeignStockChoices").setCountryShown("JAPAN", false);
   const page = await openPage({ userStatus: createUserStatus(flyingToJapanStatus) });
   expect(getVisibleKeys(page)).toBe("jap-5");
-  page.dismissCountryFilter();
+  page.removeCountryFilter();
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8");
 });
 

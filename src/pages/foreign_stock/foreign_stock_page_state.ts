@@ -209,7 +209,7 @@ export class ForeignStockPageState {
       : "from your travel tap";
     return { country, name: countryName, filterReason };
   }
-  dismissCountryFilter() {
+  removeCountryFilter() {
     this.isCountryFilterDismissed = true;
   }
 

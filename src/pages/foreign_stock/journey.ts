@@ -6,7 +6,7 @@ import {
   type Flight,
   findEarliestTrip,
   formatTimeLeft,
-  getLandingTime,
+  getLandingMs,
   type Trip,
 } from "../../services/travel/flights.ts";
 import { getItemsSoldPerSecond, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
@@ -29,7 +29,7 @@ export function getJourney(country: CountryName, flight: Flight, now: number): J
   return {
     ...trip,
     userPosition: trip.isCurrentDestination ? "here" : isHomeward ? "home" : "elsewhere",
-    isFlying: getLandingTime(flight) > now,
+    isFlying: getLandingMs(flight) > now,
     oneWayFlightMs: TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: country }) * 60_000,
   };
 }

@@ -119,7 +119,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
           </>
         }
       >
-        <StockDetails state={state} stock={stock} />
+        <StockDetails pageState={state} stock={stock} />
       </ExpandableCard>
     </SwipeCard>
   );

@@ -32,7 +32,7 @@ test("lets the player cancel a departure reminder after the stock is back", asyn
   const toggleReminder = () =>
     act(() => departureReminders.reminders.toggleReminder(getDepartureReminderId(departure), "alarm"));
   await toggleReminder();
-  render(<StockDetails state={new ForeignStockPageState()} stock={stock as PricedStock} />);
+  render(<StockDetails pageState={new ForeignStockPageState()} stock={stock as PricedStock} />);
   fireEvent.click(screen.getByRole("button", { name: "Remind me to leave for Tea" }));
   expect(the("Navigation").dialogs).toMatchObject([{ name: "DelayedTravelDialog", props: { itemId: 5 } }]);
   await toggleReminder();
@@ -63,7 +63,7 @@ test("warns that restock alerts are switched off only while an alert is set", as
   });
   standIn("FirestoreHelper", { user: cloudUser, updateActiveRestockAlerts });
   vi.spyOn(ForeignStockPageState.prototype, "getHistory").mockReturnValue(readStockHistory({}));
-  render(<StockDetails state={new ForeignStockPageState()} stock={stock as PricedStock} />);
+  render(<StockDetails pageState={new ForeignStockPageState()} stock={stock as PricedStock} />);
 
   const tapAlertSwitch = async (times: number) => {
     for (let tap = 0; tap < times; tap++) fireEvent.click(screen.getByRole("switch"));

@@ -35,13 +35,13 @@ import { formatClockTimeAndDate, formatClockTimeAndRelativeDay } from "./time_te
 const StockChart = lazyView(() => import("./stock_chart.tsx"));
 
 interface Props {
-  state: ForeignStockPageState;
+  pageState: ForeignStockPageState;
   stock: PricedStock;
 }
 
 /** Travel advice, expected restock and sales history of a stock, shown in its open card. */
-export const StockDetails = observer(({ state, stock }: Props) => {
-  const history = state.getHistory(stock.key);
+export const StockDetails = observer(({ pageState, stock }: Props) => {
+  const history = pageState.getHistory(stock.key);
   if (!history) return <LoadingSkeleton rows={4} />;
   if (history === "none") {
     return (
@@ -55,7 +55,7 @@ export const StockDetails = observer(({ state, stock }: Props) => {
   }
   return (
     <>
-      <TravelAdviceSection state={state} stock={stock} history={history} />
+      <TravelAdviceSection pageState={pageState} stock={stock} history={history} />
       <StockChart samples={history.samples} />
       <DetailLine name="Depletion rate">{formatDepletionRate(history)}</DetailLine>
       <RestockAlert stock={stock} />
@@ -90,11 +90,11 @@ function formatNextRestock(history: StockHistory, now: number): string {
   return nextRestock.isOverdue ? "anytime soon" : formatClockTimeAndRelativeDay(nextRestock.at);
 }
 
-const TravelAdviceSection = observer(({ state, stock, history }: Props & { history: StockHistory }) => {
+const TravelAdviceSection = observer(({ pageState, stock, history }: Props & { history: StockHistory }) => {
   // Renders again every ten seconds, which is enough for texts that show minutes.
   useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();
-  const { userStatus, flight } = state;
+  const { userStatus, flight } = pageState;
   const { averageSoldOutSeconds, restockReliabilityPercent } = history;
   const [, reliabilityLabel, tone] = reliabilityLevels.find(
     ([minReliability]) => restockReliabilityPercent >= minReliability,

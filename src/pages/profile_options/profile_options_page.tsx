@@ -84,7 +84,7 @@ const DashboardHeaderSection = observer(() => {
   );
 });
 
-const cooldownLineHelp =
+const educationAndVirusHelp =
   "This information is also available in MISC, but you can choose to have it shown in the cool downs section with dedicated manual notifications or alarms.";
 
 const CardSections = observer(() => {
@@ -92,8 +92,8 @@ const CardSections = observer(() => {
   return (
     <>
       <FormSection title="COOLDOWNS">
-        <SettingSwitchRow field="educationBarEnabled" label="Show education" help={cooldownLineHelp} />
-        <SettingSwitchRow field="virusBarEnabled" label="Show virus coding" help={cooldownLineHelp} />
+        <SettingSwitchRow field="educationBarEnabled" label="Show education" help={educationAndVirusHelp} />
+        <SettingSwitchRow field="virusBarEnabled" label="Show virus coding" help={educationAndVirusHelp} />
       </FormSection>
       <hr />
       <FormSection title="STATUS CARD">

@@ -57,15 +57,15 @@ export const NativeLoginWidget = observer(({ state }: Props) => {
 });
 
 const GoogleButton = observer(({ state }: Props) => {
-  const { isLoggedIn } = the("NativeUserProvider");
+  const { hasStoredLogin } = the("NativeUserProvider");
   return (
     <Button
       variant="outlined"
-      className={isLoggedIn ? "k-login-on" : ""}
+      className={hasStoredLogin ? "k-login-on" : ""}
       startIcon={<Icon path={mdiGoogle} />}
       loading={state.runningLogin === "google"}
       loadingPosition="start"
-      disabled={isLoggedIn || state.runningLogin !== null}
+      disabled={hasStoredLogin || state.runningLogin !== null}
       onClick={() => unawaited(state.logInWithGoogle(), "login")}
     >
       Sign in with Google

@@ -22,7 +22,7 @@ import { homeCity } from "../../services/player_location.ts";
 import {
   approachDurationMs,
   getDepartureCountry,
-  getLandingTime,
+  getLandingMs,
   getTravelStage,
 } from "../../services/travel/flights.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -158,7 +158,7 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
       <DestinationImage country={destination} />
       <b className="k-green">TRAVELING</b>
       <p className="tr-where">Arriving in {destination} at:</p>
-      <b className="tr-landing">{createTimeFormatter(getLandingTime(travel)).formatHour}</b>
+      <b className="tr-landing">{createTimeFormatter(getLandingMs(travel)).formatHour}</b>
       <TravelReturnWidget flight={travel} />
       <div className="tr-way">
         <span className="tr-home">
@@ -175,7 +175,7 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
 
 const LandingReminderButtons = observer(({ travel }: { travel: Travel | null }) => {
   const { alerts } = the("OwnStatusController");
-  const hasArrivalTime = useClockValue((now) => travel !== null && getLandingTime(travel) - now > approachDurationMs);
+  const hasArrivalTime = useClockValue((now) => travel !== null && getLandingMs(travel) - now > approachDurationMs);
   // Keeps the buttons of reminders that are already set, so that they can be cancelled while the flight is unknown.
   const offeredKinds = notificationTypes.filter(
     (kind) => hasArrivalTime || (!travel && alerts.isAlertSet("travel", kind)),

@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { ApiError } from "../../providers/api/api_error.ts";
-import { approachDurationMs, getLandingTime } from "../../services/travel/flights.ts";
+import { approachDurationMs, getLandingMs } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
 
 /** Number of consecutive failed requests that are ignored before the page shows an error. */
@@ -30,7 +30,7 @@ export class TravelPageState {
 
   /** Refreshes the status unless the user is in the middle of a flight, when nothing changes. */
   async refreshIfNeeded() {
-    if (!this.currentTravel || this.loadError || clock.now() > getLandingTime(this.currentTravel) - approachDurationMs)
+    if (!this.currentTravel || this.loadError || clock.now() > getLandingMs(this.currentTravel) - approachDurationMs)
       await this.refreshStatus();
   }
 

@@ -33,7 +33,7 @@ const UserScriptsPage = observer(({ openedFromBrowser = false }: Pages["UserScri
   const { close } = usePageHandle();
   const leavePage = () => closeScriptsPage(close, openedFromBrowser);
   const scriptsProvider = the("UserScriptsProvider");
-  // If the scripts couldn't be loaded, shows a warning instead of an empty list.
+  // If the scripts couldn't be loaded, closes the page again and shows a warning.
   const [areScriptsLocked] = useState(!scriptsProvider.scriptsLoadedCorrectly);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only once, when the page opens
   useEffect(() => {

@@ -145,8 +145,8 @@ export class OnlineBackup {
   }
 
   /**
-   * Fetches the settings that another player shares under this password. Returns null after telling the user that
-   * there are none.
+   * Fetches the settings that another player shares under this password. Returns null if there are none or the
+   * request failed. The user has then seen a message.
    */
   async fetchSharedSettings(id: number, password: string): Promise<JsonObject | null> {
     let found: JsonObject | null = null;

@@ -249,7 +249,7 @@ export class ChainStatusController {
     this._checkForClockJump();
     if (performance.now() >= this._timeLeftUnconfirmedUntil) {
       this._updateTimeLeft();
-      if (this.watcherActive) this._updateAlertLevel();
+      if (this.watcherActive) this._updateAlertLevelAndReact();
     }
     // Tolerates half a second, as a tick may come slightly early.
     if (clock.getMsSince(this._lastPolledAt) >= this._pollIntervalSeconds * 1000 - 500) this._requestStatus();
@@ -309,11 +309,11 @@ export class ChainStatusController {
     this._updateTimeLeft();
     if (this._timeLeftUnconfirmedUntil === 0) return;
     this._timeLeftUnconfirmedUntil = 0;
-    if (this.watcherActive) this._updateAlertLevel();
+    if (this.watcherActive) this._updateAlertLevelAndReact();
   }
 
   /** Updates the alert level once a second. A new level raises its alarm. */
-  private _updateAlertLevel() {
+  private _updateAlertLevelAndReact() {
     const level = this._getAlertLevel();
     this._showsSecondColor = level === this.watchDefcon && !this._showsSecondColor;
     if (level === this.watchDefcon) return;

@@ -321,7 +321,7 @@ test("keeps several exclusions while the chat service still returns the old ones
   // Takes over the chat service's value for the faction, because the service never received the user's choice.
   expect([chatController.excludeFactionMessages, chatController.excludeCompanyMessages]).toEqual([false, true]);
 
-  // Loads the exclusions while the user's choice is still being applied to the chat of a new faction.
+  // The user's choice stays if the chat service's values are read before the choice has reached the new faction's chat.
   chatController.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-41207")).toBe("off"));
   const delayedResponse = Promise.withResolvers<void>();

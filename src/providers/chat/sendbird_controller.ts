@@ -361,7 +361,7 @@ export class SendbirdController {
       // has signed in.
       if (version !== this._exclusionVersions[kind]) return;
       try {
-        await this._sendExclusion(kind, isExcluded);
+        await this._sendPushExclusion(kind, isExcluded);
         this._exclusionsStoredByService = { ...this._exclusionsStoredByService, [kind]: isExcluded };
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
@@ -407,7 +407,7 @@ export class SendbirdController {
     return id === 0 ? undefined : `${kind.toLowerCase()}-${id}`;
   }
 
-  private async _sendExclusion(kind: ChatKind, isExcluded: boolean) {
+  private async _sendPushExclusion(kind: ChatKind, isExcluded: boolean) {
     const channel = (kind === "Elimination" && this._eliminationChannel) || (await this._findChannel(kind));
     if (channel)
       await this._callAsCurrentPlayer((chat) => chat.setChannelPushMode(channel, isExcluded ? "off" : "all"));
@@ -444,7 +444,7 @@ export class SendbirdController {
     await this.init();
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._chatsWithUnknownExclusion.has(kind)) return;
     this._exclusionVersions[kind]++;
-    await this._countAsPendingChoice(kind, this._sendExclusion(kind, this._excludedChats[kind]));
+    await this._countAsPendingChoice(kind, this._sendPushExclusion(kind, this._excludedChats[kind]));
   }
 
   getLocalTimeZone(): string {

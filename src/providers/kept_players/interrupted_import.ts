@@ -4,7 +4,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 /** Creates the store for the ids of the players whom a running import is adding to this list. It survives a reload. */
 export const createPendingImportStore = (listName: string) => createPendingIdStore(`kuvo_import_${listName}`);
 
-interface PlayerLookup {
+interface ImportTargetList {
   readonly whenLoaded: Promise<void>;
   getPlayer(playerId: number): unknown;
 }
@@ -13,7 +13,7 @@ interface PlayerLookup {
  * Tells the user how many players were added by an import that a reload has stopped. The import isn't resumed:
  * another player may have signed in, and "Replace" would also remove players who were added since.
  */
-export async function reportInterruptedImport(listName: string, getList: () => PlayerLookup) {
+export async function reportInterruptedImport(listName: string, getList: () => ImportTargetList) {
   const pendingIds = createPendingImportStore(listName).getAll();
   if (pendingIds.length === 0) return;
   createPendingImportStore(listName).clear();

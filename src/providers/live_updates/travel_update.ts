@@ -1,7 +1,7 @@
 import type { StatusObservable } from "../../models/chaining/status_observable.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
 import type { LiveUpdate } from "../../platform/live_updates.ts";
-import { getDepartureCountry, getLandingTime } from "../../services/travel/flights.ts";
+import { getDepartureCountry, getLandingMs } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
 import { createTimeFormatter } from "../create_time_formatter.ts";
 
@@ -35,7 +35,7 @@ export function createTravelUpdate({
   landingTimestamp,
 }: Trip): LiveUpdate {
   const [flyingText, landedText] = titlesByDirection[direction];
-  const to = getLandingTime({ timestamp: landingTimestamp });
+  const to = getLandingMs({ timestamp: landingTimestamp });
   const landingTexts = { title: `${landedText} ${destination}`, body: `At ${createTimeFormatter(to).formatHour}` };
   const trip = {
     subject: CountryHelper.fromName(destination),
@@ -58,7 +58,7 @@ function isFlownHomeAsPatient({ statusColor, barsAndStatusModel: model }: Status
   const { status, travel } = model ?? {};
   const isPatient = statusColor === "hospital" && (status?.until ?? 0) * 1000 > clock.now();
   // Excludes players who were taken to hospital at home, as they have already landed.
-  const isInTheAir = getLandingTime({ timestamp: travel?.timestamp ?? null }) > clock.now();
+  const isInTheAir = getLandingMs({ timestamp: travel?.timestamp ?? null }) > clock.now();
   return isPatient && isInTheAir && CountryHelper.fromName(travel?.destination ?? null) === "ZENDRA";
 }
 
@@ -67,7 +67,7 @@ export function chooseTravelUpdate(status: StatusObservable, shownUpdate: LiveUp
   const { destination, timestamp, departed } = travel ?? {};
   if (!destination || !timestamp || !departed) return null;
   const country = CountryHelper.fromName(destination);
-  const landingTime = getLandingTime({ timestamp });
+  const landingTime = getLandingMs({ timestamp });
   const isSameTrip = shownUpdate?.subject === country && shownUpdate.to === landingTime;
   // Keeps the live update after the landing, as the host shows the landing and later removes the live update by itself.
   if (isSameTrip && clock.now() >= landingTime) return shownUpdate;

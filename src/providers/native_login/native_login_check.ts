@@ -10,7 +10,7 @@ import { isOnGameSite } from "../web_view/game_address.ts";
 const hourMs = 3_600_000;
 const maxFailuresBeforeErasing = 3;
 
-export const hasNativeLogin = () => find("NativeUserProvider")?.isLoggedIn ?? false;
+export const hasNativeLogin = () => find("NativeUserProvider")?.hasStoredLogin ?? false;
 
 /**
  * Checks whether the game still accepts the user's login. Runs when a page of the game opens, at most every seven

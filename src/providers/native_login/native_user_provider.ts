@@ -22,7 +22,7 @@ export class NativeUserProvider {
     );
   }
 
-  get isLoggedIn() {
+  get hasStoredLogin() {
     return this.playerLastLoginMethod !== "none";
   }
 

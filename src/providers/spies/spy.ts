@@ -3,7 +3,7 @@ import type { SpiesSource } from "../../models/spies_source.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 
 export const battleStats = ["strength", "speed", "defense", "dexterity"] as const;
-export type BattleStat = (typeof battleStats)[number];
+export type BattleStatName = (typeof battleStats)[number];
 
 export interface SpiedValue {
   /** The spied value, or -1 if it is unknown. */
@@ -13,7 +13,7 @@ export interface SpiedValue {
 }
 
 /** A player's battle stats as somebody spied them, in the same form for both sites. */
-export interface Spy extends Readonly<Record<BattleStat | "total", SpiedValue>> {
+export interface Spy extends Readonly<Record<BattleStatName | "total", SpiedValue>> {
   source: SpiesSource;
   /** Id of the spied player; empty if only the name is known. */
   playerId: string;

@@ -1,5 +1,5 @@
 import type { WarSettings, WarWeightKey } from "../../models/chaining/war_settings.ts";
-import { type BattleStat, battleStats } from "../spies/spy.ts";
+import { type BattleStatName, battleStats } from "../spies/spy.ts";
 import { getHospitalSecondsLeft, type MemberData } from "./member_data.ts";
 
 /** Values that differ between members by orders of magnitude. The score compares them on a logarithmic scale. */
@@ -35,13 +35,13 @@ function calculateRange(values: readonly number[]): AttributeRange {
   };
 }
 
-const shortStatNames: Record<BattleStat, "Str" | "Spd" | "Def" | "Dex"> = {
+const shortStatNames: Record<BattleStatName, "Str" | "Spd" | "Def" | "Dex"> = {
   strength: "Str",
   speed: "Spd",
   defense: "Def",
   dexterity: "Dex",
 };
-const getSpiedValue = ({ spy }: MemberData, stat: BattleStat) => spy?.[stat].value ?? -1;
+const getSpiedValue = ({ spy }: MemberData, stat: BattleStatName) => spy?.[stat].value ?? -1;
 
 export function calculateAttributeRanges(members: readonly MemberData[]): AttributeRanges {
   const rangesByStat = Object.fromEntries(

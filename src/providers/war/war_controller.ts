@@ -73,7 +73,7 @@ export class WarController {
    * The time for filters and scores, in epoch seconds. Advances only once a minute and when a member leaves hospital or
    * jail, so that the list isn't calculated every second.
    */
-  private _currentTime = clock.epochSeconds();
+  private _filterAndScoreTime = clock.epochSeconds();
   private readonly _rosterSaver = new ListSaver("war roster", async () => {
     await this.whenLoaded;
     await prefs.setWarFactions(this.factions.map(serializeFaction));
@@ -127,7 +127,10 @@ export class WarController {
     return calculateAttributeRanges(this.allMemberData);
   }
   getSmartScore(member: MemberData): SmartScore {
-    return calculateSmartScore(member, this.warSettings, { ranges: this.attributeRanges, now: this._currentTime });
+    return calculateSmartScore(member, this.warSettings, {
+      ranges: this.attributeRanges,
+      now: this._filterAndScoreTime,
+    });
   }
 
   /** The settings without filters for values that are unknown for all members. */
@@ -137,7 +140,7 @@ export class WarController {
 
   /** The visible members in the user's order, pinned ones first. Used for cards, attack series, updates and sharing. */
   get visibleMembers(): readonly MemberData[] {
-    const context = { playerLocation: this.playerLocation, now: this._currentTime };
+    const context = { playerLocation: this.playerLocation, now: this._filterAndScoreTime };
     return this.sortMembers(
       this._membersOfVisibleFactions.filter((member) =>
         passesAllFilters(member, this, this.effectiveSettings, context),
@@ -157,7 +160,7 @@ export class WarController {
     const sort = (group: readonly MemberData[]) =>
       sortMembers(group, this.currentSort, this.warSettings, {
         score: (member) => this.getSmartScore(member).total,
-        now: this._currentTime,
+        now: this._filterAndScoreTime,
       });
     return [
       ...sort(members.filter(({ member }) => member.pinned)),
@@ -357,10 +360,11 @@ export class WarController {
 
   private _updateCurrentTime() {
     const now = clock.epochSeconds();
-    const isNewlyReleased = (member: Member) => isReleased(member, now) && !isReleased(member, this._currentTime);
+    const isNewlyReleased = (member: Member) =>
+      isReleased(member, now) && !isReleased(member, this._filterAndScoreTime);
     // Also updates the time if the clock was set back, as when the app learns the game's time after its start.
-    if (now < this._currentTime || now - this._currentTime >= 60 || this.members.some(isNewlyReleased))
-      this._currentTime = now;
+    if (now < this._filterAndScoreTime || now - this._filterAndScoreTime >= 60 || this.members.some(isNewlyReleased))
+      this._filterAndScoreTime = now;
   }
 
   private _setFactions(factions: readonly FactionModel[]) {

@@ -68,7 +68,7 @@ function connectToPlatform() {
 }
 
 /** Calls that load another web page in a view. */
-const navigationFunctionNames: readonly (keyof WebViews)[] = ["loadUrl", "loadHtml", "goBack", "goForward"];
+const pageChangeFunctionNames: readonly (keyof WebViews)[] = ["loadUrl", "loadHtml", "goBack", "goForward"];
 /** Navigation calls that the engine hasn't confirmed yet, by view id: their number, and the URL of the last one. */
 const pendingNavigations = observable.map<string, { count: number; url: string | null }>();
 /** Returns whether a view is about to load another web page. Until then, user input would still reach the old one. */
@@ -122,7 +122,7 @@ export class WebViewController {
       (_, name: keyof WebViews) =>
       (...rest: unknown[]) => {
         const response = (platform().webViews[name] as (...args: unknown[]) => Promise<unknown>)(this.id, ...rest);
-        if (navigationFunctionNames.includes(name))
+        if (pageChangeFunctionNames.includes(name))
           trackNavigation(this.id, response, name === "loadUrl" ? rest[0] : null);
         return response;
       },

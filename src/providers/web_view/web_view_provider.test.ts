@@ -677,7 +677,7 @@ test("deletes the saved login after four refusals in a row, but not after connec
   const eraseUserPreferences = vi.fn(async () => {});
   const requestInitData = vi.fn(async (): Promise<(typeof responses)[keyof typeof responses]> => responses.yes);
   const auth = { lastAuthRedirect: startTime, authErrorCount: 0, requestZendraRecurrentInitData: requestInitData };
-  standIn("NativeUserProvider", { isLoggedIn: true, eraseUserPreferences });
+  standIn("NativeUserProvider", { hasStoredLogin: true, eraseUserPreferences });
   standIn("NativeAuthProvider", auth);
   const openBrowserWithResponses = async (...outcomes: (keyof typeof responses)[]) => {
     for (const outcome of outcomes) {

@@ -52,7 +52,7 @@ export const PrefsBackupService = {
       const backupKey = await keyValue.get("kuvo_pendingBackupKey");
       if (typeof backupText !== "string" || typeof backupKey !== "string") throw new Error("The file is gone");
       const backupContent = readBackup(backupText, backupKey);
-      await restoreSettings(backupContent, host);
+      await signOutOtherPlayerAndRestoreSettings(backupContent, host);
       outcome = hasScriptsOfOthers(backupContent) ? "restored with others' scripts" : "restored";
     } catch (error) {
       logBackup(`ERROR: Failed to restore backup: ${errorText(error)}`);
@@ -101,7 +101,7 @@ async function signOutPreviousPlayer(newPlayerId: number, host: HostServices) {
   await logFailure(withTimeout(all, maxSignOutMs, new Error("It takes too long")), "things");
 }
 
-async function restoreSettings({ settings: restoredSettings }: BackupContent, host: HostServices) {
+async function signOutOtherPlayerAndRestoreSettings({ settings: restoredSettings }: BackupContent, host: HostServices) {
   const { settings: database, keyValue } = host;
   const previousPlayerId = await database.get(playerIdSettingKey);
   const newPlayerId = restoredSettings.get(playerIdSettingKey);

@@ -11,16 +11,16 @@ export interface Flight {
   destination: string | null;
   /** Time of landing, in epoch seconds. */
   timestamp: number | null;
-  /** Time of departure, in epoch seconds. */
+  /** Time of the last departure, in epoch seconds. Stays after the landing; null if the game sent none. */
   departed: number | null;
 }
 
 /** Returns the time of landing in epoch milliseconds. */
-export const getLandingTime = ({ timestamp }: Pick<Flight, "timestamp">): number => (timestamp ?? 0) * 1000;
+export const getLandingMs = ({ timestamp }: Pick<Flight, "timestamp">): number => (timestamp ?? 0) * 1000;
 
 /** Returns how much of the flight is over, from 0 to 1. */
 export function getFlightProgress(flight: Flight, now: number): number {
-  const landingMs = getLandingTime(flight);
+  const landingMs = getLandingMs(flight);
   const durationMs = landingMs - (flight.departed ?? 0) * 1000;
   return durationMs > 0 ? Math.min(1, Math.max(0, 1 - (landingMs - now) / durationMs)) : 0;
 }
@@ -50,7 +50,7 @@ export interface Trip {
 export function findEarliestTrip(to: CountryName, flight: Flight, ticket: TravelTicket, now: number): Trip {
   const minutesFromHome = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay(ticket, { countryCode });
   const currentCountry = CountryHelper.fromName(flight.destination);
-  const landingMs = getLandingTime(flight);
+  const landingMs = getLandingMs(flight);
   const earliestDeparture = Math.max(now, landingMs);
   const isCurrentDestination = currentCountry === to;
   const arrivalTime = isCurrentDestination
@@ -70,7 +70,7 @@ const maxEarlyExitMs = 15_000;
 
 /** Returns the stage of the user's travel. */
 export function getTravelStage(flight: Flight, now: number): "home" | "flying" | "approaching" | "arrived" {
-  const remainingMs = getLandingTime(flight) - now;
+  const remainingMs = getLandingMs(flight) - now;
   const isFlyingHome = (flight.destination ?? homeCity) === homeCity;
   if (isFlyingHome && remainingMs <= 0) return "home";
   if (!isFlyingHome && remainingMs < maxEarlyExitMs) return "arrived";

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import type { ComponentProps, CSSProperties } from "react";
 import { homeCity } from "../../services/player_location.ts";
 import { isChristmasPeriod } from "../../services/travel/christmas.ts";
-import { type Flight, formatTimeLeft, getFlightProgress, getLandingTime } from "../../services/travel/flights.ts";
+import { type Flight, formatTimeLeft, getFlightProgress, getLandingMs } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
@@ -16,7 +16,7 @@ interface Props extends Pick<ComponentProps<typeof LinkButton>, "openLink"> {
 }
 
 const FlightProgress = observer(({ flight }: Pick<Props, "flight">) => {
-  const timeLeftText = useClockValue((now) => formatTimeLeft(getLandingTime(flight) - now));
+  const timeLeftText = useClockValue((now) => formatTimeLeft(getLandingMs(flight) - now));
   const progress = useClockValue((now) => Math.round(getFlightProgress(flight, now) * 1000) / 1000);
   return (
     <>
@@ -41,7 +41,7 @@ const getClassName = ({ destination }: Flight) => `fl-bar ${destination === home
 
 /** Shows the progress of a flight and the time left. The home city is at the left end. A tap opens the game. */
 export const FlightBar = observer(({ flight, openLink }: Props) => {
-  const timeLeftText = useClockValue((now) => formatTimeLeft(getLandingTime(flight) - now));
+  const timeLeftText = useClockValue((now) => formatTimeLeft(getLandingMs(flight) - now));
   return (
     <LinkButton
       openLink={openLink}

@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { homeCity } from "../../services/player_location.ts";
-import { type Flight, findEarliestTrip, getLandingTime } from "../../services/travel/flights.ts";
+import { type Flight, findEarliestTrip, getLandingMs } from "../../services/travel/flights.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
 
 interface Props {
@@ -26,7 +26,7 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
  * this flight, whatever ticket is set in the settings.
  */
 export const EarliestReturnAfterFlight = observer(({ flight }: Props) => {
-  const landingAt = getLandingTime(flight);
+  const landingAt = getLandingMs(flight);
   const flightDurationMs = landingAt - (flight.departed ?? 0) * 1000;
   return <EarliestReturnTime flight={flight} text={createTimeFormatter(landingAt + flightDurationMs).formatHour} />;
 });

@@ -12,7 +12,7 @@ import { getWarPhase, RankedWarMini } from "./ranked_war_mini.tsx";
 import { extraHospitalViews, extraStatusLines } from "./status_parts.ts";
 import { TravelWidget } from "./travel_widget.tsx";
 
-const statusColors: Record<string, string> = {
+const cssColorsByGameColor: Record<string, string> = {
   green: "var(--mui-fill-okay)",
   red: "var(--mui-fill-hospital)",
   blue: "var(--mui-fill-travelling)",
@@ -30,7 +30,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
   return (
     <Card
       title="Status"
-      stateColor={colorCodedStatusCard ? (statusColors[color ?? ""] ?? statusColors.blue) : undefined}
+      stateColor={colorCodedStatusCard ? (cssColorsByGameColor[color ?? ""] ?? cssColorsByGameColor.blue) : undefined}
       hasCountdown={isInHospitalOrJail || (state === "Traveling" && !dedicatedTravelCard)}
       actions={<RankedWarLink page={page} />}
     >
@@ -72,7 +72,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
 
 const StatusDot = observer(({ color }: { color: string | null }) => {
   const hasNeutralColor = color === "red" && the("ThemeProvider").accesibilityNoTextColors;
-  const dotColor = hasNeutralColor ? "var(--text)" : (statusColors[color ?? ""] ?? "transparent");
+  const dotColor = hasNeutralColor ? "var(--text)" : (cssColorsByGameColor[color ?? ""] ?? "transparent");
   return <i className="k-dot" style={{ "--state": dotColor } as CSSProperties} />;
 });
 

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { homeCity } from "../../../services/player_location.ts";
-import { getDepartureCountry, getLandingTime } from "../../../services/travel/flights.ts";
+import { getDepartureCountry, getLandingMs } from "../../../services/travel/flights.ts";
 import { toDate } from "../../../utils/days.ts";
 import { Flag } from "../../../widgets/travel/flag.tsx";
 import { FlightBar } from "../../../widgets/travel/flight_bar.tsx";
@@ -31,7 +31,7 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
         )}
       </div>
       <p className="p-arriving">
-        Arriving in {destination} at {page.formatTime(toDate(getLandingTime(travel)))}
+        Arriving in {destination} at {page.formatTime(toDate(getLandingMs(travel)))}
       </p>
       <TravelReturnWidget flight={travel} />
     </div>

@@ -17,14 +17,14 @@ import { setTabContext } from "../page_scripts/tab_context.ts";
 
 const maxViewCreationMs = 2500;
 /** How often a tab automatically gets a new page after the engine has failed to create its view. */
-const maxViewRebuilds = 2;
+const maxViewCreationRetries = 2;
 const [recoveryToastColor, recoveryToastBorderColor] = [0xff388e3c, 0xff1b5e20];
 
 /** The parts of a tab's page state that its `EngineView` uses. */
 interface EngineViewOwner {
   readonly properties: WebViewFull;
   /** False once the tab has been removed, put to sleep or got a new page. */
-  readonly isInUse: boolean;
+  readonly isAlive: boolean;
   readonly attackNavigator: AttackNavigator;
   /** Connects the event and request handlers, before the engine has created the view. */
   connectHandlers(controller: WebViewController): void;
@@ -103,12 +103,12 @@ export class EngineView {
     } catch (error) {
       this._setUnavailableReason(errorText(error));
     }
-    if (this.unavailableReason !== null || !page.isInUse) return;
+    if (this.unavailableReason !== null || !page.isAlive) return;
     this._creationTimer = setTimeout(this._onCreationFailed, maxViewCreationMs);
 
     const existingId = await existingViewId;
     // Checks whether the first target can be attacked, unless a view from before the reload has already done so.
-    if (existingId === undefined && page.isInUse) page.attackNavigator.skipFirstTargetIfUnavailable();
+    if (existingId === undefined && page.isAlive) page.attackNavigator.skipFirstTargetIfUnavailable();
     const controller = new WebViewController(existingId ?? `${page.properties.tabUid}.${page.properties.key}`);
     page.connectHandlers(controller);
     // Resumes the view, which may have been paused while the app was reloading. A paused view sends no pictures.
@@ -128,11 +128,11 @@ export class EngineView {
       else {
         this._onCreationFailed();
         // Marks the page as failed unless the tab has got a new page, which then makes the next attempt.
-        if (page.isInUse) this._markAsFailed();
+        if (page.isAlive) this._markAsFailed();
       }
       return;
     }
-    if (!page.isInUse) {
+    if (!page.isAlive) {
       controller.dispose();
       return;
     }
@@ -182,7 +182,7 @@ export class EngineView {
    */
   private _onCreationFailed() {
     clearTimeout(this._creationTimer);
-    if (!this._page.isInUse || this.controller) return;
+    if (!this._page.isAlive || this.controller) return;
     const browser = the("WebViewProvider");
     const tab = this._tab;
     const rebuildCount = tab?.recoveryRebuilds ?? 0;
@@ -194,9 +194,9 @@ export class EngineView {
       the("SettingsProvider").browserWebViewRecoveryRemoteConfigAllowed &&
       tab !== undefined &&
       browser.isTabUidActive(tab.tabUid) &&
-      rebuildCount < maxViewRebuilds;
+      rebuildCount < maxViewCreationRetries;
     const actionText = shouldRebuild
-      ? `rebuilding (try ${rebuildCount + 1}/${maxViewRebuilds})`
+      ? `rebuilding (try ${rebuildCount + 1}/${maxViewCreationRetries})`
       : `NOT rebuilding (retries=${rebuildCount})`;
     logToUser(`⚠️ Webview not created in 2.5s — ${actionText}`, undefined, undefined, 6);
     if (!shouldRebuild) return;

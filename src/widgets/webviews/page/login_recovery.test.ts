@@ -30,7 +30,7 @@ beforeEach(async () => {
   requestLogin.mockReset().mockResolvedValue(grantedReply);
   shownToasts = recordToasts((toast) => toast);
   page = { isOnGame: true, currentUrl: "https://game.test/gym.php?a=1&b=2", loginState: loginFormState, loadCalls: [] };
-  standIn("NativeUserProvider", { isLoggedIn: true });
+  standIn("NativeUserProvider", { hasStoredLogin: true });
   nativeAuthProvider = standIn("NativeAuthProvider", {
     tryAutomaticLogins: true,
     lastAuthRedirect: 1,
@@ -88,7 +88,7 @@ test("logs in on the next page when the user asks for it, but not during an atta
 test.each([
   ["a form on another site", () => Object.assign(page, { isOnGame: false }), []],
   ["automatic logins switched off", () => Object.assign(nativeAuthProvider, { tryAutomaticLogins: false }), []],
-  ["no stored login", () => standIn("NativeUserProvider", { isLoggedIn: false }), []],
+  ["no stored login", () => standIn("NativeUserProvider", { hasStoredLogin: false }), []],
   [
     "a wrong password",
     () => Object.assign(page.loginState, { isLoginRefused: true }),

@@ -19,7 +19,7 @@ test.each([
     document.body.innerHTML = "";
     await app.end();
   });
-  standIn("NativeUserProvider", { isLoggedIn: true });
+  standIn("NativeUserProvider", { hasStoredLogin: true });
   standIn("NativeAuthProvider", { tryAutomaticLogins: false, lastAuthRedirect: 1 });
   const page: Partial<TabPage> = {
     isOnGame: true,

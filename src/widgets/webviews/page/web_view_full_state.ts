@@ -176,7 +176,7 @@ export class WebViewFullState implements TabPage {
     return this.engineView.controller;
   }
   /** False once the tab has been removed, put to sleep or got a new page. */
-  get isInUse() {
+  get isAlive() {
     return !this._isDisposed;
   }
   get isVisible() {

@@ -18,7 +18,7 @@ declare module "../../../config/pages.ts" {
   }
 }
 
-/** Registers the trade calculator and the shared vault. */
+/** Registers the options pages and dialogs of the trade calculator and the shared vault. */
 export const tradeAndVaultFeature: Feature = {
   pages: {
     TradesOptions: () => import("./trades/trades_options.tsx"),

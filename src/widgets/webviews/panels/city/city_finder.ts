@@ -7,7 +7,7 @@ import { createPageScript } from "../../../../utils/page_script.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { TabPage } from "../../page/page_module.ts";
 import type { WatchedPageValue } from "../../page/page_value.ts";
-import { markCityItems, setCityItemsHidden } from "./mark_items.ts";
+import { markCityItems, setItemMarkersHidden } from "./mark_items.ts";
 
 const highlightSnippetId = "city_items_highlight";
 RemoteSnippets.register(highlightSnippetId, { version: "1.0.0", getSource: () => createPageScript(markCityItems) });
@@ -65,7 +65,7 @@ export class CityItemFinder {
       reaction(
         () => (this._foundItemIds.value ? this.areItemMarkersHidden || !this.isEnabled : null),
         (hidden) => {
-          if (hidden !== null) unawaited(page.runScript(createPageScript(setCityItemsHidden, hidden)), "city finder");
+          if (hidden !== null) unawaited(page.runScript(createPageScript(setItemMarkersHidden, hidden)), "city finder");
         },
       ),
     ];

@@ -1,9 +1,9 @@
-interface Marker {
+interface MapMarker {
   options?: { icon?: { options?: { iconUrl?: unknown } } };
   getLatLng?(): unknown;
-  on(event: "click", act: () => void): Marker;
+  on(event: "click", act: () => void): MapMarker;
   fire(event: "click"): void;
-  addTo(owner: unknown): Marker;
+  addTo(owner: unknown): MapMarker;
 }
 interface LayerGroup {
   addTo(owner: unknown): LayerGroup;
@@ -11,10 +11,10 @@ interface LayerGroup {
 }
 interface CityWindow {
   /** The game's map and the map library, as properties of `window`. */
-  zendra?: { map?: { lmap?: { eachLayer(visit: (layer: Marker) => void): void } } };
+  zendra?: { map?: { lmap?: { eachLayer(visit: (layer: MapMarker) => void): void } } };
   L?: {
     icon(options: object): unknown;
-    marker(place: unknown, options: object): Marker;
+    marker(place: unknown, options: object): MapMarker;
     layerGroup(): LayerGroup;
   };
   _kuvoCityItemIds?: string[];
@@ -37,7 +37,7 @@ export function markCityItems(): string {
   const map = zendra?.map?.lmap;
   if (!L || !map) return "NOT_READY";
   const drawItems = () => {
-    const foundItems: { id: string; marker: Marker }[] = [];
+    const foundItems: { id: string; marker: MapMarker }[] = [];
     map.eachLayer((marker) => {
       const id = /city_items\/(\d+)/.exec(String(marker.options?.icon?.options?.iconUrl))?.[1];
       if (id && marker.getLatLng) foundItems.push({ id, marker });
@@ -73,4 +73,4 @@ export function markCityItems(): string {
   return JSON.stringify(cityWindow._kuvoCityItemIds);
 }
 
-export const setCityItemsHidden = (hidden: boolean) => (window as CityWindow)._kuvoSetCityHighlightHidden?.(hidden);
+export const setItemMarkersHidden = (hidden: boolean) => (window as CityWindow)._kuvoSetCityHighlightHidden?.(hidden);
