@@ -1,5 +1,5 @@
-// Loaded into a host that is being measured. On the signal SIGUSR2, stores how much memory is in use and how many bytes
-// the host has written.
+// Loaded into a host that is being measured. On the signal SIGUSR2, writes to the file in KUVO_PROBE how much memory is
+// in use and how many bytes the host has written since its start.
 import fs, { writeFileSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { setFlagsFromString } from "node:v8";
@@ -7,8 +7,11 @@ import { runInNewContext } from "node:vm";
 
 let writtenBytes = 0;
 
-/** Counts the bytes that are passed to this function as content. `contentIndex` is the index of that argument. */
-function countWrittenBytes(functionOwner: object, functionName: string, contentIndex: number) {
+/**
+ * Replaces a function that writes files by one that also counts the bytes. `contentIndex`: index of the argument that
+ * holds the bytes.
+ */
+function wrapWriteFunction(functionOwner: object, functionName: string, contentIndex: number) {
   const methods = functionOwner as Record<string, (...args: unknown[]) => unknown>;
   const originalFunction = methods[functionName]!;
   methods[functionName] = function (this: unknown, ...args) {
@@ -19,11 +22,11 @@ function countWrittenBytes(functionOwner: object, functionName: string, contentI
 
 /** Any file handle, to reach the `writeFile` method that all handles share. */
 const anyFileHandle = await fs.promises.open(import.meta.filename);
-countWrittenBytes(Object.getPrototypeOf(anyFileHandle), "writeFile", 0);
+wrapWriteFunction(Object.getPrototypeOf(anyFileHandle), "writeFile", 0);
 await anyFileHandle.close();
-// The local game runs in the same process. The function with which it writes files isn't counted.
-countWrittenBytes(fs, "appendFileSync", 1);
-countWrittenBytes(fs.promises, "appendFile", 1);
+// Doesn't count `writeFileSync`, with which the local game in the same process writes its files.
+wrapWriteFunction(fs, "appendFileSync", 1);
+wrapWriteFunction(fs.promises, "appendFile", 1);
 syncBuiltinESMExports();
 
 setFlagsFromString("--expose-gc");

@@ -1,28 +1,31 @@
 import type { Page } from "playwright-core";
 
 interface PageTimings {
-  /** When the response arrived. */
-  respondedAt: number;
-  /** When the first cards were drawn. */
+  /** When the measured response arrived, in ms since the page began to load. */
+  responseArrivedAt: number;
+  /** When the first cards were drawn, in ms since the page began to load. 0: not yet. */
   cardsShownAt: number;
-  /** Delays in ms from each event to the frame that shows its effect. */
-  delaysMs: number[];
+  /** Delay in ms from each user input to the frame that shows its effect. */
+  inputDelaysMs: number[];
 }
 declare const recordedTimings: PageTimings;
 
 interface TimingOptions {
-  /** CSS selector of a card. */
+  /** CSS selector of the cards whose first appearance is measured. */
   cardSelector: string;
-  /** Minimum size of the measured response. All other responses are smaller. */
+  /** Smaller responses than this aren't the measured one. */
   minResponseBytes: number;
   /** The user input to measure. */
   eventType: "input" | "click";
 }
 
-/** Records times inside the web page, as reporting each event to this process would add a delay. */
-export const recordTimings = (page: Page, options: TimingOptions) =>
+/**
+ * Makes the page record its timings, from its next load on. The page keeps them itself, as reporting each event to this
+ * process would add a delay.
+ */
+export const installTimingRecorder = (page: Page, options: TimingOptions) =>
   page.addInitScript(({ cardSelector, minResponseBytes, eventType }: TimingOptions) => {
-    const recordedTimings: PageTimings = { respondedAt: 0, cardsShownAt: 0, delaysMs: [] };
+    const recordedTimings: PageTimings = { responseArrivedAt: 0, cardsShownAt: 0, inputDelaysMs: [] };
     Object.assign(window, { recordedTimings });
     const afterNextFrame = (onFrame: () => void) =>
       requestAnimationFrame(() => {
@@ -35,7 +38,7 @@ export const recordTimings = (page: Page, options: TimingOptions) =>
         super(...args);
         this.addEventListener("message", ({ data }) => {
           if (data.byteLength > minResponseBytes && recordedTimings.cardsShownAt === 0)
-            recordedTimings.respondedAt = performance.now();
+            recordedTimings.responseArrivedAt = performance.now();
         });
       }
     };
@@ -47,15 +50,16 @@ export const recordTimings = (page: Page, options: TimingOptions) =>
     };
     requestAnimationFrame(waitForCard);
     document.addEventListener(eventType, ({ timeStamp }) => {
-      afterNextFrame(() => recordedTimings.delaysMs.push(performance.now() - timeStamp));
+      afterNextFrame(() => recordedTimings.inputDelaysMs.push(performance.now() - timeStamp));
     });
   }, options);
 
-/** Returns the ms from the response to the first cards. */
-export async function getFirstCardsDelayMs(page: Page): Promise<number> {
+/** Waits until the first cards are drawn. Returns the ms since the measured response. */
+export async function measureFirstCardsDelayMs(page: Page): Promise<number> {
   await page.waitForFunction(() => recordedTimings.cardsShownAt > 0);
-  return page.evaluate(() => recordedTimings.cardsShownAt - recordedTimings.respondedAt);
+  return page.evaluate(() => recordedTimings.cardsShownAt - recordedTimings.responseArrivedAt);
 }
 
-/** Returns the delays since the last call. */
-export const takeDelays = (page: Page): Promise<number[]> => page.evaluate(() => recordedTimings.delaysMs.splice(0));
+/** Returns the delays of all user inputs since the last call. */
+export const takeInputDelays = (page: Page): Promise<number[]> =>
+  page.evaluate(() => recordedTimings.inputDelaysMs.splice(0));

@@ -10,15 +10,18 @@ export const benchmarkTitle = "Playing in the browser";
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
-/** Returns a list of the times at which the client has drawn a new picture of a web view. The list keeps growing. */
-function recordPictureTimes(page: Page): number[] {
-  const drawnAt: number[] = [];
+/**
+ * Returns a list of the times at which the client draws a picture of a web page. The list keeps growing. Connections
+ * that are already open don't count, so reload the page afterwards.
+ */
+function trackPictureDrawTimes(page: Page): number[] {
+  const drawTimes: number[] = [];
   page.on("websocket", (webSocket) => {
     webSocket.on("framesent", ({ payload }) => {
-      if (String(payload).startsWith('{"is":"drawn"')) drawnAt.push(performance.now());
+      if (String(payload).startsWith('{"is":"drawn"')) drawTimes.push(performance.now());
     });
   });
-  return drawnAt;
+  return drawTimes;
 }
 
 /**
@@ -27,34 +30,38 @@ function recordPictureTimes(page: Page): number[] {
 async function scrollByTouch(fingers: Fingers, from: Point, to: Point) {
   const steps = 30;
   const start = performance.now();
-  const sentTouches = [fingers.touch("touchStart", from)];
+  const sentTouches = [fingers.sendTouchEvent("touchStart", from)];
   for (let step = 1; step <= steps; step++) {
     await wait(Math.max(start + (step * 1000) / 60 - performance.now(), 0));
     const fraction = step / steps;
     sentTouches.push(
-      fingers.touch("touchMove", { x: from.x + (to.x - from.x) * fraction, y: from.y + (to.y - from.y) * fraction }),
+      fingers.sendTouchEvent("touchMove", {
+        x: from.x + (to.x - from.x) * fraction,
+        y: from.y + (to.y - from.y) * fraction,
+      }),
     );
   }
-  await Promise.all([...sentTouches, fingers.touch("touchEnd")]);
+  await Promise.all([...sentTouches, fingers.sendTouchEvent("touchEnd")]);
 }
 
-/** Returns the ms from an action to the next picture. Waits beforehand until the web page is at rest. */
-async function measureNextPicture(drawnAt: number[], runAction: () => Promise<unknown>): Promise<number> {
+/** Waits until the web page is at rest, runs an action, and returns the ms until the client draws the next picture. */
+async function measureMsToNextPicture(drawTimes: number[], runAction: () => Promise<unknown>): Promise<number> {
   await wait(700);
-  drawnAt.length = 0;
+  drawTimes.length = 0;
   const start = performance.now();
   await runAction();
-  while (drawnAt.length === 0 && performance.now() - start < 5000) await wait(1);
-  return (drawnAt[0] ?? Number.POSITIVE_INFINITY) - start;
+  while (drawTimes.length === 0 && performance.now() - start < 5000) await wait(1);
+  return (drawTimes[0] ?? Number.POSITIVE_INFINITY) - start;
 }
 
-/** Opens and closes a message on the game's web page. Returns the median delay until the next picture. */
-async function measureTapDelay(player: Player, fingers: Fingers, drawnAt: number[]) {
-  const messagePoint = await player.referenceBrowser.locateElement("summary", "messages.php");
+/** Opens and closes a message on the game's web page by taps. Returns the median delay until the next picture. */
+async function measureTapDelay(player: Player, fingers: Fingers, drawTimes: number[]) {
+  const messagePoint = await player.referenceBrowser.locateOnAppScreen("summary", "messages.php");
   const times: number[] = [];
   // Releases the finger without waiting for a response.
-  const tapMessage = () => Promise.all([fingers.touch("touchStart", messagePoint), fingers.touch("touchEnd")]);
-  for (let n = 0; n < 15; n++) times.push(await measureNextPicture(drawnAt, tapMessage));
+  const tapMessage = () =>
+    Promise.all([fingers.sendTouchEvent("touchStart", messagePoint), fingers.sendTouchEvent("touchEnd")]);
+  for (let n = 0; n < 15; n++) times.push(await measureMsToNextPicture(drawTimes, tapMessage));
   return `${getMedian(times).toFixed(0)} ms`;
 }
 
@@ -67,12 +74,12 @@ async function measureTapDelayOnSlowConnection(player: Player) {
   });
   try {
     const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true, deviceScaleFactor: 2 });
-    const drawnAt = recordPictureTimes(page);
+    const drawTimes = trackPictureDrawTimes(page);
     await player.page.close();
     await page.goto(await player.app.createSignInUrl());
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     await page.locator(".k-title").getByText("Messages").waitFor();
-    return await measureTapDelay(player, await Fingers.create(page), drawnAt);
+    return await measureTapDelay(player, await Fingers.create(page), drawTimes);
   } finally {
     await browser.close();
     slowConnection.close();
@@ -84,7 +91,7 @@ export async function runBenchmark() {
   const player = await Player.start({ browser, settings: { kuvo_excessTabsAlerted: true } });
   try {
     const { page, fingers } = player;
-    const drawnAt = recordPictureTimes(page);
+    const drawTimes = trackPictureDrawTimes(page);
     await page.reload();
     await player.getButton("Browser").click();
     await player.waitForTitle("Home");
@@ -93,23 +100,23 @@ export async function runBenchmark() {
     await player.tapElement('main a:text-is("Newspaper")', "city.php");
     await player.waitForTitle("Newspaper");
     await wait(700);
-    drawnAt.length = 0;
+    drawTimes.length = 0;
     const start = performance.now();
     for (let n = 0; n < 4; n++) {
       await scrollByTouch(fingers, { x: 206, y: 700 }, { x: 206, y: 200 });
       await scrollByTouch(fingers, { x: 206, y: 200 }, { x: 206, y: 700 });
     }
-    const picturesPerSecond = (drawnAt.length * 1000) / (performance.now() - start);
+    const picturesPerSecond = (drawTimes.length * 1000) / (performance.now() - start);
 
     const newTabTimes: number[] = [];
     for (let n = 0; n < 7; n++)
-      newTabTimes.push(await measureNextPicture(drawnAt, () => player.getButton("New tab").click()));
+      newTabTimes.push(await measureMsToNextPicture(drawTimes, () => player.getButton("New tab").click()));
 
     await page.getByRole("button", { name: /Main tab/ }).click();
     await player.waitForTitle("Newspaper");
     await player.referenceBrowser.page.goto(`${player.referenceBrowser.siteUrl}/newspaper.php`);
     await player.followMenuLink("Messages");
-    const tapDelay = await measureTapDelay(player, fingers, drawnAt);
+    const tapDelay = await measureTapDelay(player, fingers, drawTimes);
     const slowTapDelay = await measureTapDelayOnSlowConnection(player);
 
     return [

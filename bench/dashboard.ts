@@ -18,19 +18,19 @@ const measurementCount = 31;
 const ticksPerMeasurement = 15;
 const redrawWaitMs = 400;
 const refreshIntervalSeconds = 20;
-/** Time before the first measurement. In the first minutes, memory grows as caches fill and code is compiled. */
+/** Simulated time before the first measurement. At first, memory grows as caches fill and code is compiled. */
 const warmUpSeconds = 1800;
 const longDaySeconds = 8 * 3600;
 
 const launchChromium = (args: string[] = []) => chromium.launch({ executablePath: findChromium(), args });
 
-async function enterApiKey(page: Page) {
+async function enterLocalGameKey(page: Page) {
   await page.getByRole("button", { name: "Use the local game's key" }).click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
 }
 
 /** Returns the median ms from a reload to the first frame with the player's bars. */
-async function measureReload(page: Page): Promise<string> {
+async function measureReloadToBars(page: Page): Promise<string> {
   await page.addInitScript(() => {
     const waitForBars = () => {
       if (document.querySelector(".p-slot:not([hidden]) .p-bar [role=meter]"))
@@ -39,7 +39,7 @@ async function measureReload(page: Page): Promise<string> {
     };
     requestAnimationFrame(waitForBars);
   });
-  // Waits until the first start has stored its data, which later starts find.
+  // Waits until the first start has stored its data, which later starts read.
   await page.waitForTimeout(settleMs);
   const times: number[] = [];
   for (let i = 0; i < reloadCount; i++) {
@@ -51,11 +51,11 @@ async function measureReload(page: Page): Promise<string> {
   return `${getMedian(times).toFixed(0)} ms`;
 }
 
-async function measureOnPhone(): Promise<string> {
-  // Starts the host from another browser, because the port must be known before the measured browser starts.
+async function measureReloadOnPhone(): Promise<string> {
+  // Starts the app in another browser first, because the measured browser needs the host's port as an argument.
   const hostBrowser = await launchChromium();
   const app = await startApp({ browser: hostBrowser, size: phoneSize });
-  await enterApiKey(app.page);
+  await enterLocalGameKey(app.page);
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
   const browser = await launchChromium([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
@@ -65,7 +65,7 @@ async function measureOnPhone(): Promise<string> {
   await page.locator(".p-bar").first().waitFor();
   const session = await page.context().newCDPSession(page);
   await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  const time = await measureReload(page);
+  const time = await measureReloadToBars(page);
   await browser.close();
   slowConnection.close();
   await app.end();
@@ -74,10 +74,10 @@ async function measureOnPhone(): Promise<string> {
 }
 
 /**
- * Replaces the client's heartbeat, which comes from a worker. The measurement triggers each beat and can set the clock
- * forward.
+ * Replaces the worker that makes the client's ticker tick every second. The measurement triggers each tick and can set
+ * the page's clock forward.
  */
-async function replaceHeartbeat(page: Page) {
+async function replaceTickerWorker(page: Page) {
   await page.addInitScript(() => {
     const { now } = Date;
     let clockOffsetMs = 0;
@@ -85,29 +85,29 @@ async function replaceHeartbeat(page: Page) {
     window.Worker = class extends Worker {
       constructor(...args: ConstructorParameters<typeof Worker>) {
         super(...args);
-        const triggerHeartbeat = () => this.dispatchEvent(new MessageEvent("message"));
+        const triggerTick = () => this.dispatchEvent(new MessageEvent("message"));
         const simulateTicks = async (count: number) => {
           for (let i = 0; i < count; i++) {
             clockOffsetMs += 1000;
-            triggerHeartbeat();
+            triggerTick();
             await new Promise(requestAnimationFrame);
           }
           clockOffsetMs = 0;
         };
-        Object.assign(window, { triggerHeartbeat, simulateTicks });
+        Object.assign(window, { triggerTick, simulateTicks });
       }
     };
   });
 }
-declare const triggerHeartbeat: () => void;
+declare const triggerTick: () => void;
 declare const simulateTicks: (count: number) => Promise<void>;
 
-/** Opens the dashboard as for a user who has been there before. */
-async function openDashboard({ page }: App) {
-  await enterApiKey(page);
+/** Enters the API key, closes the dashboard's tour and opens the dashboard again with a ticker that we control. */
+async function setUpDashboard({ page }: App) {
+  await enterLocalGameKey(page);
   await page.getByRole("link", { name: "Profile" }).click();
   await page.getByRole("dialog", { name: "Did you know?" }).getByRole("button", { name: "Close" }).click();
-  await replaceHeartbeat(page);
+  await replaceTickerWorker(page);
   await page.reload();
   await page.locator(".p-bar").first().waitFor();
 }
@@ -117,7 +117,7 @@ const advanceToNextRefresh = ({ dataFolder }: App) =>
 
 async function refreshDashboard(app: App) {
   await advanceToNextRefresh(app);
-  await app.page.evaluate(() => triggerHeartbeat());
+  await app.page.evaluate(() => triggerTick());
 }
 
 /**
@@ -133,22 +133,22 @@ async function measureMainThread(app: App) {
     const sumMetrics = (...names: string[]) =>
       metrics.reduce((all, { name, value }) => all + (names.includes(name) ? value * 1000 : 0), 0);
     return {
-      all: sumMetrics("TaskDuration"),
-      own: sumMetrics("ScriptDuration", "LayoutDuration", "RecalcStyleDuration"),
+      total: sumMetrics("TaskDuration"),
+      app: sumMetrics("ScriptDuration", "LayoutDuration", "RecalcStyleDuration"),
     };
   };
   const measureCosts = async (count: number, runAction: () => Promise<unknown>, prepare?: () => Promise<unknown>) => {
-    const allTimes: number[] = [];
+    const totalTimes: number[] = [];
     const appTimes: number[] = [];
     for (let i = 0; i < measurementCount; i++) {
       await prepare?.();
       const before = await getBusyMs();
       await runAction();
       const after = await getBusyMs();
-      allTimes.push((after.all - before.all) / count);
-      appTimes.push((after.own - before.own) / count);
+      totalTimes.push((after.total - before.total) / count);
+      appTimes.push((after.app - before.app) / count);
     }
-    return { all: `${getMedian(allTimes).toFixed(1)} ms`, own: `${getMedian(appTimes).toFixed(1)} ms` };
+    return { total: `${getMedian(totalTimes).toFixed(1)} ms`, app: `${getMedian(appTimes).toFixed(1)} ms` };
   };
   await page.waitForTimeout(settleMs);
   const tickCosts = await measureCosts(ticksPerMeasurement, () =>
@@ -157,10 +157,10 @@ async function measureMainThread(app: App) {
   const refreshCosts = await measureCosts(
     1,
     async () => {
-      await page.evaluate(() => triggerHeartbeat());
+      await page.evaluate(() => triggerTick());
       await page.waitForTimeout(redrawWaitMs);
     },
-    // Sets the clock forward and waits until the client has drawn the change, which a real refresh doesn't include.
+    // Not measured: sets the clock forward and lets the client draw the new time, which a real refresh doesn't include.
     async () => {
       await advanceToNextRefresh(app);
       await page.waitForTimeout(redrawWaitMs);
@@ -168,10 +168,10 @@ async function measureMainThread(app: App) {
   );
   await session.detach();
   return [
-    { what: "Main thread: one tick", value: tickCosts.all, aim: "under 2 ms" },
-    { what: "of that the app's scripts and layout", value: tickCosts.own, aim: "" },
-    { what: "Main thread: a refresh", value: refreshCosts.all, aim: "under 16 ms" },
-    { what: "of that the app's scripts and layout", value: refreshCosts.own, aim: "" },
+    { what: "Main thread: one tick", value: tickCosts.total, aim: "under 2 ms" },
+    { what: "of that the app's scripts and layout", value: tickCosts.app, aim: "" },
+    { what: "Main thread: a refresh", value: refreshCosts.total, aim: "under 16 ms" },
+    { what: "of that the app's scripts and layout", value: refreshCosts.app, aim: "" },
   ];
 }
 
@@ -181,8 +181,8 @@ interface HostUsage {
 }
 
 /**
- * Measures how much the memory of client and host grows while the dashboard is open all day, and how much is written to
- * disk.
+ * Simulates eight hours with the dashboard open. Returns by how much the memory of client and host grew, and how much
+ * the host wrote to disk.
  */
 async function measureLongDay() {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-day-"));
@@ -193,7 +193,7 @@ async function measureLongDay() {
   const browser = await launchChromium();
   const app = await startApp({ browser, size: desktopSize });
   process.env.NODE_OPTIONS = NODE_OPTIONS ?? "";
-  await openDashboard(app);
+  await setUpDashboard(app);
   const session = await app.page.context().newCDPSession(app.page);
   await session.send("Performance.enable");
 
@@ -230,9 +230,9 @@ async function measureLongDay() {
 export async function runBenchmark() {
   const browser = await launchChromium();
   const app = await startApp({ browser, size: desktopSize });
-  await openDashboard(app);
+  await setUpDashboard(app);
   const mainThreadRows = await measureMainThread(app);
-  const time = await measureReload(app.page);
+  const time = await measureReloadToBars(app.page);
   await app.end();
   await browser.close();
   const growth = await measureLongDay();
@@ -240,7 +240,7 @@ export async function runBenchmark() {
     { what: "Reload to live bars, at the desk", value: time, aim: "under 1,000 ms" },
     {
       what: "the same with 40 ms round trip, 20 Mbit/s and a 4 times slower processor",
-      value: await measureOnPhone(),
+      value: await measureReloadOnPhone(),
       aim: "under 2,500 ms",
     },
     ...mainThreadRows,

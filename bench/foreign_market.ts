@@ -5,7 +5,7 @@ import { controlGame } from "../e2e/game_control.ts";
 import { finishedTourIds } from "../e2e/player.ts";
 import { readLocalGamePort } from "../host/local_game.ts";
 import { countries } from "../src/models/travel/country_name.ts";
-import { getFirstCardsDelayMs, recordTimings, takeDelays } from "./_timings.ts";
+import { installTimingRecorder, measureFirstCardsDelayMs, takeInputDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
 export const benchmarkTitle = "The foreign market: 200 stocks on a phone, its processor four times slower";
@@ -14,7 +14,7 @@ const visitCount = 7;
 const settleMs = 2000;
 const itemsPerCountry = 20;
 
-/** Reports ten countries with twenty items each, as players do. */
+/** Reports the stocks of ten countries, with 20 items each, to the market's service, as players do. */
 async function fillMarket(folder: string) {
   const importUrl = `http://127.0.0.1:${await readLocalGamePort(folder)}/services/ovik/api/v1/travel/import/`;
   const items = Array.from({ length: itemsPerCountry }, (_, n) => ({
@@ -27,18 +27,19 @@ async function fillMarket(folder: string) {
   }
 }
 
-async function measureDelays(page: Page, buttonNames: readonly string[], beforeTap = async () => {}) {
+/** Clicks each button. Returns the delays in ms until the list has changed. */
+async function measureClickDelays(page: Page, buttonNames: readonly string[], beforeTap = async () => {}) {
   const allDelays: number[] = [];
   for (const name of buttonNames) {
     await beforeTap();
     await page.waitForTimeout(500);
-    await takeDelays(page);
+    await takeInputDelays(page);
     await page
       .getByRole("menuitemradio", { name })
       .or(page.getByRole("button", { name, exact: true }))
       .click();
     await page.waitForTimeout(500);
-    allDelays.push(...(await takeDelays(page)));
+    allDelays.push(...(await takeInputDelays(page)));
   }
   return allDelays;
 }
@@ -69,7 +70,7 @@ export async function runBenchmark() {
     await page.getByRole("button", { name: "Use the local game's key" }).click();
     await page.getByRole("button", { name: "Profile", exact: true }).click();
     await fillMarket(app.dataFolder);
-    await recordTimings(page, { cardSelector: "article.fs-card", minResponseBytes: 5000, eventType: "click" });
+    await installTimingRecorder(page, { cardSelector: "article.fs-card", minResponseBytes: 5000, eventType: "click" });
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
     const firstCardTimes: number[] = [];
@@ -79,17 +80,24 @@ export async function runBenchmark() {
       await page.reload();
       await page.waitForTimeout(settleMs);
       await page.getByRole("button", { name: "Open Foreign Stocks page" }).click();
-      firstCardTimes.push(await getFirstCardsDelayMs(page));
+      firstCardTimes.push(await measureFirstCardsDelayMs(page));
     }
     await page.waitForTimeout(settleMs);
     const framesPerSecond = await measureScrollFrameRate(browser, page);
-    const sortDelays = await measureDelays(
+    const sortDelays = await measureClickDelays(
       page,
       ["Sort by name", "Sort by price", "Sort by country", "Sort by value"],
       () => page.getByRole("button", { name: "Sort stocks" }).click(),
     );
     await page.getByRole("button", { name: "Filter" }).click();
-    const filterDelays = await measureDelays(page, ["Flowers", "Drugs", "Others", "Drugs", "Mexico MEX", "Others"]);
+    const filterDelays = await measureClickDelays(page, [
+      "Flowers",
+      "Drugs",
+      "Others",
+      "Drugs",
+      "Mexico MEX",
+      "Others",
+    ]);
     const formatMedian = (values: number[]) => `${getMedian(values).toFixed(0)} ms`;
     return [
       { what: "From the last answer to the first cards", value: formatMedian(firstCardTimes), aim: "150 ms" },

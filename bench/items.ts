@@ -2,7 +2,7 @@ import { chromium, type Page } from "playwright-core";
 import { phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { controlGame } from "../e2e/game_control.ts";
-import { getFirstCardsDelayMs, recordTimings, takeDelays } from "./_timings.ts";
+import { installTimingRecorder, measureFirstCardsDelayMs, takeInputDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
 export const benchmarkTitle = "Items: 1,500 on a phone";
@@ -22,7 +22,7 @@ async function measureFirstCardsMedian(page: Page): Promise<string> {
     await page.waitForTimeout(settleMs);
     await page.getByRole("button", { name: "Menu", exact: true }).click();
     await page.getByRole("link", { name: "Items" }).click();
-    times.push(await getFirstCardsDelayMs(page));
+    times.push(await measureFirstCardsDelayMs(page));
   }
   return `${getMedian(times).toFixed(0)} ms`;
 }
@@ -36,7 +36,11 @@ export async function runBenchmark() {
     await page.getByText("ZENDRA API USER LOADED").waitFor();
     await controlGame(app.dataFolder, "player", { player: "MaraQuill", catalogue: 1500 });
     // Measures from the response with the catalogue, which is larger than all others.
-    await recordTimings(page, { cardSelector: "article.it-card", minResponseBytes: 200_000, eventType: "input" });
+    await installTimingRecorder(page, {
+      cardSelector: "article.it-card",
+      minResponseBytes: 200_000,
+      eventType: "input",
+    });
     const firstCardsMedian = await measureFirstCardsMedian(page);
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
@@ -48,7 +52,7 @@ export async function runBenchmark() {
       await searchField.fill("");
       await page.waitForTimeout(500);
     }
-    const keyDelays = await takeDelays(page);
+    const keyDelays = await takeInputDelays(page);
     return [
       { what: "From the game's answer to the first cards", value: firstCardsMedian, aim: "150 ms" },
       { what: "the same with a 4 times slower processor", value: slowFirstCardsMedian, aim: "" },

@@ -53,7 +53,8 @@ function getWebPageCpuMs(folder: string): number {
   return nanoseconds / 1e6;
 }
 
-async function startPlayer(settings: Record<string, boolean> = {}) {
+/** Starts the app with these settings. Returns a function that measures a page load, and one that ends the app. */
+async function createPageLoadMeter(settings: Record<string, boolean> = {}) {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const player = await Player.start({ browser, size: desktopSize, settings });
   const { page, app } = player;
@@ -68,34 +69,37 @@ async function startPlayer(settings: Record<string, boolean> = {}) {
     return metrics.find((one) => one.name === "TaskDuration")!.value * 1000;
   };
   /**
-   * Opens a web page and returns the ms of processor time until it is at rest, for the app itself and for the web page.
+   * Opens a web page. Returns the ms of processor time until it is at rest, for the app itself and for the web page.
    */
   const measureLoad = async (path: string, title: string) => {
     await player.openPath("index.php");
     await player.waitForTitle("Home");
     await page.waitForTimeout(settleMs);
-    const [appWorkBefore, pageWorkBefore] = [await getAppCpuMs(), getWebPageCpuMs(app.dataFolder)];
+    const [appMsBefore, webPageMsBefore] = [await getAppCpuMs(), getWebPageCpuMs(app.dataFolder)];
     await player.openPath(path);
     await player.waitForTitle(title);
     await page.waitForTimeout(settleMs);
-    return { own: (await getAppCpuMs()) - appWorkBefore, rest: getWebPageCpuMs(app.dataFolder) - pageWorkBefore };
+    return {
+      appMs: (await getAppCpuMs()) - appMsBefore,
+      webPageMs: getWebPageCpuMs(app.dataFolder) - webPageMsBefore,
+    };
   };
   const end = async () => {
     await player.end();
     await browser.close();
   };
-  return { load: measureLoad, end };
+  return { measureLoad, end };
 }
 
-/** Returns the mean processor time of a page load in ms. */
-async function measureMeanLoadMs(settings: Record<string, boolean>): Promise<number> {
-  const { load, end } = await startPlayer(settings);
+/** Returns the mean processor time in ms that loading one of the game's pages takes with these settings. */
+async function measureMeanLoadCpuMs(settings: Record<string, boolean>): Promise<number> {
+  const { measureLoad, end } = await createPageLoadMeter(settings);
   const medianTimes: number[] = [];
   for (const [path, title] of measuredGamePages) {
     const loadTimes: number[] = [];
     for (let n = 0; n < loadsPerPage; n++) {
-      const { own, rest } = await load(path, title);
-      loadTimes.push(own + rest);
+      const { appMs, webPageMs } = await measureLoad(path, title);
+      loadTimes.push(appMs + webPageMs);
     }
     medianTimes.push(getMedian(loadTimes));
   }
@@ -105,13 +109,14 @@ async function measureMeanLoadMs(settings: Record<string, boolean>): Promise<num
 
 export async function runBenchmark() {
   const [timeWithTools, timeWithoutTools] = [
-    await measureMeanLoadMs({}),
-    await measureMeanLoadMs(disabledToolSettings),
+    await measureMeanLoadCpuMs({}),
+    await measureMeanLoadCpuMs(disabledToolSettings),
   ];
-  const { load, end } = await startPlayer();
+  const { measureLoad, end } = await createPageLoadMeter();
   const measureArchive = async (cards: number) => {
     const loadTimes: number[] = [];
-    for (let n = 0; n < loadsPerPage; n++) loadTimes.push((await load(`archive.php?cards=${cards}`, "Archive")).own);
+    for (let n = 0; n < loadsPerPage; n++)
+      loadTimes.push((await measureLoad(`archive.php?cards=${cards}`, "Archive")).appMs);
     return getMedian(loadTimes);
   };
   const [workWithRequests, workWithoutRequests] = [await measureArchive(500), await measureArchive(0)];

@@ -1,5 +1,5 @@
 import { createTestPlatform } from "../host/testing.ts";
-import { register } from "../src/config/registry.ts";
+import { registerAndInit } from "../src/config/registry.ts";
 import { FFScouterCacheController } from "../src/providers/ffscouter/ffscouter_cache_controller.ts";
 import { PlayerNotesController } from "../src/providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../src/providers/settings_provider.ts";
@@ -35,18 +35,21 @@ export async function runBenchmark() {
     ["kuvo_ovikSpies", createIds(2_000).map((id) => JSON.stringify(createSpyReport(id)))],
     ["kuvo_playerNotes", JSON.stringify(notes)],
   ]);
-  register("SettingsProvider", new SettingsProvider()).preferFFScouterOverEstimated = true;
-  register("UserController", new UserController());
-  register("FFScouterCacheController", new FFScouterCacheController());
+  registerAndInit("SettingsProvider", new SettingsProvider()).preferFFScouterOverEstimated = true;
+  registerAndInit("UserController", new UserController());
+  registerAndInit("FFScouterCacheController", new FFScouterCacheController());
   const rows = [
     {
       what: "Spies read at the start",
-      value: await measureMedian(5, () => register("SpiesController", new SpiesController()).whenLoaded),
+      value: await measureMedian(5, () => registerAndInit("SpiesController", new SpiesController()).whenLoaded),
       aim: "",
     },
     {
       what: "Notes read at the start",
-      value: await measureMedian(5, () => register("PlayerNotesController", new PlayerNotesController()).whenLoaded),
+      value: await measureMedian(
+        5,
+        () => registerAndInit("PlayerNotesController", new PlayerNotesController()).whenLoaded,
+      ),
       aim: "",
     },
     {

@@ -47,7 +47,7 @@ export async function runBenchmark() {
       clientDevice: {} as ClientDevice,
     });
     connections.push(connection);
-    return connection.connect();
+    return connection.connectPlatform();
   };
 
   const readTime = await measureMedian(async () => (await openConnection()).settings.getAll());

@@ -11,14 +11,14 @@ export const benchmarkTitle = "Start";
 const distFolder = resolve(import.meta.dirname, "../dist");
 const reloadCount = 9;
 const idleMs = 10_000;
-/** Duration of the first run, which loads and stores more than later ones. */
-const firstRunMs = 6000;
+/** Time to wait before the measurement, until the first run has loaded and stored what later runs reuse. */
+const firstRunWaitMs = 6000;
 
 export const getMedian = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
 /** Returns the median ms from a reload to the first frame with the app's header. */
-async function measureReload(page: Page): Promise<string> {
-  await page.waitForTimeout(firstRunMs);
+async function measureReloadToHeader(page: Page): Promise<string> {
+  await page.waitForTimeout(firstRunWaitMs);
   await page.addInitScript(() => {
     const waitForHeader = () => {
       if (document.querySelector("header.k-bar")) Object.assign(window, { frameAt: performance.now() });
@@ -37,18 +37,18 @@ async function measureReload(page: Page): Promise<string> {
 const launchChromium = (args: string[] = []): Promise<Browser> =>
   chromium.launch({ executablePath: findChromium(), args });
 
-async function measureOnDesktop() {
+async function measureReloadAndIdleCost() {
   const browser = await launchChromium();
   const app = await startApp({ browser, size: desktopSize });
-  const time = await measureReload(app.page);
-  const idleCost = await measureIdleCost(app);
+  const time = await measureReloadToHeader(app.page);
+  const idleCost = await measureIdleHostCost(app);
   await app.end();
   await browser.close();
   return { time, ...idleCost };
 }
 
-async function measureOnPhone() {
-  // Starts the host from another browser, because the port must be known before the measured browser starts.
+async function measureReloadOnPhone() {
+  // Starts the app in another browser first, because the measured browser needs the host's port as an argument.
   const hostBrowser = await launchChromium();
   const app = await startApp({ browser: hostBrowser, size: phoneSize });
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
@@ -59,7 +59,7 @@ async function measureOnPhone() {
   await page.goto(await app.createSignInUrl());
   await page.locator("header.k-bar").waitFor();
   await devToolsSession.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  const time = await measureReload(page);
+  const time = await measureReloadToHeader(page);
   await browser.close();
   slowConnection.close();
   await app.end();
@@ -68,17 +68,17 @@ async function measureOnPhone() {
 }
 
 /** Measures the host's processor and memory use while the app is open and nobody uses it. */
-async function measureIdleCost({ page, getHostPid: pid }: App) {
+async function measureIdleHostCost({ page, getHostPid }: App) {
   await page.locator("header.k-bar").waitFor();
   await page.waitForTimeout(5000);
   const getCpuTicks = () => {
-    const fields = readFileSync(`/proc/${pid()}/stat`, "utf8").split(" ");
+    const fields = readFileSync(`/proc/${getHostPid()}/stat`, "utf8").split(" ");
     return Number(fields[13]) + Number(fields[14]);
   };
   const ticksBefore = getCpuTicks();
   await page.waitForTimeout(idleMs);
   const cpuShare = ((getCpuTicks() - ticksBefore) * 10) / idleMs;
-  const memory = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid()}/status`, "utf8"))?.[1];
+  const memory = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${getHostPid()}/status`, "utf8"))?.[1];
   return { processor: `${(cpuShare * 100).toFixed(1)} %`, memory: `${(Number(memory) / 1000).toFixed(0)} MB` };
 }
 
@@ -92,12 +92,12 @@ function measureFirstScriptsSize(): string {
 }
 
 export async function runBenchmark() {
-  const { time, processor, memory } = await measureOnDesktop();
+  const { time, processor, memory } = await measureReloadAndIdleCost();
   return [
     { what: "Reload to the frame, at the desk", value: time, aim: "under 500 ms" },
     {
       what: "the same with 40 ms round trip, 20 Mbit/s and a 4 times slower processor",
-      value: await measureOnPhone(),
+      value: await measureReloadOnPhone(),
       aim: "under 1,500 ms",
     },
     { what: "First scripts, compressed", value: measureFirstScriptsSize(), aim: "under 250 kB" },

@@ -40,7 +40,7 @@ async function measureLoad(scripts: number): Promise<number> {
   const times: number[] = [];
   for (let i = 0; i < loadCount; i++) {
     const title = i % 2 ? "Gym" : "City";
-    const linkPosition = await player.locateElement(`nav a:text-is("${title}")`);
+    const linkPosition = await player.locateOnAppScreen(`nav a:text-is("${title}")`);
     const start = Date.now();
     await player.fingers.tap(linkPosition);
     const loadedAt = await player.page.waitForFunction(

@@ -1,6 +1,6 @@
 import { autorun } from "mobx";
 import { createTestPlatform } from "../host/testing.ts";
-import { register } from "../src/config/registry.ts";
+import { registerAndInit } from "../src/config/registry.ts";
 import { AttackModel } from "../src/models/chaining/attack_model.ts";
 import { FactionModel } from "../src/models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../src/providers/api/api_calls_v1.ts";
@@ -57,8 +57,8 @@ async function measureMedian(times: number, run: (turn: number) => unknown) {
 
 export async function runBenchmark() {
   const platform = await createTestPlatform();
-  register("SettingsProvider", new SettingsProvider());
-  register("UserController", new UserController());
+  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInit("UserController", new UserController());
   const attacks = readJsonObject(
     JSON.stringify({ attacks: Object.fromEntries(Array.from({ length: 100 }, (_, n) => [`a${n}`, createAttack(n)])) }),
   );
@@ -68,7 +68,7 @@ export async function runBenchmark() {
     getOwnProfileBasic: failRequest,
     getFaction: async (id: string) => FactionModel.fromJson(readJsonObject(createFactionJson(Number(id)))),
   });
-  const war = register("WarController", new WarController());
+  const war = registerAndInit("WarController", new WarController());
   for (const id of ["1", "2", "3"]) await war.addFaction(id);
   war.changeSettings({ weightLevel: 0.5, weightHospitalTime: -0.5 });
   war.sortTargets("smartScore");
@@ -79,7 +79,7 @@ export async function runBenchmark() {
   const rows = [
     {
       what: "A quick update, from the game's answers to the list in its order",
-      value: await measureMedian(20, () => war.updates.updateQuickly()),
+      value: await measureMedian(20, () => war.memberUpdater.updateQuickly()),
       aim: "under 100 ms",
     },
     {

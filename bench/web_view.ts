@@ -24,7 +24,7 @@ const getMedian = (values: number[]) => [...values].sort((a, b) => a - b)[Math.f
 const formatMs = (value: number) => `${value.toFixed(0)} ms`;
 
 let platform: TestPlatform;
-let views: WebViews;
+let webViews: WebViews;
 let viewCount = 0;
 
 const waitForLoad = (id: string) =>
@@ -39,7 +39,7 @@ const waitForLoad = (id: string) =>
 async function openView(path: string) {
   const id = `view${++viewCount}`;
   const loaded = waitForLoad(id);
-  await views.create(id, { url: gameOrigin + path, scripts: [], settings: viewSettings });
+  await webViews.create(id, { url: gameOrigin + path, scripts: [], settings: viewSettings });
   await loaded;
   return id;
 }
@@ -61,7 +61,7 @@ async function measureScrollFrameRate(): Promise<string> {
   const rate = screen.pictures.length / ((performance.now() - start) / 1000);
   screen.send({ is: "touch", view: 1, type: "end", points: [] });
   screen.close();
-  await views.dispose(id);
+  await webViews.dispose(id);
   return `${rate.toFixed(0)} a second`;
 }
 
@@ -86,7 +86,7 @@ async function measureTapDelay(delayMs: number): Promise<string> {
     await wait(400);
   }
   screen.close();
-  await views.dispose(id);
+  await webViews.dispose(id);
   return formatMs(getMedian(times));
 }
 
@@ -96,7 +96,7 @@ async function measureTabOpening(): Promise<string> {
     const start = performance.now();
     const id = await openView("/light");
     times.push(performance.now() - start);
-    await views.dispose(id);
+    await webViews.dispose(id);
   }
   return formatMs(getMedian(times));
 }
@@ -119,7 +119,8 @@ function getEngineMemoryMb(): number {
   return kilobytes / 1024;
 }
 
-async function measureTabMemory(): Promise<string> {
+/** Returns the engine's memory with 1, 5 and 15 open tabs. */
+async function measureMemoryByTabCount(): Promise<string> {
   if (process.platform !== "linux") return "only on Linux";
   const sizes: string[] = [];
   const viewIds: string[] = [];
@@ -128,11 +129,15 @@ async function measureTabMemory(): Promise<string> {
     await wait(2000);
     sizes.push(getEngineMemoryMb().toFixed(0));
   }
-  for (const id of viewIds) await views.dispose(id);
+  for (const id of viewIds) await webViews.dispose(id);
   return `${sizes.join(", ")} MB`;
 }
 
-async function measureImageLoading(siteAddress: string): Promise<string> {
+/**
+ * Loads a page with 200 images in a web view of the app and in plain Chromium. Returns both median durations and their
+ * ratio.
+ */
+async function compareImageLoading(siteAddress: string): Promise<string> {
   const appTimes: number[] = [];
   const chromiumTimes: number[] = [];
   const browser = await chromium.launch({
@@ -148,7 +153,7 @@ async function measureImageLoading(siteAddress: string): Promise<string> {
   for (let i = 0; i < 7; i++) {
     let start = performance.now();
     const loaded = waitForLoad(id);
-    await views.loadUrl(id, `${gameOrigin}/images?${i}`);
+    await webViews.loadUrl(id, `${gameOrigin}/images?${i}`);
     await loaded;
     appTimes.push(performance.now() - start);
     start = performance.now();
@@ -188,8 +193,8 @@ export async function runBenchmark() {
       client: { ...config.client, gameSite: gameOrigin },
     }),
   });
-  views = createWebViewService(platform.context);
-  await views.prewarm();
+  webViews = createWebViewService(platform.context);
+  await webViews.prewarm();
   const results = [
     { what: "Pictures while scrolling, at ratio 2", value: await measureScrollFrameRate(), aim: "55 or more" },
     { what: "Tap to changed picture, median", value: await measureTapDelay(0), aim: "60 ms" },
@@ -197,12 +202,12 @@ export async function runBenchmark() {
     { what: "A new tab, until its page is loaded", value: await measureTabOpening(), aim: "250 ms" },
     {
       what: "Own memory with 1, 5 and 15 tabs",
-      value: await measureTabMemory(),
+      value: await measureMemoryByTabCount(),
       aim: "279, 390, 625 MB with program files",
     },
     {
       what: "A page of 200 images against plain Chromium",
-      value: await measureImageLoading(siteAddress),
+      value: await compareImageLoading(siteAddress),
       aim: "within 1.3 times",
     },
   ];

@@ -29,7 +29,8 @@ test("ignores the second of two quick taps on what has just appeared under the f
   await vibration.tap();
   expect(await vibration.isChecked()).toBe(!wasVibrationOn);
 
-  // Opens the menu with the second tap on "Back". Quick taps on the title bar are accepted.
+  // The first tap closes the page. The second one opens the menu, whose button then lies there: quick taps on the title
+  // bar are accepted.
   await doubleTapButton("Back");
   await page.getByRole("link", { name: "Chaining" }).waitFor();
 });
@@ -55,7 +56,7 @@ test("doesn't answer a web page's dialog with taps meant for the page or for the
   await player.openPath("newspaper.php");
   await player.waitForTitle("Newspaper");
   const confirmSelector = "[data-confirm]";
-  const linkPoint = await player.locateElement(confirmSelector, "newspaper.php");
+  const linkPoint = await player.locateOnAppScreen(confirmSelector, "newspaper.php");
   const isOkTappable = player.page.evaluate(
     () =>
       new Promise<boolean>((done) => {
@@ -108,13 +109,13 @@ test("keeps the order of a roster while a finger is on it, and ignores a tap on 
   await controlGame(dataFolder, "fault", { on: "9533", seconds: 1 });
   await tapButton("Update");
   const fingers = await Fingers.create(page);
-  await fingers.touch("touchStart", cardEdgePoint);
+  await fingers.sendTouchEvent("touchStart", cardEdgePoint);
   await page.locator(".pc-busy").waitFor({ state: "detached" });
   // Waits until the order would have changed without a finger on the list.
   await page.waitForTimeout(300);
   expect(await firstCard.getAttribute("aria-label")).toBe(name);
 
-  // Checks the tap target as soon as another card lies at this point.
+  // Resolves as soon as another card lies at this point, with whether a tap there would reach that card.
   const isOtherCardTappable = page.evaluate(
     ([before, x, y]) =>
       new Promise<boolean>((done) => {
@@ -130,7 +131,7 @@ test("keeps the order of a roster while a finger is on it, and ignores a tap on 
       }),
     [name, cardEdgePoint.x, cardEdgePoint.y] as const,
   );
-  await fingers.touch("touchEnd");
+  await fingers.sendTouchEvent("touchEnd");
   expect(await isOtherCardTappable).toBe(false);
   await firstCard.tap({ trial: true });
 });

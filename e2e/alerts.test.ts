@@ -34,7 +34,7 @@ test("shows alerts as the server has them: after quick taps, a refusal, a reload
   await page.getByText("This can't be changed now").waitFor();
   expect(await getAlertSwitch("Nerve full").isChecked()).toBe(false);
 
-  // Shows the last known state at once, although the server is unavailable.
+  // Expects the last known state after a reload while the server is unavailable.
   await controlGame(dataFolder, "fault", { on: "cloud/", answer: "refuse", times: 99 });
   await page.reload();
   await openAlerts();

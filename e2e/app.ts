@@ -14,11 +14,12 @@ import { maxWaitMs } from "./timeouts.ts";
 export const phoneSize = { width: 412, height: 915 };
 export const desktopSize = { width: 1280, height: 800 };
 
+/** The host, and a browser page in which its client is open. */
 export interface App {
   page: Page;
   context: BrowserContext;
   dataFolder: string;
-  /** Returns the id of the host's process, to measure what it costs. */
+  /** Returns the process id of the host, which changes at each start. */
   getHostPid(): number;
   /** Address of the client, without a one-time code. */
   url: string;
@@ -27,17 +28,22 @@ export interface App {
    * for that, with these options.
    */
   createSignInUrl(...options: string[]): Promise<string>;
-  /** Ends the host and waits until it is gone. */
+  /** Sends the host a signal, SIGKILL by default, and waits until its process has ended. */
   killHost(signal?: NodeJS.Signals): Promise<void>;
   /** Starts the host after `killHost`, with the same folder and port. */
-  restartHost(): Promise<void>;
+  startHostAgain(): Promise<void>;
+  /** Ends page and host, and deletes the data folder unless the test has given one. */
   end(): Promise<void>;
 }
 
 interface AppOptions {
+  /** A browser, or the WebSocket address of one. */
   browser: string | Browser;
+  /** Size of the page in pixels. Below a width of 800, the browser acts as a phone. */
   size?: { width: number; height: number };
+  /** Path of the data folder. By default, a new temporary one. */
   dataFolder?: string;
+  /** Additional command line options for the host. */
   hostArgs?: string[];
   /** Settings that the user has changed before the test. */
   settings?: Record<string, SettingValue>;
@@ -55,7 +61,7 @@ async function disableEnginePrewarm(folder: string) {
   );
 }
 
-/** Starts the real host with a folder of its own, and opens the client in a browser. */
+/** Starts the real host as a process of its own, and opens the client in a browser. */
 export async function startApp({
   browser,
   size = phoneSize,
@@ -123,7 +129,7 @@ export async function startApp({
         endingHost.on("exit", () => done());
         endingHost.kill(signal);
       }),
-    restartHost: async () => void (await startHostProcess()),
+    startHostAgain: async () => void (await startHostProcess()),
     async end() {
       await context.close();
       await app.killHost("SIGTERM");

@@ -1,11 +1,11 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 
-/** Leaves the dashboard's tour to come, but not those of the browser. */
-const finishedTourIds = ["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"];
+/** The browser's tours, which are stored as finished. The dashboard's tour still appears. */
+const browserTourIds = ["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"];
 
 test("closes only the topmost layer when the user goes back", async () => {
-  const settings = { kuvo_showCases: finishedTourIds, kuvo_userScriptsV2FirstTime: false };
+  const settings = { kuvo_showCases: browserTourIds, kuvo_userScriptsV2FirstTime: false };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
@@ -31,7 +31,7 @@ test("closes only the topmost layer when the user goes back", async () => {
   await getButton("Cancel").tap();
   await getButton("Discard").tap();
   await getButton("Back").tap();
-  // Goes back twice while the list is still closing, which also closes the page.
+  // Goes back twice: the first time closes the list, the second one the page, although the list is still closing.
   await page.locator("[data-page]").getByRole("combobox").first().tap();
   await page.getByRole("listbox").waitFor();
   await page.evaluate(() => {
@@ -50,7 +50,7 @@ test("closes only the topmost layer when the user goes back", async () => {
   await openAndGoBack("Open bazaar dialog", "BAZAAR (OPEN)", "Open bazaar dialog");
 
   await getButton("Browser").tap();
-  // Waits for the title, as a page that begins to load closes the menu.
+  // Waits for the title, because the menu closes when a web page begins to load.
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await getButton("Quick menu").tap();
   const menu = page.getByRole("menu");

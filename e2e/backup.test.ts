@@ -23,7 +23,7 @@ async function startAppWithSettings(given = {}) {
 
 const exampleScript = UserScriptModel.fromMetaMap({ name: "Mine", source: "1" }, { customApiKey: "KuvoLocalPlayer2" });
 
-/** Settings that change by themselves. */
+/** Matches the keys of settings that the app changes by itself. */
 const selfChangingSettingPattern =
   /^kuvo_(stats|lastAppUse|autoBackup|fcmToken|ownDetails|alertsToRecover|newToCloud|webView|zendraCalendar)|^_local_user/;
 

@@ -12,7 +12,7 @@ async function startPlayer(options: PlayerOptions = {}) {
   return player;
 }
 
-/** Returns the process id of the Chromium that draws this app's web pages. */
+/** Returns the process id of the Chromium in which the host with this data folder loads web pages. */
 function findEngineProcess(folder: string): number | undefined {
   for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
     try {
@@ -53,7 +53,7 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   };
   await expectTabs();
 
-  // Reloads the client, which keeps the web pages with the text typed into them.
+  // Reloads the client. The host keeps the web pages open, with the text typed into them.
   await page.reload();
   await player.getButton("Browser").click();
   await expectTabs();
@@ -166,12 +166,12 @@ test("writes a message with accents and an input method, also while zoomed in", 
   };
   await expect.poll(getSentMessages).toContain("Żółw à la crêpe");
 
-  // Opens another page first. The hidden field for the keyboard covers the page's field, and in this page a message
-  // still says that the text was sent.
+  // Leaves the page and returns, so that its fields lie where they do in the reference browser: now, a note about the
+  // sent message stands above them, and the app's hidden keyboard field covers the text area.
   await player.tapElement('nav a:text-is("Events")', "messages.php");
   await player.waitForTitle("Events");
   await player.followMenuLink("Messages");
-  const textAreaPoint = await referenceBrowser.locateElement("textarea", "messages.php");
+  const textAreaPoint = await referenceBrowser.locateOnAppScreen("textarea", "messages.php");
   const measureFieldWidth = async () => {
     // Waits until the page has reported the new positions of its fields.
     await page.waitForTimeout(300);
@@ -211,7 +211,7 @@ test("copies and pastes a part of a text, continues typing and goes to another f
   await fingers.longPress(textPoint);
   const selectionEndPoint = await getTapPoint(page.locator(".k-edge.end"));
   await fingers.swipe(selectionEndPoint, { x: textPoint.x + width - 40, y: textPoint.y + 24 });
-  // Waits for the menu, which still follows the selection.
+  // Waits until the selection's menu stands still.
   await page.waitForTimeout(500);
   await tapMenuButton("Copy");
   await page.getByText("Copied!").waitFor();
@@ -224,7 +224,7 @@ test("copies and pastes a part of a text, continues typing and goes to another f
   await page.keyboard.type("!");
   await expect.poll(() => player.focusedFieldText).toBe("gulls steal hats!");
 
-  // A long press right above "Cut" hits the subject's field, which lies there.
+  // Expects that a tap right above the "Cut" button reaches the web page: the empty subject field lies there.
   await fingers.longPress(textPoint);
   await player.getButton("Cut").tap({ trial: true });
   const cutButtonRect = (await player.getButton("Cut").boundingBox())!;
@@ -257,21 +257,21 @@ test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
   await player.waitForTitle("Events");
 
   const [from, to] = [await getTapPoint(tabs.nth(2)), await getTapPoint(tabs.nth(1))];
-  await fingers.touch("touchStart", from);
+  await fingers.sendTouchEvent("touchStart", from);
   await page.locator("[role=tab][style*=opacity]").waitFor();
-  await fingers.touch("touchMove", { x: (from.x + to.x) / 2, y: to.y });
-  await fingers.touch("touchMove", { x: to.x - 4, y: to.y });
-  await fingers.touch("touchEnd");
+  await fingers.sendTouchEvent("touchMove", { x: (from.x + to.x) / 2, y: to.y });
+  await fingers.sendTouchEvent("touchMove", { x: to.x - 4, y: to.y });
+  await fingers.sendTouchEvent("touchEnd");
   await expect.poll(getTabNames).toEqual(["Events", "Crimes", "Gym"]);
 
-  // Waits, as clicks right after a drop belong to it.
+  // Waits, because a click right after a drop counts as a part of the drop.
   await page.waitForTimeout(100);
   await tabs.nth(2).dblclick();
   await getMenuItem("Duplicate").click();
   await expect.poll(getTabNames).toEqual(["Events", "Crimes", "Gym", "Gym"]);
   await tabs.nth(1).click({ clickCount: 3 });
   await expect.poll(getTabNames).toEqual(["Events", "Gym", "Gym"]);
-  // Waits until the message is gone. It gives way to the menu, and a tap on the menu right then wouldn't count.
+  // Waits until the message is gone. Otherwise it moves away when the menu opens, and a tap at that moment is ignored.
   await page.getByText("Added duplicated tab!").waitFor({ state: "detached" });
   await player.getButton("Quick menu").click();
   await getMenuItem("Wipe tabs").click();
@@ -305,7 +305,7 @@ test("fills the remaining space with the web page in each layout of the browser"
     const box = (await page.locator(selector).locator("visible=true").first().boundingBox())!;
     return [box.x, box.y, box.x + box.width, box.y + box.height].map(Math.round);
   };
-  // Expects the web page between the phone's own bars, except in full screen.
+  // Expects the web page to lie between the phone's own bars, but to cover them in full screen.
   const devToolsSession = await page.context().newCDPSession(page);
   const setSafeAreaInsets = (top: number, bottom: number) =>
     devToolsSession.send("Emulation.setSafeAreaInsetsOverride", { insets: { top, bottom } });
@@ -320,7 +320,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   await setSafeAreaInsets(0, 0);
   await expect.poll(() => getEdges(".k-picture")).toEqual([0, 52, 412, 875]);
 
-  // Leaves full screen as the phone itself does.
+  // Opens full screen, and leaves it as phones do by themselves, without the app's buttons.
   await player.getButton("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
   await expect.poll(() => page.evaluate(() => document.fullscreenElement !== null)).toBe(true);
@@ -361,7 +361,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   expect(await getEdges("#app-side")).toEqual([0, 0, 1280, 800]);
   await player.getButton("Split screen").click();
   await expect.poll(() => getEdges("#app-side")).toEqual([0, 0, 640, 800]);
-  // In split screen, "back" applies to the side that the user last used.
+  // Expects that "back" applies to the side of the split screen that the user last used.
   const settingsPage = page.locator("[data-page=SettingsBrowserPage]");
   await player.getButton("Advanced browser settings").click();
   await settingsPage.waitFor();
@@ -373,7 +373,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   await settingsPage.getByRole("heading", { level: 1 }).click();
   await page.keyboard.press("Escape");
   await settingsPage.waitFor({ state: "detached" });
-  // Going back too often doesn't affect the web page on the other side.
+  // Expects that going back too often on the app's side doesn't affect the web page on the other side.
   await page.keyboard.press("Escape");
   await page.getByRole("link", { name: "Settings" }).waitFor();
   await page.keyboard.press("Escape");

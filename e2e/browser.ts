@@ -10,7 +10,7 @@ declare module "vitest" {
   }
 }
 
-/** Finds a Chromium. Prefers the headless shell, which starts fastest. */
+/** Returns the path of an installed Chromium. Prefers the headless shell, which starts fastest. */
 export function findChromium(): string {
   for (const name of ["chromium-headless-shell", "chromium", "google-chrome", "chromium-browser"]) {
     try {

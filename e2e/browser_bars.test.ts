@@ -33,7 +33,7 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   await page.keyboard.press("Enter");
   await player.waitForTitle("City");
   expect(await dialog.count()).toBe(0);
-  // The button that opened the dialog has the focus again, but without a ring, as it was tapped.
+  // Expects the focus on the title bar again, which opened the dialog, but without a ring, as it was tapped.
   await expect.poll(() => player.titleBar.evaluate((bar) => bar === document.activeElement)).toBe(true);
   expect(await player.titleBar.evaluate((bar) => bar.matches(":focus-visible"))).toBe(false);
 
@@ -42,7 +42,7 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   await searchField.fill("energy");
   await searchField.press("Enter");
   await player.tapElement('nav a:text-is("Gym")');
-  // Waits until the search has marked the word, which occurs only on the opened page.
+  // Waits for the colour with which the engine marks a found word. The word occurs only on the opened page.
   await expect.poll(() => player.isColorInPicture(255, 150, 50)).toBe(true);
   await searchField.press("Escape");
   await player.waitForTitle("Gym");
@@ -89,14 +89,14 @@ test("ignores a long press and extra taps on what they have opened or uncovered,
   });
   await page.reload();
   const browserButtonPoint = await getTapPoint(player.getButton("Browser"));
-  await player.fingers.touch("touchStart", browserButtonPoint);
-  // Waits until the canvas has a width, which comes with the first picture. The web page gets no touches before.
+  await player.fingers.sendTouchEvent("touchStart", browserButtonPoint);
+  // Waits for the web page's first picture, which gives the canvas its width. Before, the page gets no touches anyway.
   await page.locator(".k-web:visible .k-picture canvas[style*=width]").waitFor();
-  await player.fingers.touch("touchEnd");
+  await player.fingers.sendTouchEvent("touchEnd");
   await player.fingers.tap(browserButtonPoint);
   await expect.poll(() => sentInputKinds).toEqual(["touch"]);
 
-  // An extra tap on the button that closes a dialog doesn't reach the web page either.
+  // Expects that the second tap on a button that closes a dialog doesn't reach the web page, but the next tap does.
   await player.getButton("Quick menu").click();
   await page.getByRole("menuitem", { name: "Options" }).click();
   const closeButtonPoint = await getTapPoint(player.getButton("Close"));

@@ -16,7 +16,7 @@ test("adds a held link as a shortcut, saves a held image and a file, and keeps t
   };
 
   await player.followMenuLink("City");
-  await player.fingers.longPress(await player.locateElement("a[href='newspaper.php']", "city.php"));
+  await player.fingers.longPress(await player.locateOnAppScreen("a[href='newspaper.php']", "city.php"));
   await getMenuItem("Add as shortcut").click();
   await page.getByRole("textbox", { name: "Name" }).fill("Gazette");
   await player.getButton("Add").click();
@@ -30,7 +30,7 @@ test("adds a held link as a shortcut, saves a held image and a file, and keeps t
   await player.followMenuLink("City");
   await player.tapElement("a[href='museum.php']", "city.php");
   await player.waitForTitle("Museum");
-  await player.fingers.longPress(await player.locateElement("img[alt='Exhibit 1']", "museum.php"));
+  await player.fingers.longPress(await player.locateOnAppScreen("img[alt='Exhibit 1']", "museum.php"));
   const imageFile = await saveFile(() => getMenuItem("Download image").click());
   expect(imageFile.name).toBe("1.png");
   expect(imageFile.content.subarray(1, 4).toString()).toBe("PNG");

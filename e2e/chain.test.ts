@@ -17,7 +17,7 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
   await page.getByRole("button", { name: "Menu", exact: true }).click();
   await page.getByRole("link", { name: "Chaining" }).click();
   await page.getByText("47/50").waitFor();
-  // Delays the sounds. The message that the watcher is on must come only after they are loaded.
+  // Delays the sound files. The app must say that the watcher is on only after it has loaded them.
   await page.route("**/sounds/**", async (route) => {
     await new Promise((done) => setTimeout(done, 1000));
     await route.continue();
@@ -25,7 +25,7 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
   await watcherButton.click();
   await page.getByText("Chain watcher activated!").waitFor();
 
-  // Resolves when an alarm is really played.
+  // Resolves with the address of the next sound that the page really plays.
   const playedSound = page.evaluate(
     () =>
       new Promise<string>((done) => {
@@ -45,7 +45,7 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
   await expect.poll(getPulseColor).toBe("#ff9800");
 
   const pageLoad = page.waitForEvent("load");
-  await app.restartHost();
+  await app.startHostAgain();
   await pageLoad;
   await watcherButton.and(page.locator("[aria-pressed=true]")).waitFor();
   await expect.poll(getPulseColor).toBe("#4caf50");
@@ -69,7 +69,7 @@ test("places messages above the buttons of a dialog", async () => {
   const [toastStack, closeButton] = [page.locator(".k-toasts:not(.k-at-top)"), getButton("Close")];
   const getMessageBottom = async () => (await toastStack.boundingBox())!.y + (await toastStack.boundingBox())!.height;
   await expect.poll(async () => (await getMessageBottom()) <= (await closeButton.boundingBox())!.y).toBe(true);
-  // The message itself can be tapped once it stands still, even at a position between two pixels.
+  // Expects that the message can be tapped once it stands still, even if its position isn't a whole number of pixels.
   await page.addStyleTag({ content: ".MuiDialogActions-root { margin-bottom: 8.37px }" });
   await page.setViewportSize({ width: 412, height: 851 });
   await page.getByText("Added TobiasFenn!").click();

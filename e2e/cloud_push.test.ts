@@ -13,7 +13,7 @@ const fullChromiumPath = ["/usr/bin/chromium", "/usr/bin/google-chrome", findChr
 );
 const registrationToken = "the-cloud-s-token";
 
-/** Replaces the vendor's two services and a push service, which can't be reached from here. */
+/** Replaces the services with which a browser registers for pushes, because tests have no access to the internet. */
 async function mockCloudPushServices(context: BrowserContext) {
   const createResponse = (body: object) => (route: Route) =>
     route.fulfill({ json: body, headers: { "access-control-allow-origin": "*", "access-control-allow-headers": "*" } });

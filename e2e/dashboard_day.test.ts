@@ -5,18 +5,20 @@ import { controlGame } from "./game_control.ts";
 const secondsPerMinute = 60;
 const secondsPerTimeUnit: Record<string, number> = { d: 86_400, h: 3600, m: secondsPerMinute, s: 1 };
 
-test("updates the dashboard through a day of events, and delivers each alert in time", async () => {
+test("updates the dashboard through a day of events, and delivers each reminder in time", async () => {
   const app = await startApp({ browser: inject("browser") });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
   const passTime = (seconds: number) => controlGame(dataFolder, "clock", { step: seconds });
   const changePlayer = async (change: object) => {
     await controlGame(dataFolder, "player", { player: "MaraQuill", ...change });
-    // Passes the time after which the dashboard refreshes itself.
+    // Sets the clock forward by the time after which the dashboard refreshes itself.
     await passTime(20);
   };
 
-  /** Returns a card's lines below its heading. Replaces times of day, which depend on the machine's time zone. */
+  /**
+   * Returns a card's lines below its heading. Times of day become "TIME", as they depend on the machine's time zone.
+   */
   const getCardLines = async (name: string) => {
     const heading = page.getByRole("heading", { name, exact: true });
     const text = await page.locator("section").filter({ has: heading }).innerText();
@@ -27,14 +29,14 @@ test("updates the dashboard through a day of events, and delivers each alert in 
   };
   const expectCardLines = (name: string, expected: string[]) =>
     expect.poll(() => getCardLines(name), { interval: 50 }).toEqual(expect.arrayContaining(expected));
-  let alertCount = 0;
-  /** Sets the alert with its button, and lets the time pass until the alert comes, up to this number of seconds. */
-  const waitForAlert = async (event: string, seconds: number) => {
+  let reminderCount = 0;
+  /** Sets a reminder with its button, sets the clock forward by `seconds`, and waits until the reminder has come. */
+  const waitForReminder = async (event: string, seconds: number) => {
     const button = page.getByRole("button", { name: `Tap to activate notification ${event}`, exact: true });
     await button.click();
     await button.and(page.locator("[aria-pressed=true]")).waitFor();
     await passTime(seconds);
-    await page.getByRole("button", { name: `Notifications, ${++alertCount} new` }).waitFor();
+    await page.getByRole("button", { name: `Notifications, ${++reminderCount} new` }).waitFor();
   };
 
   await page.getByRole("button", { name: "Use the local game's key" }).click();
@@ -51,27 +53,27 @@ test("updates the dashboard through a day of events, and delivers each alert in 
     "In hospital for 30 mins - Slipped on a banana peel",
     "Request a revive (Nuke)",
   ]);
-  // Checks with large text that the countdown beside the browser's button doesn't cover a title.
+  // Expects that the countdown beside the browser's button doesn't cover the page's title, even with large text.
   const largeText = await page.addStyleTag({ content: "html { font-size: 130% }" });
   const counterRect = await page.locator(".p-page .k-counter").boundingBox();
   const titleRect = await page.getByRole("heading", { name: "Profile", exact: true }).boundingBox();
   expect(counterRect!.x + counterRect!.width).toBeLessThanOrEqual(titleRect!.x);
   await largeText.evaluate((sheet) => (sheet as Element).remove());
-  // Passes the time until 40 s before the release.
-  await waitForAlert("hospital", 29 * secondsPerMinute);
+  // Sets the clock forward to 40 s before the release.
+  await waitForReminder("hospital", 29 * secondsPerMinute);
   await passTime(secondsPerMinute);
   await expectCardLines("Status", ["Okay"]);
 
   await changePlayer({ jail: 20 * secondsPerMinute });
   await expectCardLines("Status", ["Jail", "In jail for 20 mins - Caught with a map and a ladder"]);
-  await waitForAlert("jail", 19 * secondsPerMinute);
+  await waitForReminder("jail", 19 * secondsPerMinute);
   await passTime(secondsPerMinute);
   await expectCardLines("Status", ["Okay"]);
 
   await changePlayer({ travel: { to: "Japan", seconds: 60 * secondsPerMinute } });
   await expectCardLines("Status", ["Traveling"]);
   await expectCardLines("Travel", ["00h 59m", "Arriving in Japan at TIME"]);
-  await waitForAlert("travel", 59 * secondsPerMinute + 25);
+  await waitForReminder("travel", 59 * secondsPerMinute + 25);
   await expectCardLines("Travel", ["APPROACHING", "JAPAN"]);
   await passTime(secondsPerMinute);
   await expectCardLines("Status", ["Abroad"]);
@@ -79,7 +81,7 @@ test("updates the dashboard through a day of events, and delivers each alert in 
 
   await changePlayer({ energy: 140 });
   await expectCardLines("Bars", ["140/150", "Full at TIME"]);
-  await waitForAlert("energy", 20 * secondsPerMinute);
+  await waitForReminder("energy", 20 * secondsPerMinute);
   await expectCardLines("Bars", ["150/150"]);
 
   const [countdown = ""] = await getCardLines("Status");
@@ -90,11 +92,11 @@ test("updates the dashboard through a day of events, and delivers each alert in 
   );
   await passTime(secondsLeft - 10 * secondsPerMinute);
   await expectCardLines("Status", [expect.stringMatching(/^(10|09)m \d\ds$/)]);
-  await waitForAlert("ranked war", 10 * secondsPerMinute);
+  await waitForReminder("ranked war", 10 * secondsPerMinute);
   await passTime(60 * secondsPerMinute);
   await expectCardLines("Status", ["GLOW", "vs", expect.stringMatching(/^[1-9]\d*\/3000$/)]);
 
-  await page.getByRole("button", { name: `Notifications, ${alertCount} new` }).click();
+  await page.getByRole("button", { name: `Notifications, ${reminderCount} new` }).click();
   const notificationItems = page.getByRole("listitem").filter({ has: page.getByRole("button", { name: /^Dismiss/ }) });
   const notificationTexts = (await notificationItems.allInnerTexts()).map((text) => text.split("\n").slice(0, 2));
   expect(notificationTexts.reverse()).toEqual([

@@ -58,7 +58,7 @@ test("changes the web page from the developer tools and shows its changes there,
   await page.getByText("style.css").waitFor();
   await player.getButton("Interact with WebView").click();
   await page.getByText("Show browser for 5 seconds").click();
-  // Expects the terminal's output also in the panel below the web page.
+  // Expects the terminal's output also in the quick terminal, a panel below the web page.
   await tools.waitFor({ state: "detached" });
   await page.getByRole("region", { name: "Terminal" }).getByText("new true true", { exact: true }).waitFor();
   await player.titleBar.click();

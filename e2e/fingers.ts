@@ -14,7 +14,9 @@ export async function getTapPoint(control: Locator): Promise<Point> {
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
-/** Touches a phone's screen, for gestures that are more than a tap. Points are relative to the window. */
+/**
+ * Touches the screen with one or two fingers, for gestures that Playwright lacks. Points are relative to the window.
+ */
 export class Fingers {
   private readonly _session: CDPSession;
   /** Number of sent touch events, to notice whether there were any since. */
@@ -27,26 +29,26 @@ export class Fingers {
     return new Fingers(await page.context().newCDPSession(page));
   }
 
-  async touch(type: "touchStart" | "touchMove" | "touchEnd", ...points: Point[]) {
-    await this._send(type, points, Date.now());
+  async sendTouchEvent(type: "touchStart" | "touchMove" | "touchEnd", ...points: Point[]) {
+    await this._sendTouchEventAt(type, points, Date.now());
   }
-  private async _send(type: "touchStart" | "touchMove" | "touchEnd", points: Point[], time: number) {
+  private async _sendTouchEventAt(type: "touchStart" | "touchMove" | "touchEnd", points: Point[], time: number) {
     this.sentTouchEventCount++;
     const touchPoints = points.map(({ x, y }, id) => ({ x, y, id }));
     await this._session.send("Input.dispatchTouchEvent", { type, touchPoints, timestamp: time / 1000 });
   }
 
-  /** Sends both events at once. On a busy machine, a late second one would make the app see a long press. */
+  /** Taps a point. Sends both events at once, because a late second one would make the app see a long press. */
   async tap(point: Point) {
-    await Promise.all([this.touch("touchStart", point), this.touch("touchEnd")]);
+    await Promise.all([this.sendTouchEvent("touchStart", point), this.sendTouchEvent("touchEnd")]);
   }
 
   /** Taps twice. The time stamps are those of a quick user, however busy the machine is. */
   async doubleTap(point: Point) {
     const start = Date.now();
     for (const time of [start, start + 120]) {
-      await this._send("touchStart", [point], time);
-      await this._send("touchEnd", [], time + 40);
+      await this._sendTouchEventAt("touchStart", [point], time);
+      await this._sendTouchEventAt("touchEnd", [], time + 40);
     }
   }
 
@@ -56,20 +58,20 @@ export class Fingers {
    */
   async swipe(from: Point, to: Point, steps = 8) {
     const start = Date.now();
-    await this._send("touchStart", [from], start);
+    await this._sendTouchEventAt("touchStart", [from], start);
     for (let step = 1; step <= steps; step++) {
       const fraction = step / steps;
       const point = { x: from.x + (to.x - from.x) * fraction, y: from.y + (to.y - from.y) * fraction };
       await pause(Math.max(start + step * 16 - Date.now(), 0));
-      await this._send("touchMove", [point], start + step * 16);
+      await this._sendTouchEventAt("touchMove", [point], start + step * 16);
     }
-    await this._send("touchEnd", [], start + steps * 16 + 8);
+    await this._sendTouchEventAt("touchEnd", [], start + steps * 16 + 8);
   }
 
   async longPress(point: Point, ms = 700) {
-    await this.touch("touchStart", point);
+    await this.sendTouchEvent("touchStart", point);
     await pause(ms);
-    await this.touch("touchEnd");
+    await this.sendTouchEvent("touchEnd");
   }
 
   /**
@@ -81,11 +83,14 @@ export class Fingers {
       { x, y: y - distance },
       { x, y: y + distance },
     ];
-    await this.touch("touchStart", ...getFingerPoints(startDistance));
+    await this.sendTouchEvent("touchStart", ...getFingerPoints(startDistance));
     for (let step = 1; step <= 10; step++) {
-      await this.touch("touchMove", ...getFingerPoints(startDistance + ((endDistance - startDistance) * step) / 10));
+      await this.sendTouchEvent(
+        "touchMove",
+        ...getFingerPoints(startDistance + ((endDistance - startDistance) * step) / 10),
+      );
       await pause(16);
     }
-    await this.touch("touchEnd");
+    await this.sendTouchEvent("touchEnd");
   }
 }

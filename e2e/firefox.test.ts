@@ -2,12 +2,12 @@ import { chromium } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { phoneSize, startApp } from "./app.ts";
 import type { Point } from "./fingers.ts";
-import { Firefox, firefoxProgram } from "./firefox.ts";
+import { Firefox, firefoxCommand } from "./firefox.ts";
 import { finishedTourIds } from "./player.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
 import { missedPressReportDelayMs } from "./timeouts.ts";
 
-/** Returns a value that changes with the picture of the web page. */
+/** Returns the pixels of the web page's picture in low resolution, to notice that the picture has changed. */
 const getPictureData = () => {
   const canvas = document.querySelector<HTMLCanvasElement>(".k-picture canvas")!;
   const small = new OffscreenCanvas(40, 80).getContext("2d")!;
@@ -23,19 +23,19 @@ const isKeyboardOpen = () => {
 };
 const controlKey = "\uE009";
 
-test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy in Firefox", async () => {
+test.skipIf(!firefoxCommand)("lets a new user log in to the game, type and copy in Firefox", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const address = await app.createSignInUrl();
   await app.page.close();
-  const player = await Firefox.start(firefoxProgram!, phoneSize);
+  const player = await Firefox.start(firefoxCommand!, phoneSize);
   onTestFinished(() => player.end());
 
   await player.open(address);
   await player.tap({ role: "button", name: "Use the local game's key" });
-  await player.waitFor(hasText, "ZENDRA API USER LOADED");
+  await player.waitForResult(hasText, "ZENDRA API USER LOADED");
   await player.tap({ role: "button", name: "Browser" });
-  await player.waitFor(hasTitle, "Login");
+  await player.waitForResult(hasTitle, "Login");
   const pictureRect = await player.runInPage(() =>
     document.querySelector(".k-picture")!.getBoundingClientRect().toJSON(),
   );
@@ -54,7 +54,7 @@ test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy 
     };
     await expect.poll(updatePictureData).not.toBe(dataBefore);
   };
-  /** Taps a field, and taps again if the press didn't count because the page has just changed. */
+  /** Taps a field until the keyboard opens. The host ignores a press on what has just changed. */
   const tapField = async (point: Point) => {
     const tapAndCheckKeyboard = async () => {
       await player.tap(point);
@@ -64,17 +64,17 @@ test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy 
     await expect.poll(tapAndCheckKeyboard).toBe(true);
   };
   await expectPictureChange();
-  await tapField(await referenceBrowser.locateElement("input[type=password]"));
+  await tapField(await referenceBrowser.locateOnAppScreen("input[type=password]"));
   await player.pressKeys("kuvo");
-  await player.tap(await referenceBrowser.locateElement("main button"));
-  await player.waitFor(hasTitle, "Home");
+  await player.tap(await referenceBrowser.locateOnAppScreen("main button"));
+  await player.waitForResult(hasTitle, "Home");
   await expectPictureChange();
 
   await referenceBrowser.logIn();
-  await player.tap(await referenceBrowser.locateElement('nav a:text-is("Messages")'));
-  await player.waitFor(hasTitle, "Messages");
+  await player.tap(await referenceBrowser.locateOnAppScreen('nav a:text-is("Messages")'));
+  await player.waitForResult(hasTitle, "Messages");
   await expectPictureChange();
-  await tapField(await referenceBrowser.locateElement("textarea", "messages.php"));
+  await tapField(await referenceBrowser.locateOnAppScreen("textarea", "messages.php"));
   await player.pressKeys("Soup at eight");
   await player.pressKeys("ax", [controlKey]);
   await expect.poll(() => player.runInPage(() => navigator.clipboard.readText())).toBe("Soup at eight");

@@ -28,6 +28,7 @@ interface ElementReference {
   sharedId: string;
 }
 
+/** Calls `findValue` again and again until it returns a truthy value. */
 async function waitUntilFound<T>(description: string, findValue: () => Promise<T>): Promise<NonNullable<T>> {
   const start = performance.now();
   while (performance.now() - start < maxWaitMs) {
@@ -38,7 +39,8 @@ async function waitUntilFound<T>(description: string, findValue: () => Promise<T
   throw new Error(`Firefox doesn't come to ${description}`);
 }
 
-export const firefoxProgram = ["firefox", "firefox-esr"].find((name) => spawnSync("which", [name]).status === 0);
+/** Name of the command that starts Firefox. Undefined: Firefox isn't installed. */
+export const firefoxCommand = ["firefox", "firefox-esr"].find((name) => spawnSync("which", [name]).status === 0);
 
 /**
  * Raises the priority of a process. Chromium does that for itself, so Firefox would hardly run beside several of them.
@@ -57,7 +59,7 @@ function raisePriority(id: number) {
  */
 export class Firefox {
   private readonly _process: ChildProcess;
-  private readonly _folder: string;
+  private readonly _profileFolder: string;
   private readonly _socket: WebSocket;
   private readonly _pendingCalls = new Map<number, { done(result: never): void; fail(error: Error): void }>();
   private _lastCallId = 0;
@@ -65,7 +67,7 @@ export class Firefox {
 
   private constructor(process: ChildProcess, folder: string, socket: WebSocket) {
     this._process = process;
-    this._folder = folder;
+    this._profileFolder = folder;
     this._socket = socket;
     socket.on("message", (data) => {
       const { id = 0, result, message } = JSON.parse(String(data)) as FirefoxMessage;
@@ -137,7 +139,7 @@ export class Firefox {
     await this._send("browsingContext.navigate", { context: this._pageId, url, wait: "complete" });
   }
 
-  /** Runs a function in the page. Its arguments and its result must be possible in JSON. */
+  /** Runs a function in the page, and returns its result. Arguments and result are sent as JSON. */
   async runInPage<T, A extends unknown[]>(pageFunction: (...args: A) => T, ...args: A): Promise<Awaited<T>> {
     const { result, exceptionDetails } = await this._send<{
       result?: { value: string };
@@ -151,12 +153,12 @@ export class Firefox {
     return JSON.parse(result.value)[0];
   }
 
-  /** Runs a function in the page again and again until it returns something. */
-  waitFor<T, A extends unknown[]>(pageFunction: (...args: A) => T, ...args: A): Promise<NonNullable<Awaited<T>>> {
+  /** Runs a function in the page again and again until it returns a truthy value. */
+  waitForResult<T, A extends unknown[]>(pageFunction: (...args: A) => T, ...args: A): Promise<NonNullable<Awaited<T>>> {
     return waitUntilFound(`${pageFunction} with ${JSON.stringify(args)}`, () => this.runInPage(pageFunction, ...args));
   }
 
-  private _findElement(role: string, name: string): Promise<ElementReference> {
+  private _waitForElement(role: string, name: string): Promise<ElementReference> {
     const locator = { type: "accessibility", value: { role, name } };
     return waitUntilFound(`${role} "${name}"`, async () => {
       const locateParams = { context: this._pageId, locator, maxNodeCount: 1 };
@@ -170,7 +172,7 @@ export class Firefox {
     const isPoint = "x" in target;
     const origin = isPoint
       ? "viewport"
-      : { type: "element", element: await this._findElement(target.role, target.name) };
+      : { type: "element", element: await this._waitForElement(target.role, target.name) };
     const offset = isPoint ? { x: Math.round(target.x), y: Math.round(target.y) } : { x: 0, y: 0 };
     await this._performActions({
       type: "pointer",
@@ -204,6 +206,6 @@ export class Firefox {
     const processExit = new Promise((done) => this._process.once("exit", done));
     await this._send("browser.close", {});
     await processExit;
-    await rm(this._folder, { recursive: true, force: true });
+    await rm(this._profileFolder, { recursive: true, force: true });
   }
 }

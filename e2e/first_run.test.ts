@@ -14,7 +14,7 @@ async function takeScreenshotsInAllThemes(page: Page, name: string) {
   }
 }
 
-/** Marks the dashboard's tour as finished, as it could cover the menu. */
+/** Prevents the dashboard's tour, which could cover the menu, and makes the app follow the device's theme. */
 const initialSettings = {
   kuvo_showCases: ["profile_bars", "profile_clock", "profile_kuvoBrowserButton"],
   zendraVesk_syncDeviceTheme: true,
@@ -36,8 +36,7 @@ test.each([
   await page.getByText("ERROR LOADING USER").waitFor();
 
   await page.getByRole("button", { name: "Use the local game's key" }).click();
-  // Uses the keyboard. With the mouse, the click would come so soon that it would count as the second one of a double
-  // click.
+  // Presses a key instead of clicking: so soon after the last click, another one would count as a double click.
   await page.getByRole("button", { name: "Profile", exact: true }).press("Enter");
   await page.getByRole("heading", { name: "Cooldowns" }).waitFor();
 
@@ -47,21 +46,22 @@ test.each([
   await page.emulateMedia({ colorScheme: "dark" });
   await page.getByRole("button", { name: "Dark theme", exact: true, pressed: true }).waitFor();
 
-  // Leaves the client, which would otherwise reload itself during the next steps.
+  // Closes the client, which would otherwise reload itself when the host starts again.
   await page.goto("about:blank");
   await app.killHost();
-  await app.restartHost();
+  await app.startHostAgain();
   await page.goto(app.url);
   if (name === "phone") await openMenu(page);
   await page.getByRole("link", { name: "Profile" }).waitFor();
 
-  // Keeps the key if the game doesn't respond, and removes it if the game refuses it.
+  // Reloads the client while the game gives this answer to all requests. Returns the sections that the menu then has:
+  // only a user with a key has a profile.
   const getSectionsAfter = async (answer: object, expectedMessage: string) => {
     await controlGame(dataFolder, "fault", { on: "", times: 100, ...answer });
     await page.reload();
     if (name === "phone") await openMenu(page);
     await page.getByRole("link", { name: "Settings" }).click();
-    // Expects the focus in the section after the menu has closed, so that keys scroll it.
+    // Expects the focus on the page after the menu has closed, so that keys scroll the page.
     await page
       .locator(name === "phone" ? "main:focus" : "main")
       .getByText(expectedMessage)

@@ -24,7 +24,8 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
   await callGameControl("player", { player: "MaraQuill", travel: { to: "Zendra", seconds: 0 } });
   await getButton("Close browser").tap();
   await getButton("Use the local game's key").tap();
-  // Uses the keyboard. The button lies where the key was loaded, and a second tap there would count as a double tap.
+  // Presses a key instead of tapping: "Profile" lies where the last tap was, and another one there would count as a
+  // double tap.
   await getButton("Profile").press("Enter");
   await getButton("Open Foreign Stocks page").tap();
   await getButton("Filter").tap();
@@ -52,14 +53,14 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
   await meerkatCard.getByText("Average restock time").waitFor();
   await meerkatCard.getByRole("switch", { name: "Restock alert (auto)" }).tap();
   await waitForText("Your restocks notifications are OFF");
-  // Checks that the message covers the list, but not its filters.
+  // Expects that the message moves above the list's filters when they open.
   const [toastStack, filterSheet] = [
     page.locator(".k-toasts:not(.k-at-top)"),
     page.locator(".MuiDrawer-paper[data-layout-part]"),
   ];
   const getMessageBottom = async () => (await toastStack.boundingBox())!.y + (await toastStack.boundingBox())!.height;
   await getButton("Filter").tap();
-  // Waits until the filters stand still, as the message doesn't reach them yet on their way up.
+  // Waits until the filters have moved up completely.
   await getButton("Drugs").tap({ trial: true });
   await expect.poll(async () => (await getMessageBottom()) < (await filterSheet.boundingBox())!.y + 1).toBe(true);
   await page.reload();

@@ -19,7 +19,7 @@ test("adds a faction as friends, restores them from a backup, and marks them in 
   await tapButton("Use the local game's key");
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await openFriends();
-  // Checks that large text doesn't cut off the page's title on the narrowest phone.
+  // Expects that the page's title isn't cut off with large text on a narrow phone.
   await page.setViewportSize({ width: 360, height: phoneSize.height });
   const largeText = await page.addStyleTag({ content: "html { font-size: 130% }" });
   const title = page.getByRole("heading", { name: "Friends" });

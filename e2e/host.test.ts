@@ -49,7 +49,7 @@ function sendRequest({ path = "/", method = "GET", body, headers }: RequestOptio
   });
 }
 
-/** Runs a start that ends by itself. */
+/** Runs the host program until it ends by itself, as it does after an error or if the host runs already. */
 const runHost = (folder: string, ...args: string[]) =>
   spawnSync(
     join(projectRoot, "node_modules/.bin/node"),
@@ -57,7 +57,7 @@ const runHost = (folder: string, ...args: string[]) =>
     { encoding: "utf8", timeout: maxWaitMs },
   );
 
-/** Returns the status with which the host refuses a WebSocket, or nothing if it opens. */
+/** Returns the HTTP status with which the host refuses a WebSocket, or undefined if the WebSocket opens. */
 function getSocketRefusalStatus(path: string, headers: Record<string, string>, protocols: string[] = []) {
   return new Promise<unknown>((done) => {
     const socket = new WebSocket(new URL(path, app.url.replace("http", "ws")), protocols, { headers });
@@ -88,11 +88,11 @@ test("refuses every request without a valid token or code", async () => {
   expect(await getSocketRefusalStatus("/link", { origin }, ["guessed", "page"])).toBe(403);
   expect(await getSocketRefusalStatus("/pictures", { origin }, ["guessed", "page"])).toBe(403);
   expect(await getSocketRefusalStatus("/widgets", { origin }, ["guessed"])).toBe(403);
-  // Expects a refusal for the token alone: only the page that shows the app gets pictures.
+  // Expects a refusal despite a valid token, because only the active client gets pictures.
   const token = await app.page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
   expect(await getSocketRefusalStatus("/pictures", { origin }, [token, "page"])).toBe(403);
 
-  // Uses a one-time code, which works once, and not from a form of another website.
+  // Expects that a one-time code works only once, and not without an origin, as in a request from outside the app.
   const code = (await app.createSignInUrl()).split("#code=")[1]!;
   const codeExchange = { path: "/session", method: "POST", body: code };
   expect(await sendRequest(codeExchange)).toEqual([403, ""]);
@@ -118,7 +118,7 @@ test("signs a browser in although its first response was lost, and signs all bro
     await getAppInUseDialog(openPage).getByText("This browser isn't let in").waitFor();
   }
   await context.close();
-  // Opens the new address in the same tab that asks for it.
+  // Opens the new sign-in address in the tab that has just been signed out.
   await app.page.goto(newSignInUrl);
   await app.page.getByRole("button").first().waitFor();
 });
@@ -170,15 +170,15 @@ test("reports in a second page that the app is in use, and takes over on request
 });
 
 test("keeps all data when the host is killed, and reconnects the client", async () => {
-  // Lists the files that other users could read. `find` reports errors for files of Chromium that disappear meanwhile,
-  // which don't matter.
+  // Lists the data files that other users of the computer could read. `find` also prints errors for files that Chromium
+  // deletes meanwhile, which don't matter.
   const findReadableFiles = () =>
     spawnSync("find", [app.dataFolder, "-perm", "/077", "-not", "-type", "l"], { encoding: "utf8" });
   await app.page.getByRole("button").first().waitFor();
   await app.killHost("SIGKILL");
   await app.page.getByText("Connecting to your computer again").waitFor();
   const pageLoad = app.page.waitForEvent("load");
-  await app.restartHost();
+  await app.startHostAgain();
   await pageLoad;
   await app.page.getByRole("button").first().waitFor();
   expect(findReadableFiles().stdout).toBe("");
@@ -217,7 +217,7 @@ test("never sends the token to another program on the port of the stopped host, 
   await new Promise((done) => otherServer.close(done));
 
   const pageLoad = page.waitForEvent("load");
-  await app.restartHost();
+  await app.startHostAgain();
   await pageLoad;
   await page.locator(".k-picture canvas").first().waitFor();
   await widget.getByText("Refresh").or(widget.locator(".reload")).first().waitFor();
@@ -274,7 +274,7 @@ test("explains a failed start in one line and changes no data", async () => {
   mkdirSync(sharedFolder);
   chmodSync(sharedFolder, 0o1777);
   const ownAddresses = Object.values(networkInterfaces()).flatMap((all = []) => all.map(({ address }) => address));
-  // Includes the IPv6 address if this computer has one, as browsers try it first.
+  // Takes one port on each local address. Not every computer has the IPv6 address, which browsers try first.
   const serversOnPorts = ["127.0.0.1", "::1"]
     .filter((address) => ownAddresses.includes(address))
     .map((address) => createServer().listen(0, address));

@@ -36,13 +36,13 @@ test("logs in to the game again when the game has ended the session, until the u
   const referenceBrowser = await ReferenceBrowser.create(browser, dataFolder, (await picture.boundingBox())!);
   const fingers = await Fingers.create(page);
   const captcha = `mobileCaptcha.php?email=${encodeURIComponent(email)}`;
-  const captchaPoint = await referenceBrowser.locateElement("input", captcha);
+  const captchaPoint = await referenceBrowser.locateOnAppScreen("input", captcha);
   const tapAndCountFocusedFields = async () => {
     await fingers.tap(captchaPoint);
     await page.waitForTimeout(missedPressReportDelayMs);
     return picture.locator(":focus").count();
   };
-  // Tries again, as the picture may show a page that doesn't accept input yet.
+  // Taps until the field has the focus, as the web page may be visible before it accepts input.
   await expect.poll(tapAndCountFocusedFields, { timeout: maxWaitMs, interval: 500 }).toBe(1);
   await page.keyboard.type("7");
   await page.keyboard.press("Enter");
@@ -67,7 +67,7 @@ test("logs in to the game again when the game has ended the session, until the u
   expect(storedTexts.filter((text) => text.includes("citywatch-auth") && /hashutp=\w/.test(text))).toEqual([]);
 
   await clickButton("Close browser");
-  // Reloads the client, for which the host keeps the web pages open.
+  // Reloads the client while the host keeps the web pages open.
   await page.reload();
   await clickButton("Menu");
   await page.getByRole("link", { name: "Settings" }).click();
@@ -82,7 +82,7 @@ test("logs in to the game again when the game has ended the session, until the u
   await clickButton("Close browser");
   await app.killHost();
   const pageLoad = page.waitForEvent("load");
-  await app.restartHost();
+  await app.startHostAgain();
   await pageLoad;
   await clickButton("Browser");
   await waitForTitle("Login");

@@ -14,7 +14,7 @@ import { type App, startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
 import { finishedTourIds } from "./player.ts";
 
-/** Replaces the command that opens addresses in the user's browser. Appends each address to a file. */
+/** Stands in for the command that opens an address in the user's browser. Only appends the address to a file. */
 const fakeOpenCommandScript = `#!/bin/sh
 echo "$1" >> "$(dirname "$0")/../opened"
 `;
@@ -49,7 +49,8 @@ const getOpenedAddresses = async () =>
 const getNotificationTitles = () => desktop.notifications.map(({ title }) => title);
 
 /**
- * Closes the page and runs work through its platform interface, as the page itself would. Afterwards, no page is open.
+ * Closes the page, and calls host services in its place, through a connection like the page's own. Afterwards, no
+ * client is connected.
  */
 async function runWithPageClosed(page: Page, runWithPlatform: (platform: Platform) => Promise<void>) {
   const token = await page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
@@ -67,10 +68,10 @@ async function runWithPageClosed(page: Page, runWithPlatform: (platform: Platfor
   const url = app.url.replace(/^http(.*)$/, "ws$1link");
   const options = { webSocketUrl: url, requestToken: async () => token, tabId: "test", isOpenedByUser: true };
   const connection = new HostConnection({ ...options, clientDevice: {} as never });
-  // Takes over, as the host may not have noticed yet that the page is closed.
+  // Takes over if the host hasn't noticed yet that the page is closed, and says that the app is in use elsewhere.
   connection.state.listen((state) => state === "elsewhere" && connection.takeOver());
   try {
-    await runWithPlatform(await connection.connect());
+    await runWithPlatform(await connection.connectPlatform());
   } finally {
     connection.close();
     vi.unstubAllGlobals();
@@ -126,7 +127,7 @@ test("delivers due notifications while the page is closed, and opens the right p
   await vi.waitFor(() => expect(getNotificationTitles().sort()).toEqual(["Alarm", "Energy", "Shares"]));
 
   const stockAlertPage = await tapNotification("Shares");
-  // Stops the alarm, which rings until then although no page was open when it began.
+  // Stops the alarm, which still rings, although no page was open when it began.
   await stockAlertPage.getByRole("button", { name: "Stop", includeHidden: true }).dispatchEvent("click");
   const stockAlertDialog = stockAlertPage.getByRole("dialog", { name: "STOCK MARKET UPDATE!" });
   await stockAlertDialog.getByText("TCS rose", { exact: true }).click();
@@ -141,7 +142,7 @@ test("delivers due notifications while the page is closed, and opens the right p
   const openButton = energyPage.getByRole("button", { name: "Open", exact: true });
   await vi.waitFor(
     async () => {
-      // Confirms, as a browser that blocks popups asks first.
+      // If the browser has blocked the popup, the app shows this button instead.
       if (await openButton.isVisible()) await openButton.click();
       expect(openedGamePaths).toContain("/gym.php");
     },
@@ -153,7 +154,7 @@ test("delivers due notifications while the page is closed, and opens the right p
   await nextPage.goto(await app.createSignInUrl());
   await nextPage.getByRole("button", { name: "Menu", includeHidden: true }).first().waitFor({ state: "attached" });
   await nextPage.waitForTimeout(1500);
-  // Expects that the gym and the stock alert don't open a second time, and that nothing else is waiting.
+  // Expects that the next page doesn't open the gym or the stock alert a second time, and shows nothing else either.
   expect(openedGamePaths.filter((path) => path !== "/")).toEqual(["/gym.php"]);
   expect(await nextPage.getByRole("button", { name: "Open", exact: true }).count()).toBe(0);
   expect(await nextPage.getByRole("dialog", { name: "Alarm" }).count()).toBe(0);
@@ -169,11 +170,11 @@ test("delivers notifications that were due while the host was down once, marked 
   await app.killHost();
   await new Promise((done) => setTimeout(done, 12_000));
   expect(getNotificationTitles()).toEqual([]);
-  await app.restartHost();
+  await app.startHostAgain();
   await vi.waitFor(() => expect(getNotificationTitles()).toEqual(["Travel"]));
   await app.killHost("SIGTERM");
 
-  await app.restartHost();
+  await app.startHostAgain();
   const page = await app.context.newPage();
   await page.goto(await app.createSignInUrl());
   await page.getByRole("button", { name: "Notifications, 1 new" }).first().dispatchEvent("click");

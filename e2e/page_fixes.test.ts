@@ -49,7 +49,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
       y: referenceBrowser.pictureCorner.y + box.y + box.height / 2,
     };
   };
-  // Position of the MAX button, which stands right behind the price.
+  // The MAX button stands right of the price. The app adds it, so the reference browser doesn't have it.
   const maxButtonPoint = await getCardPoint(".price", (await card.locator(".price").boundingBox())!.width + 16);
   const [amountFieldPoint, buyButtonPoint] = [await getCardPoint("input", 10), await getCardPoint("button", 10)];
   const getAmount = async () => {
@@ -67,7 +67,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
     })
     .toBe(moneyBefore - 100 * price);
 
-  // Opens the shop again, so that nothing covers its MAX button and amount field.
+  // Opens the shop again, as the message about the purchase has moved or covered its buttons.
   await player.openPath("shops.php?step=candy");
   await expect.poll(getAmount).toBe("100");
   await player.getButton("Close browser").tap();
@@ -75,7 +75,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
   await page.getByRole("switch", { name: "Enable BUY MAX in city shops" }).tap();
   await player.getButton("Browser").last().tap();
   await player.waitForTitle("Sweet Shop");
-  // Types an amount, which stays when the button is removed.
+  // Types an amount, and taps where the MAX button was. The amount stays, as the button is gone.
   const typeAmount = async () => {
     await player.tapPoint(amountFieldPoint);
     await page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
@@ -91,7 +91,7 @@ test("opens a vault for a trade's money and returns to the trade with the first 
   await player.getButton("Vaults").tap();
   await page.getByRole("menuitem", { name: "Personal vault", exact: true }).tap();
   await player.waitForTitle("Properties");
-  // Visits another page, after which the way back must still work.
+  // Visits another page. Afterwards, the "Back" button must still lead to the trade.
   await player.openPath("city.php");
   await player.waitForTitle("City");
   await player.swipeTitleBar(200);

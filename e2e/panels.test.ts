@@ -29,7 +29,7 @@ test("keeps the jail's filters and quick actions when the list changes page and 
   await page.getByLabel("Quick bust").tap();
   await player.getButton(/^JAIL/).tap();
 
-  /** Changes the list in the reference browser to what the filters should show. */
+  /** Changes the list in the reference browser to what the app should show with its filters and quick bust. */
   const applyFilters = async () => {
     await referenceBrowser.page.locator(".users-list").waitFor();
     await referenceBrowser.page.locator(".users-list > li").evaluateAll((rows) => {
@@ -43,8 +43,8 @@ test("keeps the jail's filters and quick actions when the list changes page and 
     });
   };
   /**
-   * Gives the reference browser the picture's current height, as the panel above it may still be growing. Returns whether
-   * both look the same.
+   * Gives the reference browser the picture's current height, as the panel above it may still be growing. Returns
+   * whether both look the same.
    */
   const matchesReference = async () => {
     const { height } = (await page.locator(".k-web:visible .k-picture").boundingBox())!;
@@ -111,7 +111,7 @@ test("shows the right panels on each page of the game, however slowly it loads",
     { path: "profiles.php?XID=2415838", shows: ["About TobiasFenn"] },
     { path: "profiles.php?XID=2423757", shows: ["About OdetteMarsh"] },
   ];
-  /** Opens a page on a slow connection. Repeats a tap on a link that isn't drawn yet. */
+  /** Opens a page while the game responds slowly. Repeats `openPage` until the game has received a request. */
   const openSlowly = async (path: string, n: number, openPage: () => Promise<void>) => {
     const file = `/${path.split("#")[0]}`;
     const requestCountBefore = (await getRequests(file)).length;
@@ -136,7 +136,7 @@ test("shows the right panels on each page of the game, however slowly it loads",
         player.tapElement(`main a[href="${gamePage.path}"], nav a[href="${gamePage.path}"]`, from),
       );
     }
-    // In some steps, the user leaves the page before it has loaded.
+    // In some steps, goes on to the next page before this one has loaded.
     if (seededRandom("hurry", n) < 0.3) continue;
     await expect.poll(getPanelNames, { message: `step ${n}: ${gamePage.path}` }).toEqual(gamePage.shows);
     await page.waitForTimeout(300);

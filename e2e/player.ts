@@ -7,7 +7,7 @@ import { Fingers, type Point } from "./fingers.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
-/** Marks the app's tours as finished, as they would cover what a test wants to touch. */
+/** Ids of all tours of the app. Tests store them as finished, because a tour would cover what they tap. */
 export const finishedTourIds = [
   "webview_titleBar",
   "webview_closeButton",
@@ -34,11 +34,11 @@ interface PlayerOptions {
 }
 
 /**
- * Follows the messages between app and host about the web page: the text in the focused field, and which document is
- * shown.
+ * Returns an object that is kept up to date from the live view's messages: the text in the web page's focused field,
+ * and from which picture on the newest document can be seen.
  */
 export function trackLiveViewState(page: Page) {
-  const messages = {
+  const state = {
     focusedFieldText: "",
     lastDrawnPicture: 0,
     firstPictureOfDocument: Number.POSITIVE_INFINITY,
@@ -47,31 +47,31 @@ export function trackLiveViewState(page: Page) {
   };
   page.on("websocket", (webSocket) => {
     if (!webSocket.url().includes("/pictures")) return;
-    messages.lastDrawnPicture = 0;
-    messages.firstPictureOfDocument = Number.POSITIVE_INFINITY;
+    state.lastDrawnPicture = 0;
+    state.firstPictureOfDocument = Number.POSITIVE_INFINITY;
     webSocket.on("framesent", ({ payload }) => {
       const request = JSON.parse(String(payload));
-      if (request.is === "drawn") messages.lastDrawnPicture = request.picture;
-      if (request.is === "show") messages.firstPictureOfDocument = Number.POSITIVE_INFINITY;
+      if (request.is === "drawn") state.lastDrawnPicture = request.picture;
+      if (request.is === "show") state.firstPictureOfDocument = Number.POSITIVE_INFINITY;
     });
     webSocket.on("framereceived", ({ payload }) => {
       const message = typeof payload === "string" ? JSON.parse(payload) : {};
-      if (message.is === "focus") messages.focusedFieldText = message.field?.value ?? "";
-      if (message.is === "missed") messages.onPressMissed();
-      // Marks the new document as not yet visible on the screen.
-      if (message.is === "listGone") messages.firstPictureOfDocument = Number.POSITIVE_INFINITY;
+      if (message.is === "focus") state.focusedFieldText = message.field?.value ?? "";
+      if (message.is === "missed") state.onPressMissed();
+      // The web page has moved on, and no picture shows the new document yet.
+      if (message.is === "listGone") state.firstPictureOfDocument = Number.POSITIVE_INFINITY;
       if (message.is === "document")
-        Object.assign(messages, { firstPictureOfDocument: message.from, documentReceivedAt: performance.now() });
+        Object.assign(state, { firstPictureOfDocument: message.from, documentReceivedAt: performance.now() });
     });
   });
-  return messages;
+  return state;
 }
-/** Time that something must have been visible before the host accepts a press on it. */
+/** Time that a control must have been visible before the host accepts a press on it. */
 const minVisibleMs = 200;
 
 /**
- * Waits until an element has a position. With many tabs, the picture may disappear again until the current tab is
- * known.
+ * Waits until an element has a position on the screen, and returns it. With many tabs, the web page's picture may
+ * disappear again until the app knows the current tab.
  */
 async function waitForBoundingBox(element: Locator) {
   for (;;) {
@@ -81,25 +81,25 @@ async function waitForBoundingBox(element: Locator) {
   }
 }
 
-/** A user of the app's browser, who touches its pictures and reads its bars. */
+/** A simulated user who has the app's browser open, taps in its web pages and reads its bars. */
 export class Player {
   readonly app: App;
   readonly page: Page;
   readonly fingers: Fingers;
   readonly referenceBrowser: ReferenceBrowser;
-  private readonly _pictureMessages: ReturnType<typeof trackLiveViewState>;
+  private readonly _liveViewState: ReturnType<typeof trackLiveViewState>;
 
   private constructor(
     app: App,
     fingers: Fingers,
     referenceBrowser: ReferenceBrowser,
-    messages: ReturnType<typeof trackLiveViewState>,
+    liveViewState: ReturnType<typeof trackLiveViewState>,
   ) {
     this.app = app;
     this.page = app.page;
     this.fingers = fingers;
     this.referenceBrowser = referenceBrowser;
-    this._pictureMessages = messages;
+    this._liveViewState = liveViewState;
   }
 
   /** Starts the app, opens its browser and logs in to the local game. */
@@ -111,24 +111,24 @@ export class Player {
       settings: { kuvo_showCases: finishedTourIds, ...settings },
     });
     try {
-      return await Player._logIn(connectedBrowser, app);
+      return await Player._openBrowserAndLogIn(connectedBrowser, app);
     } catch (error) {
       await app.end();
       throw error;
     }
   }
 
-  private static async _logIn(browser: Browser, app: App): Promise<Player> {
+  private static async _openBrowserAndLogIn(browser: Browser, app: App): Promise<Player> {
     const { page } = app;
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
-    const messages = trackLiveViewState(page);
+    const liveViewState = trackLiveViewState(page);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     const referenceBrowser = await ReferenceBrowser.create(
       browser,
       app.dataFolder,
       await waitForBoundingBox(page.locator(".k-picture")),
     );
-    const player = new Player(app, await Fingers.create(page), referenceBrowser, messages);
+    const player = new Player(app, await Fingers.create(page), referenceBrowser, liveViewState);
     await player.waitForTitle("Login");
     await player.typeInto("input[type=password]", "kuvo");
     await player.tapElement("main button");
@@ -147,7 +147,7 @@ export class Player {
 
   /** Text in the focused field of the web page. Dots for a password. */
   get focusedFieldText(): string {
-    return this._pictureMessages.focusedFieldText;
+    return this._liveViewState.focusedFieldText;
   }
 
   /**
@@ -192,11 +192,11 @@ export class Player {
   }
 
   /**
-   * Taps the element that this selector finds in the web page on the screen. `path`: the page's address, if the
-   * reference browser shows another one.
+   * Taps an element of the web page that the app shows. `path`: the web page's path, if the reference browser shows
+   * another one.
    */
   async tapElement(selector: string, path?: string) {
-    await this.tapPoint(await this.locateElement(selector, path));
+    await this.tapPoint(await this.locateOnAppScreen(selector, path));
   }
   /** Taps a point, and taps again if the host rejects the press because the page has just changed there. */
   async tapPoint(point: Point) {
@@ -208,30 +208,33 @@ export class Player {
       if (fingers.sentTouchEventCount === touchCountBefore) await this.tapPoint(point);
     };
     // Ignores errors, as the test may be over by then.
-    this._pictureMessages.onPressMissed = () => void retryTap().catch(() => undefined);
+    this._liveViewState.onPressMissed = () => void retryTap().catch(() => undefined);
   }
   /** Waits until the newest document of the web page is on the screen. */
   async waitUntilDocumentVisible() {
     await this.page.locator(".k-web:visible .k-no-picture").waitFor({ state: "detached" });
-    const messages = this._pictureMessages;
+    const state = this._liveViewState;
     const start = performance.now();
     while (
-      messages.lastDrawnPicture < messages.firstPictureOfDocument ||
-      performance.now() - messages.documentReceivedAt < minVisibleMs
+      state.lastDrawnPicture < state.firstPictureOfDocument ||
+      performance.now() - state.documentReceivedAt < minVisibleMs
     ) {
       if (performance.now() - start > maxWaitMs) throw new Error("The page doesn't come to the screen");
       await this.page.waitForTimeout(20);
     }
   }
-  /** Returns where an element of the web page lies now. Panels above the page may have moved it. */
-  async locateElement(selector: string, path?: string): Promise<Point> {
+  /**
+   * Returns the middle of a web page's element on the app's screen, where panels above the page may have moved it.
+   * `path`: see `tapElement`.
+   */
+  async locateOnAppScreen(selector: string, path?: string): Promise<Point> {
     await this.waitUntilDocumentVisible();
     this.referenceBrowser.pictureCorner = (await this.page
       .locator(".k-picture")
       .locator("visible=true")
       .last()
       .boundingBox())!;
-    return this.referenceBrowser.locateElement(selector, path);
+    return this.referenceBrowser.locateOnAppScreen(selector, path);
   }
 
   /** Taps a field of the web page, types as soon as it has the focus, and waits until the text has arrived. */
@@ -271,7 +274,7 @@ export class Player {
     await this.app.killHost();
     await createSettingsStore({ folder: this.app.dataFolder } as HostContext).putAll(Object.entries(settings));
     const pageLoad = this.page.waitForEvent("load");
-    await this.app.restartHost();
+    await this.app.startHostAgain();
     await pageLoad;
   }
 

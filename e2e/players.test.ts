@@ -36,11 +36,12 @@ test("cancels and repeats a download of spy reports, and keeps the user's notes 
   await page.getByLabel("Insert note").fill("Hits back");
   await getButton("Save").tap();
   await page.getByLabel("Insert note").waitFor({ state: "detached" });
-  // Waits until the host has stored the note. Before, only the page has it, and would send it to the restarted host.
+  // Waits until the host has stored the note. Otherwise the page would send it again to the restarted host, which would
+  // hide a loss.
   const settingsPath = join(app.dataFolder, "documents", "database", "zendra_kuvo_preferences.db");
   await expect.poll(() => readFileSync(settingsPath, "utf8")).toContain("Hits back");
   await app.killHost();
-  await app.restartHost();
+  await app.startHostAgain();
   await page.goto(app.url);
   await page.getByRole("button", { name: "Menu", exact: true }).tap();
   await page.getByRole("link", { name: "Settings" }).tap();

@@ -27,7 +27,7 @@ test("shows the card of the current player for every way to open a profile, and 
   await page.waitForTimeout(2000);
   expect(await visibleCard.getAttribute("aria-label")).toBe("About MaraQuill");
 
-  // Opens profiles by link, by name, and by script in both ways.
+  // Follows four links to other profiles: by id and by name, each with and without loading a new document.
   let currentPath = "profiles.php?XID=2407919";
   for (const linkNumber of [1, 2, 3, 4]) {
     const link = `.neighbours a:nth-of-type(${linkNumber})`;

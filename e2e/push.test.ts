@@ -9,11 +9,14 @@ import { type WebSocket, WebSocketServer } from "ws";
 import { startTestDesktop } from "../host/desktop/testing.ts";
 import { startPushServer } from "../host/testing_push.ts";
 import { phoneSize, startApp } from "./app.ts";
-import { Firefox, firefoxProgram } from "./firefox.ts";
+import { Firefox, firefoxCommand } from "./firefox.ts";
 import { controlGame } from "./game_control.ts";
 import { finishedTourIds } from "./player.ts";
 
-/** Starts a push service for this Firefox. Hosts send messages to one end, and the browser listens at the other. */
+/**
+ * Starts a push service: hosts send messages to its HTTPS server, and it passes them on to Firefox by WebSocket.
+ * `preferences` makes Firefox use it.
+ */
 async function startPushService(folder: string) {
   const socketByChannel = new Map<string, WebSocket>();
   const pushServer = await startPushServer(folder, ({ path, body }) => {
@@ -52,7 +55,7 @@ async function startPushService(folder: string) {
       "dom.push.retryBaseInterval": 100,
       "permissions.default.desktop-notification": 1,
     },
-    /** Closes all connections. The browser reconnects at once and has to request new addresses. */
+    /** Closes all connections. Firefox reconnects at once and has to request new push addresses. */
     closeAllConnections() {
       for (const line of server.clients) line.terminate();
       socketByChannel.clear();
@@ -66,7 +69,10 @@ async function startPushService(folder: string) {
 }
 
 const hasText = (text: string) => document.body.textContent.includes(text);
-/** Presses a button by its label, as Firefox needs half a minute to find one by its role among so many. */
+/**
+ * Clicks the button with this label. Returns whether it exists. Among so many buttons, Firefox would need half a minute
+ * to find one by its role.
+ */
 const pressButton = (label: string) => {
   const button = document.querySelector<HTMLElement>(`[aria-label="${label}"]`);
   button?.click();
@@ -74,7 +80,7 @@ const pressButton = (label: string) => {
 };
 const hasTitle = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
 
-test.skipIf(!firefoxProgram)(
+test.skipIf(!firefoxCommand)(
   "delivers an alert to a phone whose page is closed, also at a new address, and opens its place on a tap",
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "kuvo-push-"));
@@ -92,19 +98,19 @@ test.skipIf(!firefoxProgram)(
     await app.page.close();
     const testDesktop = await startTestDesktop(folder);
     onTestFinished(testDesktop.end);
-    const player = await Firefox.start(firefoxProgram!, phoneSize, pushService.preferences);
+    const player = await Firefox.start(firefoxCommand!, phoneSize, pushService.preferences);
     onTestFinished(() => player.end());
 
     await player.open(address);
     await player.tap({ role: "button", name: "Use the local game's key" });
-    await player.waitFor(hasText, "ZENDRA API USER LOADED");
+    await player.waitForResult(hasText, "ZENDRA API USER LOADED");
     await controlGame(app.dataFolder, "player", { player: "MaraQuill", energy: 140 });
-    // Passes the time after which the dashboard refreshes itself.
+    // Sets the clock forward by the time after which the dashboard refreshes itself.
     await controlGame(app.dataFolder, "clock", { step: 20 });
     await player.tap({ role: "button", name: "Menu" });
     await player.tap({ role: "link", name: "Profile" });
-    await player.waitFor(pressButton, "Tap to activate notification energy");
-    await player.waitFor(hasText, "Arrives on this device");
+    await player.waitForResult(pressButton, "Tap to activate notification energy");
+    await player.waitForResult(hasText, "Arrives on this device");
     await player.closePage();
 
     const readSubscriptions = () => readFile(join(app.dataFolder, "host", "push_subscriptions.json"), "utf8");
@@ -113,14 +119,14 @@ test.skipIf(!firefoxProgram)(
     await expect.poll(readSubscriptions).not.toBe(subscriptionsBefore);
     await controlGame(app.dataFolder, "clock", { step: 1200 });
     await expect.poll(() => testDesktop.notifications).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
-    // Opens the app on another device. A tap on an alert then takes it over without asking.
+    // Opens the app on another device. The tap on the notification must then take the app over without asking.
     const desktopPage = await app.context.newPage();
     await desktopPage.goto(await app.createSignInUrl());
     await desktopPage.getByRole("button", { name: "Menu", exact: true }).click();
     testDesktop.tapNotification("ZENDRA ENERGY");
     await player.waitForNewPage();
     // Expects the login page, which the game shows before the gym.
-    await player.waitFor(hasTitle, "Login");
+    await player.waitForResult(hasTitle, "Login");
     await desktopPage.getByRole("heading", { name: "In use elsewhere" }).waitFor();
 
     await app.createSignInUrl("--sign-out");

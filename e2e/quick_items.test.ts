@@ -13,7 +13,7 @@ test("uses an item once for each tap, and ends the selection of items when the p
 
   const panel = page.getByRole("region", { name: "Quick items" });
   const getItemButton = (name: string | RegExp) => panel.getByRole("button", { name, exact: true });
-  /** Returns the actions that the game has received, without searches. */
+  /** Returns the forms that the game has received for actions such as using an item. Searches don't count. */
   const getActions = async () => {
     const { visits } = (await (await fetch(`${referenceBrowser.controlUrl}/log`)).json()) as {
       visits: { form: string }[];
@@ -21,7 +21,7 @@ test("uses an item once for each tap, and ends the selection of items when the p
     return visits.flatMap(({ form }) => (/^step=(?!getSearch)/.test(form) ? form : []));
   };
   const addQuickItem = async (selector: string) => {
-    const { y } = await player.locateElement(selector, "item.php");
+    const { y } = await player.locateOnAppScreen(selector, "item.php");
     await player.tapPoint({ x: 350, y });
   };
 
@@ -33,7 +33,7 @@ test("uses an item once for each tap, and ends the selection of items when the p
   await addQuickItem("#medical-items li");
   await getItemButton(/First Aid/).waitFor();
 
-  // Leaves the page and comes back: the selection has ended, and the selected items are there.
+  // Leaves the page and comes back. Expects that the selection has ended, and that the selected items are still there.
   await player.followMenuLink("Home");
   await panel.waitFor({ state: "detached" });
   await player.followMenuLink("Items");

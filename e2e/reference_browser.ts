@@ -4,14 +4,14 @@ import type { Point } from "./fingers.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 /**
- * An ordinary browser of the same size with the same page of the local game. Tests find out with it where elements lie
- * in the app's picture.
+ * An ordinary browser of the same size with the same page of the local game. It tells tests how the app's picture
+ * should look, and where elements lie in it.
  */
 export class ReferenceBrowser {
   readonly page: Page;
   /** Address of the game's website, without "/" at its end. */
   readonly siteUrl: string;
-  /** Where the picture begins on the app's screen. Panels of the app can move it down. */
+  /** Top left corner of the web page's picture on the app's screen. Panels of the app can move it down. */
   pictureCorner: Point;
 
   private constructor(page: Page, site: string, corner: Point) {
@@ -42,8 +42,11 @@ export class ReferenceBrowser {
     await this.page.getByText("Log out").waitFor();
   }
 
-  /** Returns the middle of an element on the app's screen, if the app shows the same page. */
-  async locateElement(selector: string, path?: string): Promise<Point> {
+  /**
+   * Opens `path` if given. Returns the middle of an element as it lies on the app's screen, provided that the app shows
+   * the same page.
+   */
+  async locateOnAppScreen(selector: string, path?: string): Promise<Point> {
     if (path !== undefined) await this.page.goto(`${this.siteUrl}/${path}`);
     const box = await this.page.locator(selector).first().boundingBox();
     if (!box) throw new Error(`The page has no ${selector}`);

@@ -16,7 +16,7 @@ async function startAppWithApiKey(settings: Record<string, SettingValue> = {}) {
   return app;
 }
 
-/** Returns the value of every switch and choice on a settings page, by name. */
+/** Returns the value of every switch and every list of choices on a settings page, by the control's name. */
 const getControlValues = async (page: Page, { rootSelector, lastHeading }: SettingsPageCase) => {
   // Waits for the last section, which is drawn later.
   await page.getByRole("heading", { name: lastHeading }).waitFor();
@@ -41,7 +41,9 @@ interface SettingsPageCase {
   /** Settings that must be on for all rows to appear. */
   initialSettings?: Record<string, SettingValue>;
   openPage?(page: Page): Promise<void>;
-  /** What each control stores during the test, which toggles every switch and chooses the last option of every list. */
+  /**
+   * Expected setting by the name of its control, after the test has toggled all switches and chosen all last options.
+   */
   settingByControl: Record<string, [key: string, value: SettingValue]>;
 }
 
@@ -214,7 +216,7 @@ test.each(settingsPageCases)(
     );
     expect(unchangedNames).toEqual([]);
 
-    // Leaves the client, which would otherwise reload itself during the next steps.
+    // Closes the client, which would otherwise reload itself when the host starts again.
     await page.goto("about:blank");
     await app.killHost();
     const settings = new Map(await createSettingsStore({ folder: app.dataFolder } as HostContext).getAll());
@@ -223,10 +225,10 @@ test.each(settingsPageCases)(
       settingByControl[name]?.[0],
       settings.get(settingByControl[name]?.[0] ?? ""),
     ]);
-    // "?" marks a control that is missing in the table above.
+    // "?" marks a control that is missing in `settingByControl`.
     expect(storedValues).toEqual(Object.keys(valuesBefore).map((name) => [name, ...(settingByControl[name] ?? ["?"])]));
 
-    await app.restartHost();
+    await app.startHostAgain();
     await page.goto(app.url);
     await getButton(page, "Menu").click();
     await page.getByRole("link", { name: "Settings" }).click();
@@ -251,10 +253,10 @@ test("sorts and hides the entries of the drawer by touch and by keyboard", async
   const fingers = await Fingers.create(page);
   const [from, to] = [await getEntryPoint("Tips"), await getEntryPoint("Profile")];
   const draggedHandle = page.getByRole("button", { name: "Move Tips", pressed: true });
-  await fingers.touch("touchStart", from);
+  await fingers.sendTouchEvent("touchStart", from);
   await draggedHandle.waitFor();
   // Lifts the finger while it still moves, before a slow phone has drawn the movement.
-  await Promise.all([fingers.touch("touchMove", to), fingers.touch("touchEnd")]);
+  await Promise.all([fingers.sendTouchEvent("touchMove", to), fingers.sendTouchEvent("touchEnd")]);
   await expect.poll(getEntryOrder).toEqual(["Move Tips", ...originalOrder.filter((name) => name !== "Move Tips")]);
 
   await getButton(page, "Move Tips").focus();
@@ -276,7 +278,7 @@ test("sorts and hides the entries of the drawer by touch and by keyboard", async
 
 test("goes back one step at a time, and closes the app only from its first page and if the user wants that", async () => {
   const { page } = await startAppWithApiKey();
-  // Goes back as a phone's back button does, without a tap before it.
+  // Goes back as a phone's back button does, without any tap on the page.
   const goBack = () => page.evaluate(() => history.back());
   const moveHandle = getButton(page, "Move Profile");
   const aboutLink = page.getByRole("link", { name: "About" });

@@ -1,9 +1,9 @@
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 
 /**
- * Creates a connection to a local port that is as slow as a phone's. Unlike the throttling of browsers, this also slows
- * WebSockets down. Start the browser with `--host-resolver-rules=MAP localhost 127.0.0.1:PORT`, so that addresses stay
- * the same.
+ * Starts a proxy for a local port, which is as slow as a phone's connection. Unlike the throttling of browsers, this
+ * also slows WebSockets down. Start the browser with `--host-resolver-rules=MAP localhost 127.0.0.1:PORT`, so that
+ * addresses stay the same.
  */
 export async function createSlowConnection(targetPort: number, { roundTripMs = 40, megabits = 20 } = {}) {
   const forwardBytes = (from: Socket, into: Socket) => {
@@ -11,7 +11,7 @@ export async function createSlowConnection(targetPort: number, { roundTripMs = 4
     const pendingBytes: Buffer[] = [];
     from.on("data", (bytes) => {
       lineFreeAt = Math.max(lineFreeAt, performance.now()) + (bytes.length * 8) / (megabits * 1000);
-      // Keeps the order of the bytes, as timers of a busy process may fire in another one.
+      // Takes the bytes from a queue, as the timers of a busy process may fire in the wrong order.
       pendingBytes.push(bytes);
       setTimeout(() => into.write(pendingBytes.shift()!), lineFreeAt - performance.now() + roundTripMs / 2);
     });

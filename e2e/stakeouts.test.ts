@@ -41,7 +41,7 @@ test("reports a change of a watched player once, over the browser and over the d
   await player.waitForTitle("OdetteMarsh's Profile");
   await expect.poll(() => stakeoutAlert.count(), { timeout: maxWaitMs }).toBe(0);
 
-  // Types a limit, which must stay when the cards are updated.
+  // Types a limit without confirming it. The text must stay in the field when the cards are updated.
   await tapButton("Close browser");
   await tapButton("Menu");
   await page.getByRole("link", { name: "Stakeouts" }).tap();

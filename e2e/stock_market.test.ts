@@ -23,7 +23,7 @@ test("marks an alert on the wrong side of a share's price while it is typed, and
   await expect.poll(getPriceColor, { timeout: maxWaitMs }).not.toBe(normalColor);
   await priceField.fill("9000");
   await priceField.press("Enter");
-  // Presses Enter once too often.
+  // Presses Enter once more, which must not open the dialog again.
   await page.keyboard.press("Enter");
   await page.getByText("Saved FOG!").waitFor();
   expect(await page.getByRole("dialog").count()).toBe(0);
@@ -31,7 +31,7 @@ test("marks an alert on the wrong side of a share's price while it is typed, and
   await tapButton("Details of Foghorn Insurance");
   await page.getByRole("article", { name: "Foghorn Insurance" }).getByText("$9000").waitFor();
 
-  // Checks that the page above the alerts also has a button for the browser.
+  // Expects a button for the browser also on the stock market page that opens from the alerts.
   await tapButton("Menu");
   await page.getByRole("link", { name: "Alerts" }).tap();
   await tapButton("Stock market gain/loss");

@@ -29,7 +29,7 @@ test("sends an outside service the user's own key or the game's key, but never a
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const { page } = app;
-  /** Returns the owners of the keys in requests for the stats history. The local game logs names instead of keys. */
+  /** Returns whose keys were sent to the stats service. The local game logs the owner's name instead of the key. */
   const getKeyOwners = async () =>
     (await getGameRequests(app.dataFolder)).flatMap(
       ({ path }) => /^\/zendrastats\/api\/v1\/([^/]+)\//.exec(path)?.[1] ?? [],
@@ -85,7 +85,7 @@ test("keeps all readable settings after the file was damaged and the game's addr
   await writeFile(path, (await readFile(path, "utf8")) + damagedLines);
   const otherGame = { api: "http://127.0.0.1:9", site: "https://other.test" };
   await writeFile(join(app.dataFolder, "kuvo.config.json"), JSON.stringify({ game: otherGame }));
-  await app.restartHost();
+  await app.startHostAgain();
   await page.goto(app.url);
 
   await page.getByText("Some of your stored data was damaged").waitFor();
@@ -94,8 +94,9 @@ test("keeps all readable settings after the file was damaged and the game's addr
   await page.evaluate(() => {
     window.open = (address) => Object.assign(window, { name: address });
   });
+  // Returns a function that taps a shortcut and returns the address it opens. Needs repeating: the app ignores a tap
+  // that comes so soon after another one that it counts as a double tap.
   const createAddressReader = (name: string) => async () => {
-    // Waits, as a tap right after another one would count as a double tap.
     await page.getByLabel("Shortcuts").getByRole("button", { name }).tap();
     return page.evaluate(() => window.name);
   };
@@ -198,7 +199,7 @@ test("sends text for the web page that was typed while the connection was closed
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const { slowConnection, page } = await openOnSlowConnection(app);
-  const pictureMessages = trackLiveViewState(page);
+  const liveViewState = trackLiveViewState(page);
   await getButton(page, "Browser").tap();
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });
@@ -208,10 +209,10 @@ test("sends text for the web page that was typed while the connection was closed
     app.dataFolder,
     (await page.locator(".k-picture").boundingBox())!,
   );
-  const { x, y } = await referenceBrowser.locateElement("input[type=password]");
+  const { x, y } = await referenceBrowser.locateOnAppScreen("input[type=password]");
   await page.touchscreen.tap(x, y);
   await page.keyboard.type("k");
-  await expect.poll(() => pictureMessages.focusedFieldText).toBe("•");
+  await expect.poll(() => liveViewState.focusedFieldText).toBe("•");
   slowConnection.closeConnections();
   await page.getByText("Connecting to your computer again...").waitFor();
   await page.keyboard.type("uvo");
@@ -234,8 +235,8 @@ test("sends a password on a slow connection before the tap on the button that su
     (await page.locator(".k-picture").boundingBox())!,
   );
   const [passwordPoint, logInButtonPoint] = [
-    await referenceBrowser.locateElement("input[type=password]"),
-    await referenceBrowser.locateElement("main button"),
+    await referenceBrowser.locateOnAppScreen("input[type=password]"),
+    await referenceBrowser.locateOnAppScreen("main button"),
   ];
   await page.touchscreen.tap(passwordPoint.x, passwordPoint.y);
   await page.keyboard.type("kuvo");

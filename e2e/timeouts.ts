@@ -1,10 +1,8 @@
-/**
- * Whether the tests run on a machine that may be ten times slower, with several browsers at once, as `npm test` does.
- */
+/** Whether tests may take ten times longer. `npm test` sets this, as it runs several browsers at once. */
 export const isSlowMachine = process.env.KUVO_PATIENT !== undefined;
 
-/** How long a test waits for something that should happen at once. */
+/** Maximum time that a test waits for something that should happen immediately. */
 export const maxWaitMs = isSlowMachine ? 60_000 : 20_000;
 
-/** Time after which the host has reported a press that had no effect. */
+/** Time within which the host reports that it has ignored a press. */
 export const missedPressReportDelayMs = 1000;

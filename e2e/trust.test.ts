@@ -21,9 +21,9 @@ beforeAll(async () => {
 });
 afterAll(() => app.end());
 
-/** Returns the address in the QR code. */
+/** Returns an address like the one in the QR code for phones: a sign-in link to the page about the certificate. */
 const getQrAddress = async () => (await app.createSignInUrl()).replace("/#", "/trust#");
-/** Waits until the page has reached the app and may take it over. */
+/** Waits until the page has opened the app. It then offers to take over, as the app is in use in another page. */
 const waitUntilAccessGranted = (page: Page) => page.getByRole("button", { name: "Use it here" }).waitFor();
 
 test("explains to a phone how to trust the host, and lets it continue without", async () => {
@@ -45,7 +45,7 @@ test("explains to a phone how to trust the host, and lets it continue without", 
   await page.getByRole("link", { name: "Open the app without it" }).click();
   await waitUntilAccessGranted(page);
 
-  // Opens the page again from the app, as after a visit to the phone's settings.
+  // Opens the explanation again, then simulates that the user has installed the certificate in the phone's settings.
   await page.goto(new URL("/trust", app.url).href);
   await page.getByRole("link", { name: "Download" }).waitFor();
   await page.evaluate(() => {

@@ -58,7 +58,7 @@ beforeAll(async () => {
   removeLogListener = onLog(() => undefined);
   localGame = await startSandbox({ stateFolder: join(folder, "game") });
   echoSite.origin = `http://${await echoSite.listen()}`;
-  // Allows a service on this machine, as the configuration names it.
+  // Names the local site as a service in the configuration. Userscripts may request no other addresses on this machine.
   const serviceUrls = { ovik: echoSite.origin };
   const allowEchoSite = (config: HostConfig) => ({ ...config, client: { ...config.client, serviceUrls } });
   platform = await createTestPlatform({ folder, localGame, changeConfig: allowEchoSite });
@@ -68,7 +68,7 @@ beforeAll(async () => {
     toasts.push(text);
     return () => undefined;
   });
-  scripts = new UserScriptsProvider(getStartScripts, { retryMs: 0, settleMs: 0 });
+  scripts = new UserScriptsProvider(getStartScripts, { retryMs: 0, firstSaveDelayMs: 0 });
   provide("UserScriptsProvider", () => scripts);
   expect(the("UserScriptsProvider")).toBe(scripts);
   controller = new WebViewController("tab");
@@ -114,7 +114,7 @@ test("runs a script before the page loads and another one after it, which calls 
   ]);
   expect(await runInPage('return getComputedStyle(document.querySelector("h4")).letterSpacing')).toBe("7px");
 
-  // Runs code in the page although its own content policy forbids `eval`.
+  // Expects that code runs in the page although the page's own content policy forbids `eval`.
   await runInPage('await KUVO_evaluateJavascript("var evaluated = 1 + 1")');
   expect(await runInPage("return window.evaluated")).toBe(2);
 });
@@ -316,7 +316,7 @@ test("runs each script once in each document, after any kind of navigation and a
       for (const name of ["Old", "Old last"]) await page.getByRole("switch", { name, exact: true }).tap();
       await player.getButton("Back").tap();
       await player.getButton("Back").tap();
-      // Waits until the change is stored, as a reload would otherwise restore the scripts.
+      // Waits until the host has stored that both scripts are off. A reload before that would switch them on again.
       await expect.poll(() => readFileSync(getBackupPath(player), "utf8").match(/"enabled":false/g)).toHaveLength(2);
     }
     await player.getButton("Browser").tap();

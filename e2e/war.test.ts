@@ -14,7 +14,7 @@ import { maxWaitMs } from "./timeouts.ts";
 const createButtonTapper = (page: Page) => (name: string) =>
   page.getByRole("button", { name, exact: true }).first().tap();
 
-/** Opens the war page with an enemy faction on it. */
+/** Opens the war page and adds an enemy faction to it. */
 async function openWarPage(page: Page) {
   const tapButton = createButtonTapper(page);
   await tapButton("Menu");

@@ -393,7 +393,8 @@ test("lets dialogs and logins wait for the user", async () => {
       ? `<img src="/closed-image">in`
       : { status: 401, headers: { "www-authenticate": 'Basic realm="Club"' } },
   );
-  // Asks for no login for an image, and doesn't let the page wait for it.
+  // Adds an image that needs a login. Expects that the user isn't asked for it, and that the page loads without the
+  // image.
   site.pages.set("/closed-image", { status: 401, headers: { "www-authenticate": 'Basic realm="Other"' } });
   await views.loadUrl(id, "http://www.game.test/closed");
   await waitUntilLoaded(id, "/closed");
@@ -410,7 +411,7 @@ test("lets dialogs and logins wait for the user", async () => {
 test("keeps a page with unsaved text if nobody answers whether it may be left", async () => {
   site.pages.set("/letter", "<textarea></textarea><script>onbeforeunload = (event) => event.preventDefault()</script>");
   const id = await openView("/letter");
-  // Changes the text, as browsers let only a changed page ask.
+  // Changes the text by a call that counts as user input. Without any, browsers leave a page without asking.
   await views.callAsyncFunction(id, "document.querySelector('textarea').value = 'half a letter'", {});
   await views.loadUrl(id, "http://www.game.test/asks");
   await new Promise((done) => setTimeout(done, 1000));
@@ -442,9 +443,9 @@ test("keeps a site's login until it is deleted, and then asks again for that log
   for (const realm of ["Vault", "Attic", "Vault"]) expect(await visitRealm(realm)).toBe(`in the ${realm}`);
   expect(requestedRealms).toEqual(["Vault", "Attic"]);
   const vaultLogin = { host: "www.game.test", realm: "Vault" };
-  expect(await views.getSiteLogins()).toContainEqual({ ...vaultLogin, user: "Vault", password: "secret of Vault" });
-  await views.deleteSiteLogins([vaultLogin]);
-  expect((await views.getSiteLogins()).map(({ realm }) => realm)).not.toContain("Vault");
+  expect(await views.getHttpAuthLogins()).toContainEqual({ ...vaultLogin, user: "Vault", password: "secret of Vault" });
+  await views.deleteHttpAuthLogins([vaultLogin]);
+  expect((await views.getHttpAuthLogins()).map(({ realm }) => realm)).not.toContain("Vault");
   for (const realm of ["Attic", "Vault", "Attic"]) expect(await visitRealm(realm)).toBe(`in the ${realm}`);
   expect(requestedRealms).toEqual(["Vault", "Attic", "Vault"]);
   stopHandling();
@@ -571,15 +572,15 @@ test("reads and writes cookies and site storage", async () => {
   await views.deleteCookie(url, "hidden");
   expect(readSavedCookies()).not.toContain("hidden");
   expect(await views.evaluate(id, "[localStorage.length, document.cookie]")).toEqual([0, "plain=2"]);
-  // Deletes a site's storage without the user's login.
+  // Expects that deleting a site's data keeps its cookies, which hold the user's login.
   await views.setStorageItem(id, "local", "d", "5");
-  await views.deleteSiteData(id);
+  await views.deleteNonCookieData(id);
   await waitForResult(id, "[localStorage.length, document.cookie]", [0, "plain=2"]);
   await views.deleteAllCookies();
   expect(await views.getCookies(url)).toEqual([]);
 });
 
-/** Returns the processes of the browser engine. */
+/** Returns the processes of the browser engine, with the processor time that each has used so far. */
 function getEngineProcesses() {
   const processes: { id: string; command: string; busyMs: number }[] = [];
   for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
@@ -616,7 +617,7 @@ test("finishes loading a page that is hidden meanwhile, and uses no processor ti
     await waitForResult(id, "document.images.length", 1);
   }
   screen.close();
-  await views.pauseAll();
+  await views.pauseAllTabs();
   sendLateResponse("");
   await waitUntilLoaded(ids[0]);
   if (process.platform === "linux") {
@@ -627,7 +628,7 @@ test("finishes loading a page that is hidden meanwhile, and uses no processor ti
       expect(getBusyMs() - busyMsBefore).toBeLessThan(40);
     });
   }
-  await views.resumeAll();
+  await views.resumeAllTabs();
   for (const id of ids) await views.dispose(id);
 });
 
@@ -637,18 +638,18 @@ test("freezes a paused view, which still answers", async () => {
   const getTickCount = async () => (await views.evaluate(id, "n")) as number;
   const expectFrozen = async () => {
     const tickCountBefore = await getTickCount();
-    // Waits longer than the second for which the engine itself slows hidden pages down.
+    // Waits longer than a second, because the engine runs the timers of any hidden page only once a second.
     await new Promise((done) => setTimeout(done, 1200));
     expect(await getTickCount()).toBe(tickCountBefore);
   };
   await views.pause(id);
-  await views.pauseAll();
+  await views.pauseAllTabs();
   await views.resume(id);
   await expectFrozen();
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
   await expectFrozen();
-  await views.resumeAll();
+  await views.resumeAllTabs();
   await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(3));
   await views.pause(id);
   site.pages.set("/ticks?again", site.pages.get("/ticks")!);
@@ -663,11 +664,11 @@ test("handles input that comes while a page returns to the screen or changes its
   const id = await openView("/quick");
   const screen = new TestScreen(platform);
   const showView = (height: number) => screen.send({ is: "show", view: 1, id, width: 400, height, ratio: 1 });
-  await views.pauseAll();
+  await views.pauseAllTabs();
   showView(600);
   screen.tap(1, 200, 150);
   await new Promise((done) => setTimeout(done, 300));
-  await views.resumeAll();
+  await views.resumeAllTabs();
   await waitForLiveViewEvent(screen, "focus", ({ field }) => field !== null);
   for (const height of [500, 400]) {
     showView(height);
@@ -679,7 +680,7 @@ test("handles input that comes while a page returns to the screen or changes its
 
 test("downloads and uploads files", async () => {
   const bytes = Buffer.from([0, 255, 10, 13]);
-  // A name that is longer than a disk allows.
+  // Too long for a file name on the disk.
   const name = "ж".repeat(140);
   site.pages.set("/file", {
     headers: {
@@ -714,7 +715,7 @@ test("downloads and uploads files", async () => {
     "x.txt",
     "hey",
   ]);
-  // Downloads the file many times: there is no limit for downloads that the user taps for.
+  // Expects no limit for downloads that the user starts by a tap.
   for (let i = 0; i < 13; i++) {
     viewEvents = [];
     screen.tap(1, 12, 16);
@@ -772,7 +773,7 @@ test("finds a text in a page and moves to the next match", async () => {
   await vi.waitFor(async () => expect(await getScrollThousands()).toBe(8));
   await views.findNext(id, false);
   await vi.waitFor(async () => expect(await getScrollThousands()).toBe(5));
-  // Searches for text in fields and in collapsed parts, which the engine's search includes.
+  // Expects that the search also finds text in fields and in collapsed parts, but not hidden text.
   const extraHtml = `<p hidden>pin</p><input value="a  nail"><details><summary>More</summary>Née Ünal</details>`;
   await views.evaluate(id, `document.body.insertAdjacentHTML("beforeend", ${JSON.stringify(extraHtml)})`);
   expect(await views.findAll(id, "a nail")).toBe(true);
@@ -814,7 +815,7 @@ describe("live pictures and input", () => {
     screen.tap(1, 200, 300);
     await waitForResult(id, "document.fullscreenElement !== null", true);
     await views.evaluate(id, "void document.exitFullscreen()");
-    // Waits, as the engine makes room for its own bars only some moments later.
+    // Waits, because the engine shrinks the page for its own bars only some moments after full screen.
     await new Promise((done) => setTimeout(done, 2500));
     await views.evaluate(id, "document.body.style.background = 'teal'");
     await vi.waitFor(() => expect(screen.pictures.at(-1)).toMatchObject({ width: 400, height: 600 }));
@@ -894,7 +895,7 @@ describe("live pictures and input", () => {
       screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
       await new Promise((done) => setTimeout(done, 16));
     }
-    // The web page could have handled the movement differently.
+    // Expects a report that the finger can pull the page down, as the page is at its top.
     await waitForLiveViewEvent(screen, "pull");
     screen.send({ is: "touch", view: 1, type: "end", points: [] });
     const scrolledPicture = await vi.waitFor(() => {
@@ -917,7 +918,7 @@ describe("live pictures and input", () => {
        <p style="${style}">text</p><p style="${style}" oncontextmenu="return false">sorted</p>
        <script>window.heard = []; for (const e of ["touchstart", "touchend", "touchcancel", "mousedown", "mouseup", "click"])
          document.addEventListener(e, (event) => {
-           // Games ignore cancelled events, which belong to a menu above them.
+           // Skips cancelled events, as games do: such an event belongs to a menu above the game.
            if (!event.defaultPrevented) heard.push(e);
          })</script>`,
     );
@@ -1049,7 +1050,7 @@ describe("live pictures and input", () => {
     screen.send({ is: "selectAll", view: 1 });
     screen.send({ is: "paste", view: 1, text: "x", html: "<i onclick='alert()'>x</i>" });
     await waitForResult(id, "to.innerHTML", "<i>x</i>");
-    // Pastes plain text if the device's clipboard has changed, or if the user wants no format.
+    // Expects plain text if the device's clipboard has changed, and if the user pastes without format.
     for (const plain of [{ text: "new" }, { text: "x", html: "" }]) {
       await views.evaluate(id, "to.textContent = ''");
       screen.send({ is: "paste", view: 1, ...plain });
@@ -1073,7 +1074,7 @@ describe("live pictures and input", () => {
     const id = await openView("/drawn");
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
-    // Waits until the page has reported the field, since a phone opens its keyboard only for reported fields.
+    // Waits until the page has reported the field. A phone opens its keyboard only for reported fields.
     await waitForLiveViewEvent(screen, "fields", ({ fields }) => fields.length === 1);
     screen.tap(1, 20, 20);
     await waitForLiveViewEvent(screen, "focus", ({ field }) => field?.value === "old");
@@ -1119,7 +1120,7 @@ describe("live pictures and input", () => {
     // Expects three of the four fields: the one in a closed shadow root is unknown until it has the focus.
     const { fields } = await waitForLiveViewEvent(screen, "fields", ({ fields: found }) => found.length === 3);
     expect(fields.map(({ y }) => Math.floor(y / 50)).sort()).toEqual([0, 1, 2]);
-    // Taps again if needed, as the engine may miss the contents of a frame right after it has loaded.
+    // Taps until the field has the focus, as the engine ignores taps on a frame that has only just loaded.
     const tapUntilFocused = (y: number) =>
       vi.waitFor(
         () => {
@@ -1202,7 +1203,7 @@ describe("live pictures and input", () => {
     await waitForResult(id, "t.value", "");
     screen.send({ is: "wheel", view: 1, x: 200, y: 400, deltaX: 0, deltaY: 500, modifiers: 0 });
     await waitForResult(id, "scrollY > 300", true);
-    // Expects that a reload also removes the field that had the focus.
+    // Expects a report after a reload that no field has the focus any more.
     screen.events.length = 0;
     await views.reload(id);
     await waitForLiveViewEvent(screen, "focus", ({ field }) => field === null);
@@ -1232,8 +1233,8 @@ describe("live pictures and input", () => {
 
   describe("taps on changing pages", () => {
     /**
-     * Opens a page that records pressed buttons. Returns functions to act on it, and the picture that the user has
-     * seen.
+     * Opens a page that records which of its buttons are pressed. Returns functions that tap and press keys, and
+     * `seen`: the document and the picture that the user sees at first.
      */
     const openWithButtons = async (path: string, html: string) => {
       site.pages.set(
@@ -1251,7 +1252,7 @@ describe("live pictures and input", () => {
       });
       screen.send({ ...showMessage, id });
       const shownDocument = await waitForLiveViewEvent(screen, "document");
-      // Waits, as the host ignores faster reactions.
+      // Waits, because the host ignores a tap that comes too soon after what it hits has appeared.
       await new Promise((done) => setTimeout(done, 300));
       const seen = { document: shownDocument.document, picture: screen.pictures.at(-1)!.picture };
       const tap = (y: number, at?: typeof seen) => {
@@ -1332,7 +1333,7 @@ describe("live pictures and input", () => {
       );
       for (let time = 0; time < 5; time++) tap(30);
       await waitForResult(id, "pressed.length", 5);
-      // Changes the button's label on touch. The button still counts as the same one.
+      // Lets the touch itself change the button's label. The tap must still count.
       await views.evaluate(
         id,
         `const [button] = document.querySelectorAll("button");
@@ -1517,7 +1518,7 @@ describe("live pictures and input", () => {
     await vi.waitFor(() => expect(takeShownViews()).toEqual([2]));
     const start = performance.now();
     await new Promise((done) => setTimeout(done, 1000));
-    // Checks that a page that changes by itself gets fewer pictures than the engine could draw.
+    // Expects fewer pictures than the engine could draw, as the page changes by itself and not after user input.
     const picturesPerSecond = (screen.pictures.length * 1000) / (performance.now() - start);
     expect(picturesPerSecond).toBeLessThan(25);
     expect(takeShownViews()).toEqual([2]);
@@ -1532,7 +1533,7 @@ describe("live pictures and input", () => {
   });
 });
 
-/** Ends all processes of the browser engine that have this type. */
+/** Sends a signal to the browser engine's main process, or to all processes that run web pages. */
 function killEngineProcesses(type: "browser" | "renderer", signal: NodeJS.Signals) {
   for (const { id, command } of getEngineProcesses()) {
     const hasProcessType = type === "browser" ? !command.includes("--type=") : command.includes(`--type=${type}`);
@@ -1567,7 +1568,8 @@ test.skipIf(process.platform !== "linux")(
       expect(viewEvents.filter(({ is }) => is === "closeWindow")).toEqual([]);
       expect(await views.getUrl(id)).toBeNull();
       await expect(views.evaluate(id, "1")).rejects.toMatchObject({ kind: "disposed" });
-      // Waits until Chromium has noticed that the kill also ended the process that it keeps ready for the next page.
+      // Waits until Chromium has noticed that the spare process, which it keeps ready for the next page, was killed,
+      // too.
       await new Promise((done) => setTimeout(done, 1000));
       viewEvents = [];
       await views.reload(id);
@@ -1576,7 +1578,7 @@ test.skipIf(process.platform !== "linux")(
       screen.pictures = [];
       await views.evaluate(id, "document.body.append('seen')");
       await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
-      // Expects the restored cookies, which are at most some seconds old.
+      // Expects the site's cookies, which the host saves every few seconds and restores after a crash.
       expect(await views.getCookies(url)).toMatchObject([{ name: "sid", value: "secret" }]);
     }
   },
@@ -1617,7 +1619,7 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
     platform.setRequestHandler("webView.createWindow", (_, { byTap }) => windowRequests.push(byTap) < 0),
     platform.setRequestHandler("webView.handler", onHandlerCall),
   ];
-  // Downloads twice: a user action allows only the first download.
+  // Starts two downloads after one user action. Only the first one counts as started by a tap.
   for (const byTap of [true, false]) {
     viewEvents = [];
     await views.evaluate(id, `location.href = "/large"`);
@@ -1634,11 +1636,11 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
     document.title = "t".repeat(1_000_000);`,
   );
   await waitForResult(id, "refused", 221);
-  // Expects 50 calls at once. The others wait until these are answered.
+  // Expects only 50 calls to reach the client. The others wait until these are answered.
   await vi.waitFor(() => expect(onHandlerCall).toHaveBeenCalledTimes(50));
   await vi.waitFor(() => expect(windowRequests.length).toBeGreaterThanOrEqual(10));
   await waitForEvent(id, "title", ({ title }) => title.startsWith("ttt") && title.length < 1000);
-  // Expects few more popups, since another one is allowed only every few seconds.
+  // Expects few more requests for popups, as a page may open another one only every few seconds.
   expect(windowRequests.length).toBeLessThan(20);
   expect(windowRequests).not.toContain(true);
   for (const stop of stopFunctions) stop();
@@ -1702,7 +1704,7 @@ describe("dialogs and programs that the engine would open unseen", () => {
       );
     await tapUntilTrue(100, "asked");
     if (outside) await vi.waitFor(() => expect(navigationUrls).toEqual([outside]));
-    // Waits, as a dialog of the engine takes a moment to open.
+    // Gives the engine time to open a dialog, which would then block all taps.
     else await new Promise((done) => setTimeout(done, 500));
     await tapUntilTrue(500, "taps");
     screen.close();

@@ -62,14 +62,17 @@ test("shows that a widget was removed, and can place it again even if the host e
   await app.page.goto(app.url);
   await app.page.getByRole("button", { name: "Menu", exact: true }).tap();
   await app.page.getByRole("link", { name: "Settings" }).tap();
-  await app.page.getByRole("button", { name: "Remove Status widget" }).tap();
+  const removeButton = app.page.getByRole("button", { name: "Remove Status widget" });
+  await removeButton.tap();
+  // Waits until the host has confirmed the removal. Otherwise the app repeats it after the restart.
+  await removeButton.waitFor({ state: "detached" });
   const placeAgainButton = widget.getByRole("button", { name: "Place it again" });
   await placeAgainButton.waitFor();
-  // Stops the host, whose connection still seems open.
+  // Freezes the host, so that it doesn't answer although the widget's connection stays open.
   process.kill(app.getHostPid(), "SIGSTOP");
   await placeAgainButton.tap();
   await app.killHost();
-  await app.restartHost();
+  await app.startHostAgain();
   await getEnergyLink().waitFor();
 });
 
@@ -91,7 +94,7 @@ test("keeps the keyboard's focus when the values change", async () => {
   const hasNewValue = async () => (await widget.getByRole("link", { name: "Energy 120/150" }).count()) === 1;
   const refreshUntilNew = async () => {
     if (await hasNewValue()) return true;
-    // Taps again, as a request that was already running may return the old value, and prevents another one.
+    // Taps again each time: a refresh that is already running may bring the old value, and prevents a second one.
     await refreshButton.dispatchEvent("click");
     return false;
   };

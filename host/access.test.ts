@@ -19,13 +19,13 @@ const restartAccess = async () => {
 
 test("accepts a one-time code again until its token has been used", async () => {
   const access = await restartAccess();
-  const onExpired = vi.fn();
-  const code = access.createOneTimeCode(onExpired);
+  const onInvalidated = vi.fn();
+  const code = access.createOneTimeCode(onInvalidated);
   const token = (await access.signIn(code, ""))!;
   expect(await access.signIn(code, "")).toBe(token);
-  expect(onExpired).not.toHaveBeenCalled();
-  expect(access.acceptToken(token)).toBe(true);
-  expect(onExpired).toHaveBeenCalledOnce();
+  expect(onInvalidated).not.toHaveBeenCalled();
+  expect(access.checkToken(token)).toBe(true);
+  expect(onInvalidated).toHaveBeenCalledOnce();
   expect(await access.signIn(code, "")).toBe(null);
 
   const restartedAccess = await restartAccess();
@@ -33,7 +33,7 @@ test("accepts a one-time code again until its token has been used", async () => 
   const unusedCode = restartedAccess.createOneTimeCode();
   await restartedAccess.signOutAll();
   for (const access of [restartedAccess, await restartAccess()]) {
-    expect(access.acceptToken(token)).toBe(false);
+    expect(access.checkToken(token)).toBe(false);
     expect(await access.signIn(unusedCode, token)).toBe(null);
   }
 });
@@ -45,26 +45,28 @@ test("proves with a new value each time that the host knows a browser's token, a
   const proofs = new Set<string>();
   for (const host of [access, restartedAccess, restartedAccess]) {
     const { tokenId, nonce, expectedProof } = await makeHostChallenge(token);
-    expect(await host.proveIdentityOrSignIn("", tokenId, nonce)).toBe(expectedProof);
+    expect(await host.proveHostIdentityOrSignIn("", tokenId, nonce)).toBe(expectedProof);
     proofs.add(expectedProof);
     // Neither the token's id nor the proof works as a token.
-    expect([host.acceptToken(tokenId), host.acceptToken(expectedProof)]).toEqual([false, false]);
+    expect([host.checkToken(tokenId), host.checkToken(expectedProof)]).toEqual([false, false]);
   }
   expect(proofs.size).toBe(3);
 
   const unknownChallenge = await makeHostChallenge("unknown");
-  expect(await restartedAccess.proveIdentityOrSignIn("", unknownChallenge.tokenId, unknownChallenge.nonce)).toBe(null);
-  const newToken = await restartedAccess.proveIdentityOrSignIn(
+  expect(await restartedAccess.proveHostIdentityOrSignIn("", unknownChallenge.tokenId, unknownChallenge.nonce)).toBe(
+    null,
+  );
+  const newToken = await restartedAccess.proveHostIdentityOrSignIn(
     restartedAccess.createOneTimeCode(),
     unknownChallenge.tokenId,
     unknownChallenge.nonce,
   );
-  expect(restartedAccess.acceptToken(newToken!)).toBe(true);
+  expect(restartedAccess.checkToken(newToken!)).toBe(true);
 });
 
 test("signs a browser in even if its token can't be stored", async () => {
   const access = await restartAccess();
   mkdirSync(join(folder, "host", "sessions.json.being-written"), { recursive: true });
   const token = await access.signIn(access.createOneTimeCode(), "");
-  expect(access.acceptToken(token!)).toBe(true);
+  expect(access.checkToken(token!)).toBe(true);
 });

@@ -49,7 +49,7 @@ test("answers 421 instead of 403 while the host doesn't know its new address", a
     server.applyServerAddress();
     statuses.push(await requestSignIn());
   }
-  // 421: the host doesn't know its address yet. 403: the host knows the address and refuses the browser.
+  // 421: the host doesn't know this address of its computer yet. 403: it does, but the browser isn't signed in.
   expect(statuses).toEqual([421, 403, 403]);
 });
 

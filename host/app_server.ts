@@ -7,7 +7,7 @@ import { brotliCompressSync, constants } from "node:zlib";
 import { type WebSocket, WebSocketServer } from "ws";
 import { maxMessageBytes } from "../src/platform/connection_protocol.ts";
 import { errorText, log } from "../src/utils/log.ts";
-import { type Access, getBrowserId } from "./access.ts";
+import { type Access, getBrowserIdFromToken } from "./access.ts";
 import type { SignedInBrowser } from "./context.ts";
 import type { ServerAddress } from "./server_address.ts";
 
@@ -52,11 +52,11 @@ interface StaticFile {
   content: Buffer;
   /** Brotli-compressed content, created at the first request that accepts it. */
   compressedContent?: Buffer;
-  /** Copies of an HTML file, by the theme attribute of their `<html>` tag. */
+  /** Copies of an HTML file whose `<html>` tag sets a theme, by that attribute. */
   copiesByTheme?: Map<string, StaticFile>;
 }
 
-/** Timeouts for connections that send nothing or send slowly, as anybody in the network can connect. */
+/** Timeouts in ms that close connections which send nothing or too slowly. Anybody in the network can connect. */
 const connectionTimeouts = {
   headersTimeout: 10_000,
   requestTimeout: 10_000,
@@ -71,7 +71,7 @@ const htmlFilesByPath = {
   "/widgets/short": "/widgets.html",
   "/widgets/war": "/widgets.html",
 };
-/** Maximum length of a service worker's request. Push services deliver at most 4 kB. */
+/** Maximum number of characters in a service worker's request. Push services deliver at most 4 kB. */
 const maxServiceWorkerRequestLength = 10_000;
 
 export interface AppServerOptions {
@@ -84,7 +84,8 @@ export interface AppServerOptions {
   /** Handles a new socket of an open home-screen widget, which works without a client. */
   onWidgetSocket(socket: WebSocket): void;
   /**
-   * Handlers for requests from a browser's service worker, by path. Null: the browser with this key isn't signed in.
+   * Handlers for requests from a browser's service worker, by path. Each gets the request's key and text, and returns
+   * the response, or null if the browser with this key isn't signed in.
    */
   serviceWorkerHandlers: Record<string, (key: string, text: string) => Promise<object | null>>;
   /**
@@ -120,9 +121,11 @@ export class AppServer {
     maxPayload: maxMessageBytes,
   });
   private readonly _socketHandlers = new Map<string, (socket: WebSocket, clientId: string) => void>();
-  private readonly _clientsBySocket = new Map<WebSocket, { clientId: string; path: string }>();
+  /** Clients by their sockets for a single service, such as "/pictures". Their main sockets aren't included. */
+  private readonly _clientsByServiceSocket = new Map<WebSocket, { clientId: string; path: string }>();
   private readonly _staticFiles: Map<string, StaticFile>;
-  private readonly _hostNames = new Set<string>();
+  /** Host names with their port, as browsers send them in the Host header. */
+  private readonly _allowedHostHeaders = new Set<string>();
   private _certificate: ServerAddress["certificate"];
   port = 0;
 
@@ -154,8 +157,8 @@ export class AppServer {
     this.port = typeof boundAddress === "object" && boundAddress ? boundAddress.port : port;
     if (listenAddress === "127.0.0.1" && !this._certificate) {
       await startListening(this._ipv6Server, this.port, "::1").catch((error: NodeJS.ErrnoException) => {
-        // Ignores errors if the computer has no IPv6. A taken port only matters if it was known in advance: another
-        // program may wait there for the sign-in link.
+        // Ignores errors, as the computer may have no IPv6. Only a taken port is an error, unless the port was chosen
+        // at random: another program may wait there for the sign-in link.
         if (error.code === "EADDRINUSE" && port !== 0) throw error;
       });
     }
@@ -164,14 +167,15 @@ export class AppServer {
   }
 
   /**
-   * Applies the host's current host names and certificate. Former host names stay valid: a laptop that wakes may be
-   * back in its network before its addresses are updated.
+   * Accepts requests for the host's current host names, and uses its current certificate. Former host names stay valid:
+   * a laptop that wakes may be back in its network before its addresses are updated.
    */
   applyServerAddress() {
     const { hostNames, certificate } = this._options.serverAddress;
     // Omits the default port, as browsers do in the Host header.
     const portSuffix = this.port === (certificate ? 443 : 80) ? "" : `:${this.port}`;
-    for (const name of hostNames) this._hostNames.add(`${name.includes(":") ? `[${name}]` : name}${portSuffix}`);
+    for (const name of hostNames)
+      this._allowedHostHeaders.add(`${name.includes(":") ? `[${name}]` : name}${portSuffix}`);
     if (certificate && certificate !== this._certificate) (this._server as SecureServer).setSecureContext(certificate);
     this._certificate = certificate;
   }
@@ -180,12 +184,13 @@ export class AppServer {
     this._socketHandlers.set(path, onSocket);
   }
 
-  /** Closes the sockets of all clients except this one, which has become active. */
-  closeSocketsOfOtherClients(activeClientId: string) {
-    for (const [socket, { clientId }] of this._clientsBySocket) if (clientId !== activeClientId) socket.terminate();
+  /** Closes the sockets for single services that belong to other clients than this one, which has become active. */
+  closeServiceSocketsOfOtherClients(activeClientId: string) {
+    for (const [socket, { clientId }] of this._clientsByServiceSocket)
+      if (clientId !== activeClientId) socket.terminate();
   }
 
-  /** Closes all sockets. Clients that are still signed in reconnect by themselves. */
+  /** Closes all WebSockets. Clients that are still signed in reconnect by themselves. */
   closeAllSockets() {
     for (const socket of this._socketServer.clients) socket.terminate();
   }
@@ -199,7 +204,7 @@ export class AppServer {
 
   private _isRequestAllowed({ headers }: IncomingMessage): boolean {
     const { host, origin } = headers;
-    if (!host || !this._hostNames.has(host)) return false;
+    if (!host || !this._allowedHostHeaders.has(host)) return false;
     return origin === undefined || origin === `${this._certificate ? "https" : "http"}://${host}`;
   }
 
@@ -207,7 +212,7 @@ export class AppServer {
     if (!this._isRequestAllowed(request)) {
       // Unknown host names get 421: the computer may have a new address that the host hasn't noticed yet. 403 would
       // tell the client that its browser is signed out.
-      response.writeHead(this._hostNames.has(request.headers.host ?? "") ? 403 : 421, securityHeaders).end();
+      response.writeHead(this._allowedHostHeaders.has(request.headers.host ?? "") ? 403 : 421, securityHeaders).end();
       return;
     }
     const path = getRequestPath(request);
@@ -250,8 +255,8 @@ export class AppServer {
   }
 
   /**
-   * Returns the certificate that phones install to trust this host, if there is one. Phones recognise it by its content
-   * type.
+   * Returns the root certificate that phones install to trust this host, if the path asks for it and there is one.
+   * Phones recognise it by its content type.
    */
   private _getAuthorityCertificateFile(path: string, { headers }: IncomingMessage): StaticFile | undefined {
     if (path !== "/trust/zendra-kuvo.crt") return undefined;
@@ -263,9 +268,9 @@ export class AppServer {
   private async _handleSignIn(request: IncomingMessage, response: ServerResponse) {
     const { access } = this._options;
     const [code = "", tokenOrTokenId = "", nonce] = (await readRequestText(request, 200)).split(" ");
-    // Also accepts a token in place of a token id and a nonce, from clients that were loaded before an update.
+    // Clients that were loaded before an update send their token instead of a token id and a nonce.
     const createSignInResponse = () =>
-      nonce ? access.proveIdentityOrSignIn(code, tokenOrTokenId, nonce) : access.signIn(code, tokenOrTokenId);
+      nonce ? access.proveHostIdentityOrSignIn(code, tokenOrTokenId, nonce) : access.signIn(code, tokenOrTokenId);
     // Refuses requests without an Origin header, which browsers always send with a POST request. Other origins were
     // refused earlier.
     const text = request.headers.origin ? await createSignInResponse() : null;
@@ -303,11 +308,11 @@ export class AppServer {
    */
   private _getSocketHandler(request: IncomingMessage): ((socket: WebSocket) => void) | undefined {
     const [token = "", clientId = ""] = (request.headers["sec-websocket-protocol"] ?? "").split(/, */);
-    if (!this._options.access.acceptToken(token)) return undefined;
+    if (!this._options.access.checkToken(token)) return undefined;
     const path = getRequestPath(request);
     if (path === "/link") {
       const { remoteAddress, localAddress } = request.socket;
-      const browser = { id: getBrowserId(token), isOnHostComputer: remoteAddress === localAddress };
+      const browser = { id: getBrowserIdFromToken(token), isOnHostComputer: remoteAddress === localAddress };
       return (socket) => this._options.onClientSocket(socket, browser);
     }
     if (path === "/widgets") return (socket) => this._options.onWidgetSocket(socket);
@@ -315,11 +320,11 @@ export class AppServer {
     if (!onSocket || !this._options.isActiveClient(clientId)) return undefined;
     return (socket) => {
       // Closes this client's former socket on the same path: a broken connection can go unnoticed for minutes.
-      for (const [otherSocket, owner] of this._clientsBySocket)
+      for (const [otherSocket, owner] of this._clientsByServiceSocket)
         if (owner.clientId === clientId && owner.path === path) otherSocket.terminate();
       socket.on("error", () => socket.terminate());
-      socket.on("close", () => this._clientsBySocket.delete(socket));
-      this._clientsBySocket.set(socket, { clientId, path });
+      socket.on("close", () => this._clientsByServiceSocket.delete(socket));
+      this._clientsByServiceSocket.set(socket, { clientId, path });
       onSocket(socket, clientId);
     };
   }
@@ -362,6 +367,8 @@ function getRequestedRange({ headers }: IncomingMessage, length: number): { from
 }
 
 async function readRequestText(request: IncomingMessage, maxLength: number): Promise<string> {
+  // Joins characters whose bytes come in two chunks.
+  request.setEncoding("utf8");
   let text = "";
   for await (const chunk of request) {
     text += chunk;
@@ -370,7 +377,10 @@ async function readRequestText(request: IncomingMessage, maxLength: number): Pro
   return text;
 }
 
-/** Reads all files into memory at start-up, so that a newer build on disk doesn't break open clients. */
+/**
+ * Reads all files of the built client into memory, by URL path. Otherwise a newer build on disk would break clients
+ * that are open.
+ */
 function readStaticFiles(folder: string): Map<string, StaticFile> {
   const files = new Map<string, StaticFile>();
   if (!existsSync(folder)) return files;

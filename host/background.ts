@@ -13,14 +13,14 @@ const throwNoClientError = () => {
   throw new PlatformError("unsupported", "No page is open");
 };
 
-/** Returns the platform for client code that runs in the host. Whatever needs a client throws. */
+/** Returns the platform interface for client code that runs in the host. Calls that need an open client throw. */
 function createBackgroundPlatform({ config, on }: HostContext, services: HostServices): Platform {
   const clientDevice = new Proxy({} as ClientDevice, { get: () => throwNoClientError });
   const clientMembers = { config: config.client, clientDevice, on, setRequestHandler: throwNoClientError };
   return Object.create(services, Object.getOwnPropertyDescriptors(clientMembers));
 }
 
-/** Requests data from the game, as the host's clock is corrected by the time in each response. */
+/** Requests any data from the game, because the time in each response corrects the host's clock. */
 async function requestGameTime() {
   const { userApiKey } = await readStoredPlayer();
   if (userApiKey !== "") await ApiCallsV1.getAppWidgetInfo(userApiKey);

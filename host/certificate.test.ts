@@ -22,8 +22,8 @@ beforeEach(() => {
 });
 
 /**
- * Connects to a server with this certificate, as a phone that trusts the authority. Returns the status or the error
- * message.
+ * Connects to a new server with this certificate, as a phone would that trusts the authority. Returns the HTTP status
+ * or the error message.
  */
 async function connectAsPhone(pair: CertificateAndKey, host: string, authority = certificate.rootCertificate) {
   const server = createServer(pair, (_, response) => response.end());
@@ -45,12 +45,12 @@ test("keeps the installed authority valid when the host's certificate changes", 
   expect(await connectAsPhone(first, "localhost")).toBe(200);
   expect(await connectAsPhone(first, "127.0.0.2")).toMatch(/not match certificate/);
 
-  // The host restarts, first with the same addresses, then with others.
+  // Restarts the host, first with the same addresses, which keep their certificate, then with others.
   certificate = new HostCertificate(folder);
   expect(await certificate.getOrCreateCertificate(["127.0.0.1"])).toEqual(first);
   const renewedCertificate = await certificate.getOrCreateCertificate(["127.0.0.2", "fd00::7:0:1"]);
   expect(await connectAsPhone(renewedCertificate, "127.0.0.2", rootCertificate)).toBe(200);
-  // A damaged file, then a certificate that doesn't fit its key.
+  // Damages the stored certificate: first the whole file, then with a key that doesn't fit.
   for (const text of ["{", JSON.stringify({ ...first, key: renewedCertificate.key })]) {
     writeFileSync(join(folder, "host", "certificate.json"), text);
     expect(
@@ -61,7 +61,7 @@ test("keeps the installed authority valid when the host's certificate changes", 
       ),
     ).toBe(200);
   }
-  // The certificate is about to expire while the host runs.
+  // Sets the clock forward until the certificate is about to expire while the host runs.
   const oldCertificate = await certificate.getOrCreateCertificate(["127.0.0.1"]);
   onTestFinished(() => void vi.useRealTimers());
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 365 * 86_400_000 });
@@ -80,7 +80,7 @@ test("limits a stolen authority to private addresses, so that it can't impersona
     foreignNames.map(async (name) => connectAsPhone((await forgeCertificate(name)).hostCertificate, "127.0.0.1")),
   );
   expect(results).toEqual(foreignNames.map(() => "permitted subtree violation"));
-  // The authority can't sign e-mail, programs or personal certificates either.
+  // Expects that the authority can only certify servers, but no e-mail senders, programs or persons.
   const server = "1.3.6.1.5.5.7.3.1";
   for (const one of [authority.root, authority.signer.cert])
     expect(new X509Certificate(one).keyUsage).toEqual([server]);

@@ -8,11 +8,12 @@ import { errorText, log } from "../src/utils/log.ts";
 import { readFileIfExists, replaceFile } from "./files/atomic_files.ts";
 
 const dayMs = 86_400_000;
-/** Certificates that expire sooner are renewed. */
+/** A host certificate that expires sooner is renewed. */
 const minCertificateValidityDays = 30;
 /** An authority that expires sooner is replaced, as it must outlive the certificates that it signs. */
 const minAuthorityValidityDays = 400;
 
+/** A certificate and its private key, as PEM texts. */
 export interface CertificateAndKey {
   cert: string;
   key: string;
@@ -34,7 +35,7 @@ export interface CertificateRequest {
   permitted: string[];
   /** Host names and IP addresses for the new certificate. */
   hostNames: string[];
-  /** The authority that signs the certificate. Undefined: a new one is created. */
+  /** The authority that signs the certificate. Undefined: a new authority is created. */
   authority: CertificateAuthority | undefined;
 }
 export interface CreatedCertificates {
@@ -78,12 +79,12 @@ const isValidForDays = (certificate: X509Certificate, days: number) =>
   Date.parse(certificate.validTo) > Date.now() + days * dayMs;
 
 /**
- * Checks a stored certificate. Returns false if it is invalid or if the check throws, as it does for a damaged one. The
- * error isn't logged, as it could quote a private key.
+ * Runs a check of a stored certificate. Returns the result, or false if the check throws because the certificate is
+ * damaged. The error isn't logged, as it could quote a private key.
  */
-function isStoredDataValid(isDataValid: () => boolean): boolean {
+function checkStoredCertificate(runCheck: () => boolean): boolean {
   try {
-    return isDataValid();
+    return runCheck();
   } catch {
     log("A stored certificate is damaged; a new one takes its place", "host");
     return false;
@@ -91,7 +92,7 @@ function isStoredDataValid(isDataValid: () => boolean): boolean {
 }
 
 const isValidAuthority = ({ root, signer, permitted }: CertificateAuthority, names: string[]) =>
-  isStoredDataValid(() => {
+  checkStoredCertificate(() => {
     const signerCertificate = new X509Certificate(signer.cert);
     const isSignedByRoot = hasMatchingKey(signer) && signerCertificate.verify(new X509Certificate(root).publicKey);
     return (
@@ -102,7 +103,7 @@ const isValidAuthority = ({ root, signer, permitted }: CertificateAuthority, nam
   });
 
 const isValidCertificate = (certificateAndKey: CertificateAndKey, { signer }: CertificateAuthority, names: string[]) =>
-  isStoredDataValid(() => {
+  checkStoredCertificate(() => {
     const hostCertificate = new X509Certificate(certificateAndKey.cert);
     const isSignedByAuthority =
       hasMatchingKey(certificateAndKey) && hostCertificate.verify(new X509Certificate(signer.cert).publicKey);
@@ -130,7 +131,10 @@ export class HostCertificate {
     this._folder = join(folder, "host");
   }
 
-  /** Returns a certificate for those host names that the authority can certify, and creates a new one if needed. */
+  /**
+   * Returns a certificate for those host names and addresses that the authority can certify. Creates a new one unless
+   * the stored one is valid for them.
+   */
   async getOrCreateCertificate(names: string[]): Promise<CertificateAndKey> {
     const certifiedNames = [...new Set(names)].filter(canCertify);
     this._currentCertificates ??= {
@@ -158,12 +162,13 @@ export class HostCertificate {
     return this._currentCertificates?.authority?.root;
   }
 
+  /** Reads "authority" or "certificate". Undefined: it isn't stored yet. */
   private async _readStoredCertificate(name: string) {
     try {
       const storedBytes = await readFileIfExists(join(this._folder, `${name}.json`));
       return storedBytes ? JSON.parse(Buffer.from(storedBytes).toString()) : undefined;
     } catch {
-      // Returns an empty object, which counts as a damaged certificate and gets replaced.
+      // The file is damaged. An empty object fails the later check, which leads to a new certificate.
       return {};
     }
   }

@@ -39,15 +39,16 @@ import type {
 const dayMs = 86_400_000;
 const authorityLifetimeDays = 3650;
 /**
- * iPhones reject server certificates that are valid for more than 825 days. Other systems may limit them to 398 days.
+ * Validity of the host's certificate. iPhones reject server certificates that are valid for more than 825 days. Other
+ * systems may limit them to 398 days.
  */
 const certificateLifetimeDays = 390;
 
 const keyAlgorithm = { name: "ECDSA", namedCurve: "P-256" };
-const privateKeyTag = PemConverter.PrivateKeyTag;
+const privateKeyPemLabel = PemConverter.PrivateKeyTag;
 const createKeyPair = () => crypto.subtle.generateKey(keyAlgorithm, true, ["sign", "verify"]);
 const encodeKey = async (key: CryptoKey) =>
-  PemConverter.encode(await crypto.subtle.exportKey("pkcs8", key), privateKeyTag);
+  PemConverter.encode(await crypto.subtle.exportKey("pkcs8", key), privateKeyPemLabel);
 const encodeCertificate = (certificate: X509Certificate) => `${certificate.toString("pem")}\n`;
 
 /** Creates a certificate name, cut to the 64 characters that the standard allows. */

@@ -26,18 +26,18 @@ let url: string;
 let hostSockets: HostSocket[];
 let clients: HostConnection[];
 
-function startHost(services: Partial<HostServices> = {}, prepareClient?: () => Promise<unknown>) {
+function startHost(services: Partial<HostServices> = {}, prepareStoredData?: () => Promise<unknown>) {
   host = new ClientConnections({
     config: platform.context.config,
     services: Object.assign(Object.create(null), { settings: platform.settings, files: platform.files }, services),
     onClientTimeZone: () => undefined,
-    prepareClient,
+    prepareStoredData: prepareStoredData,
   });
   hostSockets = [];
   isHostRunning = true;
 }
 
-/** Keeps the port open, as another test could take it before the next host starts. */
+/** Ends the host's connections. The port stays open, as another test could take it before the next host starts. */
 function stopHost() {
   host.close();
   isHostRunning = false;
@@ -89,7 +89,7 @@ test("runs a call once and delivers its lost result after a reconnect", async ()
   const payOnce = async () => ++paymentCount;
   startHost({ cloud: { callFunction: payOnce } as never });
   const client = createClient();
-  const { cloud } = await client.connect();
+  const { cloud } = await client.connectPlatform();
   expect(await cloud.callFunction("pay", {})).toBe(1);
   dropHostMessages(hostSockets[0]!);
   const paymentResult = cloud.callFunction("pay", {});
@@ -101,7 +101,7 @@ test("runs a call once and delivers its lost result after a reconnect", async ()
 
 test("refuses a message that is too large and keeps the connection", async () => {
   startHost();
-  const platformInterface = await createClient().connect();
+  const platformInterface = await createClient().connectPlatform();
   const tooLargeBytes = new Uint8Array(maxMessageBytes);
   await expect(platformInterface.files.write("temporary", "large", tooLargeBytes)).rejects.toThrow("too much at once");
   platformInterface.setRequestHandler("webView.handler", () => tooLargeBytes);
@@ -118,13 +118,13 @@ test("waits for a large response on a slow connection instead of reconnecting", 
   onTestFinished(() => void vi.useRealTimers());
   startHost();
   const client = createClient();
-  const { settings, files } = await client.connect();
+  const { settings, files } = await client.connectPlatform();
   await files.list("temporary", "none");
   const hostSocket = hostSockets[0]!;
   const receivedTypes = new Set<MessageToHost[0]>();
   hostSocket.on("message", (data) => receivedTypes.add((decodeMessage(data as Uint8Array) as MessageToHost)[0]));
   const sendNow = hostSocket.send.bind(hostSocket);
-  // All messages after the large one wait behind it.
+  // Simulates a slow connection: all messages after the large one wait behind it.
   const delayedMessages: Uint8Array[] = [];
   hostSocket.send = ((bytes: Uint8Array) => {
     if (delayedMessages.length > 0 || bytes.length > 8_000_000) delayedMessages.push(bytes);
@@ -144,7 +144,7 @@ test("reports a stalled connection within seconds of user input, until a message
   onTestFinished(() => void vi.useRealTimers());
   startHost();
   const client = createClient();
-  await client.connect();
+  await client.connectPlatform();
   vi.advanceTimersByTime(1000);
   const hostSocket = hostSockets[0]!;
   const sendNow = hostSocket.send.bind(hostSocket);
@@ -162,7 +162,7 @@ test("reports a stalled connection within seconds of user input, until a message
 test("delivers lost events and requests once and in order after a reconnect", async () => {
   startHost();
   const client = createClient();
-  const platformInterface = await client.connect();
+  const platformInterface = await client.connectPlatform();
   const receivedEvents: unknown[] = [];
   platformInterface.on("reachability", (online) => receivedEvents.push(online));
   platformInterface.setRequestHandler("webView.navigate", (_view, { url }) => {
@@ -173,7 +173,7 @@ test("delivers lost events and requests once and in order after a reconnect", as
   await expect.poll(() => receivedEvents.length).toBe(1);
   dropHostMessages(hostSockets[0]!);
   host.emit("reachability", false);
-  // A value that is nested too deep to be sent is refused once and doesn't block later messages.
+  // Expects that a value which is nested too deep to be sent is refused once and doesn't block later messages.
   const deeplyNestedValue = JSON.parse("[".repeat(20_000) + "]".repeat(20_000));
   await expect(host.requestFromClient("webView.handler", [deeplyNestedValue], 5000, null)).rejects.toThrow();
   const answer = host.requestFromClient(
@@ -185,7 +185,7 @@ test("delivers lost events and requests once and in order after a reconnect", as
   hostSockets[0]!.terminate();
   expect(await answer).toBe(false);
   expect(receivedEvents).toEqual([true, false, "a"]);
-  // Without a handler or a client, the fallback is returned.
+  // Expects the fallback as the response if the client has no handler, and if no client is connected.
   expect(await host.requestFromClient("webView.login", ["1", { host: "h", realm: "r" }], 5000, null)).toBe(null);
   client.close();
   await expect.poll(() => host.isConnected).toBe(false);
@@ -196,7 +196,7 @@ test("delivers lost events and requests once and in order after a reconnect", as
 
 test("ignores clock events that were delayed by a reconnect", async () => {
   startHost();
-  const platformInterface = await createClient().connect();
+  const platformInterface = await createClient().connectPlatform();
   const receivedEvents: unknown[] = [];
   platformInterface.on("reachability", (online) => receivedEvents.push(online));
   dropHostMessages(hostSockets[0]!);
@@ -213,7 +213,7 @@ test("ignores clock events that were delayed by a reconnect", async () => {
 test("reloads a client that missed events, and keeps the user's changes", async () => {
   startHost();
   const client = createClient();
-  const { settings } = await client.connect();
+  const { settings } = await client.connectPlatform();
   await settings.getAll();
   dropHostMessages(hostSockets[0]!);
   for (let i = 0; i < 2000; i++) host.emit("reachability", i % 2 === 0);
@@ -226,7 +226,7 @@ test("reloads a client that missed events, and keeps the user's changes", async 
 test("drops old console lines before other events, without reloading the client", async () => {
   startHost();
   const client = createClient();
-  const platformInterface = await client.connect();
+  const platformInterface = await client.connectPlatform();
   const receivedEvents: unknown[] = [];
   platformInterface.on("reachability", (online) => receivedEvents.push(online));
   platformInterface.on("webView", (event) => receivedEvents.push(event));
@@ -242,12 +242,12 @@ test("drops old console lines before other events, without reloading the client"
 test("applies late changes of a client's former load before the reloaded client reads", async () => {
   startHost();
   const client = createClient();
-  const { settings } = await client.connect();
+  const { settings } = await client.connectPlatform();
   await settings.put("targets", 109);
   hostSockets[0]!.pause();
   void settings.put("targets", 110).catch(() => undefined);
   client.close();
-  const reloadedClient = await createClient().connect();
+  const reloadedClient = await createClient().connectPlatform();
   const targetCount = reloadedClient.settings.get("targets");
   hostSockets[0]!.resume();
   expect(await targetCount).toBe(110);
@@ -256,9 +256,9 @@ test("applies late changes of a client's former load before the reloaded client 
 test("lets a second client take over, after which the first one has to reload", async () => {
   startHost();
   const first = createClient("desk");
-  const { settings } = await first.connect();
+  const { settings } = await first.connectPlatform();
   const second = createClient("phone");
-  const secondConnected = second.connect();
+  const secondConnected = second.connectPlatform();
   await waitForState(second, "elsewhere");
   expect(first.state.value).toBe("open");
 
@@ -268,14 +268,14 @@ test("lets a second client take over, after which the first one has to reload", 
   await expect(settings.put("theme", "dark")).rejects.toMatchObject({ kind: "gone" });
   expect(await platform.settings.get("theme")).toBe(undefined);
 
-  // A takeover that is requested while the host is offline waits for the host.
+  // Requests a takeover while the host is down, which happens when the host is back.
   stopHost();
   first.takeOver();
   await waitForState(first, "taking");
   startHost();
   await waitForState(first, "overtaken");
-  // After the reload, the client in the same browser tab takes over without asking.
-  await createClient("desk").connect();
+  // Expects that the reloaded client in the same browser tab takes over without asking.
+  await createClient("desk").connectPlatform();
 });
 
 test("opens the app where the user is, but asks before replacing a client in use", async () => {
@@ -285,11 +285,11 @@ test("opens the app where the user is, but asks before replacing a client in use
   const advanceClock = (ms: number) => vi.setSystemTime(Date.now() + ms);
   startHost();
   const desk = createClient("desk");
-  const { settings } = await desk.connect();
+  const { settings } = await desk.connectPlatform();
   /** Resolves when all earlier messages from the client have arrived. */
   const waitForMessages = () => settings.put("a", 1);
   const phone = createClient("phone");
-  const phoneConnected = phone.connect();
+  const phoneConnected = phone.connectPlatform();
   await waitForState(phone, "elsewhere");
   advanceClock(minute - 1000);
   desk.onUserInput();
@@ -303,12 +303,12 @@ test("opens the app where the user is, but asks before replacing a client in use
   const onPhone = await phoneConnected;
   await waitForState(desk, "elsewhere");
 
-  // No client becomes active by itself, even while the active one is disconnected.
+  // Expects that a client which reloads by itself doesn't take over, even while the active one is disconnected.
   advanceClock(minute);
   hostSockets.at(-1)!.terminate();
   await expect.poll(() => host.isConnected).toBe(false);
   const reloadedClient = createClient("desk", { isOpenedByUser: false });
-  const reloadedClientConnected = reloadedClient.connect();
+  const reloadedClientConnected = reloadedClient.connectPlatform();
   await waitForState(reloadedClient, "elsewhere");
   await expect.poll(() => host.isConnected).toBe(true);
 
@@ -319,15 +319,15 @@ test("opens the app where the user is, but asks before replacing a client in use
   await reloadedClientConnected;
   await waitForState(phone, "elsewhere");
 
-  // A closed client is replaced without asking.
+  // Expects that a client whose page was closed is replaced without asking.
   hostSockets.at(-1)!.emit("close", 1001);
-  await createClient("phone", { isOpenedByUser: false }).connect();
+  await createClient("phone", { isOpenedByUser: false }).connectPlatform();
 });
 
 test("reloads a client whose browser was signed out and then signed in again", async () => {
   startHost();
   const client = createClient();
-  await client.connect();
+  await client.connectPlatform();
   host.endSessions();
   hostSockets[0]!.terminate();
   await waitForState(client, "overtaken");
@@ -349,7 +349,7 @@ test("asks before replacing a client of an older build, which doesn't report its
   };
   await welcomeReceived;
   const client = createClient();
-  void client.connect();
+  void client.connectPlatform();
   await waitForState(client, "elsewhere");
 });
 
@@ -357,15 +357,15 @@ test("reports a signed-out browser and a blocked connection, and repeats failed 
   startHost();
   const tokenResponses = [Promise.reject(new Error("lost")), Promise.resolve("token")];
   const askForToken = vi.fn(() => tokenResponses.shift()!);
-  await createClient("new", { requestToken: askForToken }).connect();
+  await createClient("new", { requestToken: askForToken }).connectPlatform();
   expect(askForToken).toHaveBeenCalledTimes(2);
 
   const signedOutClient = createClient("stranger", { requestToken: async () => null });
-  void signedOutClient.connect();
+  void signedOutClient.connectPlatform();
   await waitForState(signedOutClient, "refused");
 
   const blockedClient = createClient("barred", { webSocketUrl: "ws://127.0.0.1:9" });
-  void blockedClient.connect();
+  void blockedClient.connectPlatform();
   await waitForState(blockedClient, "barred");
 });
 
@@ -376,7 +376,7 @@ test("sends unconfirmed settings to the restarted host before the client reloads
     push: { getToken: () => neverResolved } as never,
   });
   const client = createClient();
-  const platformInterface = await client.connect();
+  const platformInterface = await client.connectPlatform();
   platformInterface.settings.put("a", 1).catch(() => undefined);
   platformInterface.settings.put("b", ["x"]).catch(() => undefined);
   const token = platformInterface.push.getToken();
@@ -401,7 +401,7 @@ test("repeats changes after a restart of the host, but no calls that could cost 
   } as never;
   startHost(services);
   const client = createClient();
-  const { alarms, cloud, gameLogin, settings, webViews } = await client.connect();
+  const { alarms, cloud, gameLogin, settings, webViews } = await client.connectPlatform();
   stopHost();
   await waitForState(client, "lost");
   const repeatedCalls = [alarms.cancelAlarm("bank"), gameLogin.deleteStoredLogin(), webViews.endGameSession()];
@@ -421,11 +421,11 @@ test("repeats changes after a restart of the host, but no calls that could cost 
 });
 
 test("stores what the user is writing across two restarts of the host", async () => {
-  // Would change settings that the client has already read.
-  const prepareClient = vi.fn(async () => undefined);
-  startHost({}, prepareClient);
+  // Must run only once. After a restart of the host, it would change settings that the client has already read.
+  const prepareStoredData = vi.fn(async () => undefined);
+  startHost({}, prepareStoredData);
   const client = createClient();
-  const { settings, webViews, on } = await client.connect();
+  const { settings, webViews, on } = await client.connectPlatform();
   const receivedEvents: unknown[] = [];
   on("reachability", (online) => receivedEvents.push(online));
   for (let i = 0; i < 5; i++) host.emit("reachability", true);
@@ -433,15 +433,15 @@ test("stores what the user is writing across two restarts of the host", async ()
   for (const note of ["first", "second"]) {
     stopHost();
     await waitForState(client, "lost");
-    startHost({}, prepareClient);
+    startHost({}, prepareStoredData);
     await waitForState(client, "restarted");
     await settings.put("note", note);
     expect(await platform.settings.get("note")).toBe(note);
   }
-  expect(prepareClient).toHaveBeenCalledOnce();
+  expect(prepareStoredData).toHaveBeenCalledOnce();
   host.emit("reachability", false);
   await expect.poll(() => receivedEvents.at(-1)).toBe(false);
-  // The client's web views ended with the first host.
+  // Expects an error, because the client's web views ended with the first host.
   await expect(webViews.prewarm()).rejects.toMatchObject({ kind: "gone" });
 });
 
@@ -454,7 +454,7 @@ test("calls declared methods only, and preserves the kinds of errors and the typ
     echo = async (...values: unknown[]) => values;
   }
   startHost({ cloud: new Service() as never });
-  const { cloud, webViews } = (await createClient().connect()) as unknown as Record<
+  const { cloud, webViews } = (await createClient().connectPlatform()) as unknown as Record<
     string,
     Record<string, (...a: unknown[]) => Promise<unknown>>
   >;
@@ -474,7 +474,7 @@ test("removes secrets from error replies of outside services", async () => {
     const requestText = JSON.stringify(request.headers) + (await text(request));
     const user = { localId: "1", refreshToken: "RefreshToken1", idToken: "IdToken1", expiresIn: "3600" };
     const signsUp = /accounts:signUp|api\/v1\/auth/.test(request.url!);
-    // The cloud and the chat report errors by status, other services in the body.
+    // The cloud and the chat report errors by the HTTP status, other services only in the response's text.
     response.writeHead(/^(cloud|chat)/.test(request.headers.host!) && !signsUp ? 400 : 200, {
       "set-cookie": "sid=Cookie1",
     });
@@ -492,13 +492,13 @@ test("removes secrets from error replies of outside services", async () => {
   onTestFinished(() => servicePlatform.end());
   const { cloud, chat, gameLogin, awards } = servicePlatform;
   startHost({ cloud, chat, gameLogin, awards });
-  const client = await createClient().connect();
+  const client = await createClient().connectPlatform();
   await client.cloud.signInAnonymously();
   const errorReplies = await Promise.all(
     [
       client.cloud.callFunction("any", null),
       client.chat.connect(7),
-      client.gameLogin.logIn(7, "me@example.test", "Password1"),
+      client.gameLogin.logInWithPassword(7, "me@example.test", "Password1"),
       client.awards.fetchAwards("KuvoLocalPlayer1"),
     ].map((call) => call.then(JSON.stringify, String)),
   );

@@ -22,7 +22,7 @@ import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import type { SignedInBrowser } from "./context.ts";
 import type { HostConfig } from "./host_config.ts";
-import { redactError, redactResult } from "./redact_secrets.ts";
+import { redactError, redactErrorReply } from "./redact_secrets.ts";
 
 /** One load of the client. A session continues when the client reconnects. */
 interface ClientSession {
@@ -30,24 +30,27 @@ interface ClientSession {
   tabId: string;
   browser: SignedInBrowser;
   socket: WebSocket | undefined;
-  /** When the last message from the client arrived. */
+  /** When the last message from the client arrived, in epoch milliseconds. */
   lastMessageAt: number;
   /**
    * Until when a large message may occupy the connection, in epoch milliseconds. Before that, silence doesn't mean that
    * the connection is broken.
    */
-  busyUntil: number;
-  /** When the user last used the client. 0: the client isn't in front. Infinite: the client hasn't reported it yet. */
+  connectionBusyUntil: number;
+  /**
+   * When the user last used the client, in epoch milliseconds. 0: the client isn't in front. Infinite: the client
+   * hasn't reported it yet, and counts as in use.
+   */
   lastUsedAt: number;
   /** Whether the browser has closed the client, which also happens at a reload. */
-  isClosed: boolean;
-  /** Calls wait until this promise resolves. */
+  isClosedByBrowser: boolean;
+  /** Resolves when the stored data are ready to be read. The client's calls wait for that. */
   whenReady: Promise<unknown>;
   /** Results of calls by number, kept until the client confirms them. */
   callResults: Map<number, Promise<Uint8Array>>;
   /** Messages to the client by number, kept until the client confirms them. */
   unconfirmedMessages: Map<number, Uint8Array>;
-  lastMessageNumber: number;
+  lastSentMessageNumber: number;
   /** Numbers of the unconfirmed messages that are console lines. */
   unconfirmedConsoleMessageNumbers: Set<number>;
   /** Number of the last message that was dropped for lack of room, not counting console lines. */
@@ -62,21 +65,24 @@ interface PendingRequest {
 export interface ClientConnectionsOptions {
   config: HostConfig;
   services: HostServices;
+  /** Called with the time zone of the device each time a client connects. */
   onClientTimeZone(zone: string): void;
   /** Called when another client becomes active. */
   onClientActivated?(clientId: string): void;
-  /** Runs before a newly loaded client gets its first result. */
-  prepareClient?(): Promise<unknown>;
+  /** Can change stored data before a newly loaded client reads them, e.g. restore a backup. */
+  prepareStoredData?(): Promise<unknown>;
 }
 
 /** Maximum number of messages kept for a disconnected client. If more are missed, the client has to reload. */
 const maxUnconfirmedMessages = 1000;
+/** Time after which a new socket is closed if it hasn't said which client it belongs to. */
 const identificationTimeoutMs = 5000;
 /**
- * When a client reloads, maximum wait for the last messages of its former load. Some broken connections never close.
+ * Maximum time that a reloaded client waits for the last messages from before the reload. Some broken connections never
+ * close.
  */
 const lastMessagesTimeoutMs = 2000;
-/** A client that was used more recently is only replaced after the user confirms. */
+/** Time since its last use during which a client is only replaced by another one if the user confirms. */
 const inUseTimeoutMs = 60_000;
 /** WebSocket close code that browsers send when a page is closed. */
 const pageClosedSocketCode = 1001;
@@ -91,14 +97,14 @@ export class ClientConnections {
   readonly runId = randomUUID();
   private readonly _options: ClientConnectionsOptions;
   private _activeSession: ClientSession | undefined;
-  /** The former load of the client in the same browser tab. Its last messages may still arrive. */
-  private _previousSession: ClientSession | undefined;
+  /** The client's session before it reloaded in the same browser tab. Its last messages may still arrive. */
+  private _sessionBeforeReload: ClientSession | undefined;
   private readonly _pendingRequests = new Map<number, PendingRequest>();
   private readonly _heartbeatTimer: NodeJS.Timeout;
 
   constructor(options: ClientConnectionsOptions) {
     this._options = options;
-    this._heartbeatTimer = setInterval(() => this._sendHeartbeat(), heartbeatMs);
+    this._heartbeatTimer = setInterval(() => this._sendHeartbeatOrDisconnect(), heartbeatMs);
     this._heartbeatTimer.unref();
   }
 
@@ -138,7 +144,7 @@ export class ClientConnections {
       this._pendingRequests.set(messageNumber, {
         resolve: resolveRequest,
         reject: (error) => {
-          // Returns errors of a handler to the web page that called it. All other requests use their fallback.
+          // A web page that has called a handler gets the handler's error. All other requests return their fallback.
           if (requestName === "webView.handler") resolveRequest(Promise.reject(error));
           else {
             log(`${requestName}: ${errorText(error)}`, "host");
@@ -164,20 +170,22 @@ export class ClientConnections {
       }
       if (session) {
         // Ignores messages from clients that are no longer active and from replaced sockets.
-        const isCurrent = session === this._activeSession || session === this._previousSession;
+        const isCurrent = session === this._activeSession || session === this._sessionBeforeReload;
         if (isCurrent && session.socket === socket) this._handleMessage(session, message);
         return;
       }
       clearTimeout(identificationTimer);
       session =
-        Array.isArray(message) && message[0] === "hello" ? this._startSession(message[1], socket, browser) : undefined;
+        Array.isArray(message) && message[0] === "hello"
+          ? this._startOrResumeSession(message[1], socket, browser)
+          : undefined;
       if (!session) socket.close();
     });
     socket.on("close", (code) => {
       clearTimeout(identificationTimer);
       if (session?.socket !== socket) return;
       session.socket = undefined;
-      session.isClosed ||= code === pageClosedSocketCode;
+      session.isClosedByBrowser ||= code === pageClosedSocketCode;
     });
     socket.on("error", () => socket.terminate());
   }
@@ -187,7 +195,7 @@ export class ClientConnections {
    */
   endSessions() {
     this._activeSession = undefined;
-    this._previousSession = undefined;
+    this._sessionBeforeReload = undefined;
   }
 
   close() {
@@ -195,10 +203,11 @@ export class ClientConnections {
     this._activeSession?.socket?.close();
   }
 
-  private _sendHeartbeat() {
+  /** Closes the connection if the client has been silent for too long. */
+  private _sendHeartbeatOrDisconnect() {
     const session = this._activeSession;
     if (!session?.socket) return;
-    if (Date.now() - Math.max(session.lastMessageAt, session.busyUntil) > connectionTimeoutMs)
+    if (Date.now() - Math.max(session.lastMessageAt, session.connectionBusyUntil) > connectionTimeoutMs)
       session.socket.terminate();
     else this._sendMessage(session, ["beat"]);
   }
@@ -208,13 +217,13 @@ export class ClientConnections {
     const bytes = message instanceof Uint8Array ? message : encodeMessage(message);
     if (bytes.length > minLargeMessageBytes) {
       session.socket.send(encodeMessage(["beat", bytes.length]));
-      this._extendBusyTime(session, bytes.length);
+      this._extendConnectionBusyTime(session, bytes.length);
     }
     session.socket.send(bytes);
   }
 
-  private _extendBusyTime(session: ClientSession, bytes: number) {
-    session.busyUntil = Math.max(session.busyUntil, Date.now()) + estimateTransferMs(bytes);
+  private _extendConnectionBusyTime(session: ClientSession, bytes: number) {
+    session.connectionBusyUntil = Math.max(session.connectionBusyUntil, Date.now()) + estimateTransferMs(bytes);
   }
 
   private _sendNumberedMessage(
@@ -224,11 +233,11 @@ export class ClientConnections {
     value: unknown,
   ): number {
     const { unconfirmedMessages } = session;
-    const messageNumber = session.lastMessageNumber + 1;
+    const messageNumber = session.lastSentMessageNumber + 1;
     // Encodes the message only once. A value that is nested too deep to be sent fails here instead of at each
     // reconnect.
     const bytes = encodeMessage([messageType, messageNumber, topic, value] as NumberedMessage);
-    session.lastMessageNumber = messageNumber;
+    session.lastSentMessageNumber = messageNumber;
     unconfirmedMessages.set(messageNumber, bytes);
     if (isConsoleLine(topic, value)) session.unconfirmedConsoleMessageNumbers.add(messageNumber);
     if (unconfirmedMessages.size > maxUnconfirmedMessages) dropOldestMessage(session);
@@ -236,11 +245,16 @@ export class ClientConnections {
     return messageNumber;
   }
 
-  private _startSession(hello: HelloMessage, socket: WebSocket, browser: SignedInBrowser): ClientSession | undefined {
+  /** Returns the client's session. Undefined: the app is in use elsewhere, and the client may not take over. */
+  private _startOrResumeSession(
+    hello: HelloMessage,
+    socket: WebSocket,
+    browser: SignedInBrowser,
+  ): ClientSession | undefined {
     const activeSession = this._activeSession;
     const isResumed = activeSession?.clientId === hello.page;
     const isOtherClientActive =
-      activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.isClosed;
+      activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.isClosedByBrowser;
     if (isOtherClientActive && !hello.takeOver && (!hello.opened || isClientInUse(activeSession))) {
       socket.send(encodeMessage(["elsewhere"]));
       return undefined;
@@ -250,25 +264,25 @@ export class ClientConnections {
     if (isResumed) {
       session = activeSession;
       session.socket = socket;
-      session.isClosed = false;
+      session.isClosedByBrowser = false;
       previousSocket?.terminate();
     } else {
-      this._previousSession = hello.begins && activeSession?.tabId === hello.tab ? activeSession : undefined;
+      this._sessionBeforeReload = hello.isNewlyLoaded && activeSession?.tabId === hello.tab ? activeSession : undefined;
       session = {
         clientId: hello.page,
         tabId: hello.tab,
         browser,
         socket,
         lastMessageAt: 0,
-        busyUntil: 0,
+        connectionBusyUntil: 0,
         lastUsedAt: Number.POSITIVE_INFINITY,
-        isClosed: false,
+        isClosedByBrowser: false,
         // Prepares only a newly loaded client, as this may restore a backup. A client that survived the host's restart
         // would overwrite the restored settings.
-        whenReady: hello.begins ? this._prepareClient() : Promise.resolve(),
+        whenReady: hello.isNewlyLoaded ? this._prepareStoredData() : Promise.resolve(),
         callResults: new Map(),
         unconfirmedMessages: new Map(),
-        lastMessageNumber: 0,
+        lastSentMessageNumber: 0,
         unconfirmedConsoleMessageNumbers: new Set(),
         lastDroppedMessageNumber: 0,
       };
@@ -283,7 +297,7 @@ export class ClientConnections {
       this._options.onClientActivated?.(hello.page);
     }
     session.lastMessageAt = Date.now();
-    session.busyUntil = 0;
+    session.connectionBusyUntil = 0;
     const neededResults = new Set(hello.waiting);
     for (const number of session.callResults.keys()) if (!neededResults.has(number)) session.callResults.delete(number);
     if (typeof hello.timeZone === "string") this._options.onClientTimeZone(hello.timeZone);
@@ -294,10 +308,10 @@ export class ClientConnections {
       {
         run: this.runId,
         resumed: isResumed,
-        missed: hasMissedMessages,
+        hasMissedMessages: hasMissedMessages,
         now: Date.now(),
         clockOffset: clock.offsetMs,
-        told: session.lastMessageNumber,
+        lastSentMessageNumber: session.lastSentMessageNumber,
         config: config.client,
       },
     ]);
@@ -306,20 +320,20 @@ export class ClientConnections {
     return session;
   }
 
-  private async _prepareClient() {
+  private async _prepareStoredData() {
     await this._waitForLastMessages();
     try {
-      await this._options.prepareClient?.();
+      await this._options.prepareStoredData?.();
     } catch (error) {
       log(`preparing the client: ${errorText(error)}`, "host");
     }
   }
 
   private async _waitForLastMessages() {
-    const previousSession = this._previousSession;
+    const previousSession = this._sessionBeforeReload;
     const { socket } = previousSession ?? {};
     if (socket) await Promise.race([new Promise((done) => socket.once("close", done)), pause(lastMessagesTimeoutMs)]);
-    if (previousSession === this._previousSession) this._previousSession = undefined;
+    if (previousSession === this._sessionBeforeReload) this._sessionBeforeReload = undefined;
   }
 
   private _forgetConfirmedMessages(
@@ -346,16 +360,16 @@ export class ClientConnections {
       }
       case "got":
         for (const number of message.slice(1) as number[]) session.callResults.delete(number);
-        // Ends the busy time. Without pending results, silence means a broken connection again.
-        if (session.callResults.size === 0) session.busyUntil = 0;
+        // Without pending results, silence means a broken connection again.
+        if (session.callResults.size === 0) session.connectionBusyUntil = 0;
         return;
       case "alive":
         this._forgetConfirmedMessages(session, message[1]);
-        // Updates the time of the last use. Clients of an older build don't report it, and always count as in use.
+        // Clients of an older build don't report when they were last used, and always count as in use.
         if (message[2] !== undefined) session.lastUsedAt = message[2] === null ? 0 : Date.now() - message[2];
         return;
       case "ping":
-        if (message[1]) this._extendBusyTime(session, message[1]);
+        if (message[1]) this._extendConnectionBusyTime(session, message[1]);
         this._sendMessage(session, ["beat"]);
     }
   }
@@ -372,7 +386,7 @@ export class ClientConnections {
         "reply",
         number,
         true,
-        redactResult(service, await serviceMethod.apply(targetService, args)),
+        redactErrorReply(service, await serviceMethod.apply(targetService, args)),
       ]);
     } catch (error) {
       return encodeMessage(["reply", number, false, redactError(error)]);

@@ -18,7 +18,7 @@ interface ConfigFile {
   contact?: string;
   /** The phone model as which the app reports this computer. */
   device?: Partial<HostConfig["device"]>;
-  /** Name of the browser in its user agent. */
+  /** Name by which the app and its browser identify themselves in user agents. */
   agentName?: string;
   /** Names of the global object through which userscripts call the app, and of the event that announces it. */
   bridge?: { object?: string; readyEvent?: string };
@@ -206,7 +206,7 @@ export function createHostConfig(path: string | undefined, localGame: LocalGame 
       chat: { enabled: chatConfig !== null },
       cloudPush: getCloudPushConfig(cloud),
       developerIds: file.makers ?? localGame?.developerIds ?? [],
-      creditedPlayer: file.author ?? { name: "Zendra Kuvo", id: 0 },
+      foreignStockAuthor: file.author ?? { name: "Zendra Kuvo", id: 0 },
     },
     device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
     game: { api: apiUrl, site: siteOrigin },
@@ -214,7 +214,7 @@ export function createHostConfig(path: string | undefined, localGame: LocalGame 
     cloud,
     chat: chatConfig,
     awards: file.awards ?? (localGame ? { user: "zendrakuvo", password: "for the local game" } : null),
-    contact: file.contact ?? "mailto:player@zendra-kuvo.example",
+    pushContact: file.contact ?? "mailto:player@zendra-kuvo.example",
     chromium: file.chromium ?? "",
   };
 }

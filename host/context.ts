@@ -32,13 +32,13 @@ export interface HostContext {
     timeoutMs: number,
     fallbackResponse: Awaited<ReturnType<ClientRequests[Q]>>,
   ): Promise<Awaited<ReturnType<ClientRequests[Q]>>>;
-  /** Whether a client is active and connected. */
+  /** Whether the active client is connected. Of several open clients, only one is active. */
   isClientConnected(): boolean;
-  /** The browser of the connected client. */
+  /** Returns the browser of the active client, or undefined if that client isn't connected. */
   getClientBrowser(): SignedInBrowser | undefined;
   /** Creates a URL with a one-time code that signs in one more browser. */
   createSignInUrl(): string;
-  /** Whether the browser is still signed in. */
+  /** Whether the browser with this id is still signed in to the host. */
   isSignedIn(browserId: string): boolean;
   /**
    * Accepts WebSockets on an additional path, such as "/pictures", for data that must not wait behind calls. Only the

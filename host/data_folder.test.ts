@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, onTestFinished, test } from "vitest";
-import { createDataFolder, requestSignInLink, tryLockDataFolder } from "./data_folder.ts";
+import { createDataFolder, requestLinkOrLockFolder, tryLockDataFolder } from "./data_folder.ts";
 
 test("takes over the data folder when the former host ends during the start", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-folder-"));
@@ -14,7 +14,7 @@ test("takes over the data folder when the former host ends during the start", as
   formerHostLock.exec("BEGIN EXCLUSIVE");
   expect(tryLockDataFolder(folder)).toBe(false);
   setTimeout(() => formerHostLock.close(), 300);
-  expect(await requestSignInLink(folder, { open: false, signOut: false })).toBe(null);
+  expect(await requestLinkOrLockFolder(folder, { open: false, signOut: false })).toBe(null);
 });
 
 test.skipIf(process.platform === "win32")("refuses to start if another account owns files in the data folder", () => {

@@ -112,7 +112,7 @@ export async function openControlSocket(
   await rm(path, { force: true });
   const server = createServer((socket) => {
     socket.on("error", () => socket.destroy());
-    // Sends nothing before a complete request has arrived: on Windows, every account can connect and listen.
+    // Sends the link only after a complete request. On Windows, other accounts can connect and read, but not write.
     let text = "";
     socket.on("data", (chunk) => {
       text += chunk;
@@ -138,7 +138,7 @@ export async function openControlSocket(
  * Requests a sign-in link from the host that holds the lock on the data folder, and retries while that host is
  * starting. Returns null if the other host has ended and this process holds the lock now.
  */
-export async function requestSignInLink(folder: string, startRequest: StartRequest): Promise<SignInLink | null> {
+export async function requestLinkOrLockFolder(folder: string, startRequest: StartRequest): Promise<SignInLink | null> {
   for (const deadline = Date.now() + runningHostTimeoutMs; Date.now() < deadline; ) {
     const link = await sendStartRequest(folder, startRequest);
     if (link) return link;

@@ -5,22 +5,23 @@ import { unawaited } from "../src/utils/unawaited.ts";
 import type { HostContext } from "./context.ts";
 import { replaceFile } from "./files/atomic_files.ts";
 
-/** Maximum age of a cached reply from the game. */
+/** The game may answer from its cache, so the time in a reply may be this old. */
 const maxCachedReplyAgeMs = 35_000;
 /** The game reports its time in whole seconds. */
 const serverTimePrecisionMs = 1000;
 
 /**
- * Restores the clock offset of the last run and stores each later change. Notifications rely on the stored offset until
- * the game has been asked for its time.
+ * Restores the clock's offset from the last run and stores each later change. Scheduled notifications rely on it until
+ * the first reply of the game corrects the clock.
  */
-export async function restoreGameClock({ folder, on }: HostContext) {
+export async function restoreAndStoreClockOffset({ folder, on }: HostContext) {
   const path = join(folder, "host", "clock");
   const offset = Number(await readFile(path, "utf8").catch(() => "0"));
   if (Number.isFinite(offset)) clock.setOffset(offset);
   on("clock", (change) => unawaited(replaceFile(path, String(change.offset)), "game's clock"));
 }
 
+/** Sets the clock of the host and of the connected client. `offset`: ms by which it is ahead of this computer. */
 export function setClockOffset({ emit }: HostContext, offset: number) {
   clock.setOffset(offset);
   emit("clock", { offset, now: Date.now() });
@@ -30,7 +31,7 @@ export function setClockOffset({ emit }: HostContext, offset: number) {
  * Corrects the clock by the server time in a reply from the game, as this computer's clock may be wrong. `durationMs`:
  * how long the request took. The local game already uses this clock.
  */
-export function syncClockWithGame(context: HostContext, reply: Uint8Array, durationMs: number) {
+export function correctClockByReply(context: HostContext, reply: Uint8Array, durationMs: number) {
   if (context.config.client.usesLocalGame) return;
   const serverTime = /"server_time":\s*(\d+)/.exec(
     Buffer.from(reply.buffer, reply.byteOffset, reply.length).toString("latin1"),

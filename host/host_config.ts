@@ -28,7 +28,7 @@ export interface HostConfig {
   /** Id, token and base URL of the game's chat service. Null: the chat is off. */
   chat: { appId: string; token: string; base: string } | null;
   /** Contact for push services that have trouble with this host's pushes: "mailto:..." or an https address. */
-  contact: string;
+  pushContact: string;
   /** Login for the awards website. Null: awards are off. */
   awards: { user: string; password: string } | null;
   /** Path or name of the browser's executable. Empty: the host searches for one. */

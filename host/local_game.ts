@@ -10,7 +10,7 @@ const getPortFilePath = (folder: string) => join(folder, "host", "game_port");
 export const readLocalGamePort = async (folder: string) =>
   Number(await readFile(getPortFilePath(folder), "utf8").catch(() => "0"));
 
-/** Starts the local game, on its former port if that is free, so that stored addresses stay valid. */
+/** Starts the local game in this process, on its former port if that is free, so that stored addresses stay valid. */
 export async function startLocalGame(folder: string): Promise<RunningSandbox> {
   const stateFolder = join(folder, "sandbox");
   makePrivateFolder(stateFolder);

@@ -13,13 +13,13 @@ import type { HostContext } from "./context.ts";
 import {
   createDataFolder,
   openControlSocket,
-  requestSignInLink,
+  requestLinkOrLockFolder,
   type StartRequest,
   tryLockDataFolder,
 } from "./data_folder.ts";
 import { HostEvents } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
-import { restoreGameClock, setClockOffset } from "./game_clock.ts";
+import { restoreAndStoreClockOffset, setClockOffset } from "./game_clock.ts";
 import { startLocalGame } from "./local_game.ts";
 import { startLogFile } from "./log_file.ts";
 import { openInBrowser } from "./open_in_browser.ts";
@@ -54,9 +54,9 @@ async function main() {
   }
   const { folder, startRequest } = options;
   createDataFolder(folder);
-  const runningHostLink = tryLockDataFolder(folder) ? null : await requestSignInLink(folder, startRequest);
+  const runningHostLink = tryLockDataFolder(folder) ? null : await requestLinkOrLockFolder(folder, startRequest);
   if (runningHostLink) {
-    printSignInLink("Zendra Kuvo is running already", runningHostLink, startRequest);
+    printAndOpenSignInLink("Zendra Kuvo is running already", runningHostLink, startRequest);
     // Explains that other devices can't use the running host, although --listen asks for that.
     if (options.listen !== undefined && runningHostLink.address.startsWith("http:"))
       printLine("Other devices can't use it. Stop it first (Ctrl+C where it runs), then start it with --listen.");
@@ -109,8 +109,8 @@ async function main() {
     onClientTimeZone: (zone) => {
       void catchAndLog("time zone", services.device.setTimeZone(zone));
     },
-    onClientActivated: (clientId) => appServer.closeSocketsOfOtherClients(clientId),
-    prepareClient: () => PrefsBackupService.importIfScheduled(services),
+    onClientActivated: (clientId) => appServer.closeServiceSocketsOfOtherClients(clientId),
+    prepareStoredData: () => PrefsBackupService.importIfScheduled(services),
   });
   const appServer = new AppServer({
     clientFolder: resolve(import.meta.dirname, "../dist"),
@@ -121,8 +121,8 @@ async function main() {
     onWidgetSocket: (socket) => getHomeWidgetStore(context).acceptSocket(socket),
     serviceWorkerHandlers: {
       "/push/incoming": (key, text) => getBrowserPushReceiver(context).handleWorkerPush(key, text),
-      "/push/renewed": (key, text) => getWebPushSender(context).renewSubscription(key, text),
-      "/push/renewed/cloud": (key, text) => getBrowserPushReceiver(context).renewSubscription(key, text),
+      "/push/renewed": (key, text) => getWebPushSender(context).handleRenewedSubscription(key, text),
+      "/push/renewed/cloud": (key, text) => getBrowserPushReceiver(context).handleRenewedSubscription(key, text),
     },
     getThemeAttribute: (path) => getThemeAttribute(path, services.settings, getHomeWidgetStore(context)),
     // Servers that the cloud project's own library contacts to register the browser for pushes.
@@ -144,7 +144,7 @@ async function main() {
     clock.setOffset(localGame.getClockOffsetMs());
     localGame.onClockChange((offset) => setClockOffset(context, offset));
   } else {
-    await catchAndLog("game's clock", restoreGameClock(context));
+    await catchAndLog("game's clock", restoreAndStoreClockOffset(context));
   }
   const tickTimer = setInterval(() => ticker.tick(), 1000);
   const signInLinks = new SignInLinks(folder, access, () => serverAddress.getUrl(port));
@@ -156,7 +156,7 @@ async function main() {
     const phoneInstructions = serverAddress.getPhoneInstructions();
     return {
       ...link,
-      phone: {
+      phoneLink: {
         ...phoneInstructions,
         address: signInLinks.create(phoneInstructions.fingerprint ? "/trust" : "/").address,
       },
@@ -204,7 +204,7 @@ async function main() {
   };
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void shutDown());
 
-  printSignInLink("Zendra Kuvo is ready", await createSignInLink(startRequest), startRequest);
+  printAndOpenSignInLink("Zendra Kuvo is ready", await createSignInLink(startRequest), startRequest);
   if (!config.chromium && !findChromium("")) installChromium();
 }
 
@@ -214,18 +214,19 @@ function installChromium() {
   spawn(process.execPath, [script], { stdio: "inherit" }).on("error", (error) => log(errorText(error), "host"));
 }
 
-function printSignInLink(state: string, link: SignInLink, { open }: StartRequest) {
+/** Prints the links for this computer and for phones. Opens the app in the browser if `open` is set. */
+function printAndOpenSignInLink(state: string, link: SignInLink, { open }: StartRequest) {
   printLine(`${state}: ${link.address}`);
   if (open) {
     openInBrowser(link);
     printLine("If your browser doesn't show the app by itself, open this address in it.");
   }
-  if (link.phone) printPhoneLink(link.phone);
+  if (link.phoneLink) printPhoneLink(link.phoneLink);
 }
 
 function printPhoneLink({ text, address, fingerprint }: PhoneSignInLink) {
   printLine(`\n${text}`);
-  // Eight byte pairs a line fit beside the QR code.
+  // Splits the fingerprint into lines of eight bytes, which fit beside the QR code.
   const fingerprintLines = fingerprint?.match(/(.. ?){8}/g) ?? [];
   printQrCode(address, fingerprint ? ["Fingerprint, to compare on the phone:", ...fingerprintLines] : []);
 }

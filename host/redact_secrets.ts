@@ -16,7 +16,7 @@ export function redactError(error: unknown): SerializedError {
 }
 
 const isErrorReply = (result: unknown) =>
-  isPlainObject(result) && (result.success === false || Boolean(result.error) || "refusal" in result);
+  isPlainObject(result) && (result.success === false || Boolean(result.error) || "refusalMessage" in result);
 
 const parseWithoutSecrets = (json: string): unknown =>
   JSON.parse(json, (_, value) => (typeof value === "string" ? redactSecrets(value) : value));
@@ -25,7 +25,7 @@ const parseWithoutSecrets = (json: string): unknown =>
  * Removes secrets from the result if it is an error reply. Other results may rightly hold a key of the user and stay
  * unchanged.
  */
-export function redactResult(service: string, result: unknown): unknown {
+export function redactErrorReply(service: string, result: unknown): unknown {
   if (!forwardingServices.includes(service)) return result;
   if (typeof result !== "string") return isErrorReply(result) ? parseWithoutSecrets(JSON.stringify(result)) : result;
   try {

@@ -9,7 +9,7 @@ function runFirstStart(nodeVersion: string, npmScript = "") {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-fresh-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   cpSync(resolve(import.meta.dirname, "../scripts"), join(folder, "scripts"), { recursive: true });
-  // Replaces npm by a script that installs no Node.js, as npm does with "ignore-scripts".
+  // Stands in for npm. An empty script installs no Node.js for the app, like npm with the setting "ignore-scripts".
   const npm = join(folder, "npm.js");
   writeFileSync(npm, npmScript);
   const fakeVersion = `data:text/javascript,Object.defineProperty(process.versions,"node",{value:"${nodeVersion}"})`;

@@ -12,7 +12,7 @@ export interface SignInLink {
   /** Path of a private HTML file that redirects to the sign-in URL. Set when the app should be opened in a browser. */
   redirectFilePath?: string;
   /** Sign-in link for phones. Missing while other devices can't reach the host. */
-  phone?: PhoneSignInLink;
+  phoneLink?: PhoneSignInLink;
 }
 
 export interface PhoneSignInLink extends PhoneInstructions {

@@ -31,11 +31,11 @@ export interface TestPlatform extends Platform {
   deviceCalls: DeviceCalls;
   /** Handlers of additional client sockets, by path. */
   socketHandlers: Map<string, Parameters<HostContext["addSocketHandler"]>[1]>;
-  /** The browser of the connected client. A client counts as connected once it handles a request. */
-  browser: SignedInBrowser;
+  /** The browser of the connected client. A client counts as connected once the test has set a request handler. */
+  clientBrowser: SignedInBrowser;
   signedInBrowserIds: Set<string>;
   /** Calls the client's handler for this request, or returns the fallback if there is none. */
-  requestFromClient: HostContext["requestFromClient"];
+  callClientHandler: HostContext["requestFromClient"];
   end(): Promise<void>;
 }
 
@@ -65,8 +65,8 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
   const shutdownSteps: (() => unknown)[] = [];
   const requestHandlers = new Map<string, (...args: never[]) => unknown>();
   const socketHandlers: TestPlatform["socketHandlers"] = new Map();
-  const browser = { id: "browser", isOnHostComputer: true };
-  const signedInBrowserIds = new Set([browser.id]);
+  const clientBrowser = { id: "browser", isOnHostComputer: true };
+  const signedInBrowserIds = new Set([clientBrowser.id]);
   const deviceCalls: DeviceCalls = {
     copiedTexts: [],
     playedSounds: [],
@@ -86,7 +86,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
       return (handler ? await handler(...(args as unknown as never[])) : fallback) as never;
     },
     isClientConnected: () => requestHandlers.size > 0,
-    getClientBrowser: () => (requestHandlers.size > 0 ? browser : undefined),
+    getClientBrowser: () => (requestHandlers.size > 0 ? clientBrowser : undefined),
     createSignInUrl: () => "http://localhost:9/#code=onceonceonceonceonceonceonceonce",
     isSignedIn: (browserId) => signedInBrowserIds.has(browserId),
     addSocketHandler: (path, accept) => void socketHandlers.set(path, accept),
@@ -125,13 +125,13 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     context,
     deviceCalls,
     socketHandlers,
-    browser,
+    clientBrowser,
     signedInBrowserIds,
     clientDevice,
     getSocketParams: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.client,
     on: context.on,
-    requestFromClient: context.requestFromClient,
+    callClientHandler: context.requestFromClient,
     setRequestHandler: (requestName: string, handler: (...args: never[]) => unknown) => {
       requestHandlers.set(requestName, handler);
       return () => void requestHandlers.delete(requestName);

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { clock } from "../src/utils/clock.ts";
 import { AlertServer } from "./alert_server.ts";
 import { startCloud, type TestCloud } from "./cloud/testing.ts";
-import { getMainPlayers } from "./population.ts";
+import { getPlayersByRole } from "./population.ts";
 import type { Player } from "./state.ts";
 import { setBar } from "./subjects/bars.ts";
 import { addEvent } from "./subjects/events.ts";
@@ -18,7 +18,7 @@ beforeEach(async () => {
   clock.stopAt(Date.UTC(2026, 4, 4, 12, 0, 0));
   cloud = await startCloud();
   world = new World({ clock, file: join(cloud.folder, "world.json") });
-  ({ mara } = getMainPlayers(world));
+  ({ mara } = getPlayersByRole(world));
   server = new AlertServer(world, cloud.state);
   sentAlerts = [];
   cloud.state.sendPush = async (_, { notification }) =>
@@ -46,16 +46,16 @@ async function getAlertsAfter(seconds: number) {
 test("sends each enabled alert once, with a short text for users who want discreet ones", async () => {
   setBar(world, mara, "energy", 0);
   const now = world.nowSeconds();
-  mara.plight = { flight: { from: "Zendra", to: "Japan", departed: now, arrives: now + 3600 } };
+  mara.storedStatusCauses = { flight: { from: "Zendra", to: "Japan", departed: now, arrives: now + 3600 } };
   await setPlayerDocument({ energyNotification: on, travelNotification: on, hospitalNotification: on });
   expect(await getAlertsAfter(1)).toEqual([]);
   expect(await getAlertsAfter(3550)).toEqual(["Travel: You are about to land in Japan!"]);
   expect(await getAlertsAfter(86_400)).toEqual(["Energy: Your energy is full!"]);
-  mara.plight = {
+  mara.storedStatusCauses = {
     flight: { from: "Japan", to: "Zendra", departed: world.nowSeconds(), arrives: world.nowSeconds() + 3600 },
   };
   expect(await getAlertsAfter(7200)).toEqual(["Travel: You have landed in Zendra!"]);
-  mara.plight = { hospital: { until: world.nowSeconds() + 600, place: "Zendra", details: "" } };
+  mara.storedStatusCauses = { hospital: { until: world.nowSeconds() + 600, place: "Zendra", details: "" } };
   expect(await getAlertsAfter(1)).toEqual(["Hospital: You are in hospital!"]);
   await setPlayerDocument({ hospitalNotification: on, discrete: on });
   expect(await getAlertsAfter(600)).toEqual(["H: Out"]);
@@ -81,7 +81,7 @@ test("leaves out excluded kinds of events and foreign stocks that the player doe
 
   await setPlayerDocument({ ...restocks, foreignRestockNotificationOnlyCurrentCountry: on });
   const hasRestockIn = async (to: string) => {
-    mara.plight = { flight: { from: "Zendra", to, departed: 0, arrives: 1 } };
+    mara.storedStatusCauses = { flight: { from: "Zendra", to, departed: 0, arrives: 1 } };
     let n = 0;
     for (let times = 0; times < 100; times++) n += (await getAlertsAfter(600)).length;
     return n > 0;

@@ -2,7 +2,7 @@ import { CountryHelper } from "../src/models/travel/country_name.ts";
 import type { ChannelSubject } from "../src/services/notification_channels.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
 import type { CloudState } from "./cloud/cloud_state.ts";
-import { getPlayerDocuments, sendAlert } from "./cloud/functions.ts";
+import { getAllUserDocuments, sendAlert } from "./cloud/functions.ts";
 import type { Player } from "./state.ts";
 import { type BarName, type CooldownName, getBar, getCooldownSeconds } from "./subjects/bars.ts";
 import { getCloudStocks } from "./subjects/foreign_stocks.ts";
@@ -20,24 +20,25 @@ function getMonitoredPlayerState(world: World, player: Player) {
   const { flight } = getStatusCauses(world, player);
   return {
     /**
-     * Time up to which this check reports messages and events. Leaves out the current second, in which more may arrive.
+     * Time in epoch seconds up to which this check reports messages and events. Leaves out the current second, in which
+     * more may arrive.
      */
-    until: now - 1,
-    energy: isFull("energy"),
-    nerve: isFull("nerve"),
-    life: isFull("life"),
-    /** The player's flight from one minute before the landing on. */
+    reportedUntil: now - 1,
+    isEnergyFull: isFull("energy"),
+    isNerveFull: isFull("nerve"),
+    isLifeFull: isFull("life"),
+    /** The player's flight, beginning one minute before it lands. Undefined: no landing is near. */
     landing: flight && flight.arrives - now <= minuteSeconds ? flight : undefined,
-    hospital: getStatus(world, player).state === "Hospital",
-    drug: hasCooldown("drug"),
-    medical: hasCooldown("medical"),
-    booster: hasCooldown("booster"),
-    races: (player.race?.ends ?? 0) > now,
+    isInHospital: getStatus(world, player).state === "Hospital",
+    hasDrugCooldown: hasCooldown("drug"),
+    hasMedicalCooldown: hasCooldown("medical"),
+    hasBoosterCooldown: hasCooldown("booster"),
+    isRacing: (player.race?.ends ?? 0) > now,
   };
 }
 
-/** Returns the quantity of each foreign stock by its alert name, such as "jap-Plush Crane". */
-const getStockQuantities = (world: World) =>
+/** Returns how many items each foreign shop has in stock, by country code and item name, such as "jap-Plush Crane". */
+const getForeignStockQuantities = (world: World) =>
   new Map(
     Object.entries(getCloudStocks(world)).map(([key, { name, quantity }]) => [
       `${key.split("-")[0]}-${name}`,
@@ -46,11 +47,12 @@ const getStockQuantities = (world: World) =>
   );
 
 type MonitoredPlayerState = ReturnType<typeof getMonitoredPlayerState>;
-type MonitoredStateName = "energy" | "nerve" | "life" | "hospital" | "drug" | "medical" | "booster" | "races";
+/** Names of the states that begin and end, and cause an alert by that. */
+type MonitoredStateName = Exclude<keyof MonitoredPlayerState, "reportedUntil" | "landing">;
 
 /**
- * For each alert: the player's setting, the channel, the state, whether the state begins (true) or ends, the normal
- * title and text, and the discreet ones.
+ * For each alert: the player's setting that enables it, its notification channel, the state that causes it, whether it
+ * is sent when this state begins (true) or ends (false), its normal title and text, and its discreet title and text.
  */
 const stateChangeAlerts: readonly (readonly [
   string,
@@ -59,27 +61,45 @@ const stateChangeAlerts: readonly (readonly [
   boolean,
   ...texts: string[],
 ])[] = [
-  ["energyNotification", "Alerts energy", "energy", true, "Energy", "Your energy is full!", "E", "Full"],
-  ["nerveNotification", "Alerts nerve", "nerve", true, "Nerve", "Your nerve is full!", "N", "Full"],
-  ["lifeNotification", "Alerts life", "life", true, "Life", "Your life is full!", "Lf", "Full"],
-  ["hospitalNotification", "Alerts hospital", "hospital", true, "Hospital", "You are in hospital!", "H", "Adm"],
-  ["hospitalNotification", "Alerts hospital", "hospital", false, "Hospital", "You are out of hospital!", "H", "Out"],
-  ["drugsNotification", "Alerts drugs", "drug", false, "Drugs", "Your drug cooldown is over!", "D", "Exp"],
+  ["energyNotification", "Alerts energy", "isEnergyFull", true, "Energy", "Your energy is full!", "E", "Full"],
+  ["nerveNotification", "Alerts nerve", "isNerveFull", true, "Nerve", "Your nerve is full!", "N", "Full"],
+  ["lifeNotification", "Alerts life", "isLifeFull", true, "Life", "Your life is full!", "Lf", "Full"],
+  ["hospitalNotification", "Alerts hospital", "isInHospital", true, "Hospital", "You are in hospital!", "H", "Adm"],
+  [
+    "hospitalNotification",
+    "Alerts hospital",
+    "isInHospital",
+    false,
+    "Hospital",
+    "You are out of hospital!",
+    "H",
+    "Out",
+  ],
+  ["drugsNotification", "Alerts drugs", "hasDrugCooldown", false, "Drugs", "Your drug cooldown is over!", "D", "Exp"],
   [
     "medicalNotification",
     "Alerts medical",
-    "medical",
+    "hasMedicalCooldown",
     false,
     "Medical",
     "Your medical cooldown is over!",
     "Med",
     "Exp",
   ],
-  ["boosterNotification", "Alerts booster", "booster", false, "Booster", "Your booster cooldown is over!", "B", "Exp"],
-  ["racingNotification", "Alerts racing", "races", false, "Racing", "You have crossed the finish line!", "R", "End"],
+  [
+    "boosterNotification",
+    "Alerts booster",
+    "hasBoosterCooldown",
+    false,
+    "Booster",
+    "Your booster cooldown is over!",
+    "B",
+    "Exp",
+  ],
+  ["racingNotification", "Alerts racing", "isRacing", false, "Racing", "You have crossed the finish line!", "R", "End"],
 ];
 
-/** Patterns for the kinds of events that a player can exclude. */
+/** Patterns that recognize an event's text, by the kinds of events for which a player can switch off alerts. */
 const eventKindPatterns: Record<string, RegExp> = {
   crimes: /\bcrime/,
   trains: /\btrain/,
@@ -100,7 +120,7 @@ export class AlertServer {
   private readonly _world: World;
   private readonly _cloud: CloudState;
   private readonly _lastStateByUser = new Map<string, MonitoredPlayerState>();
-  private _lastStockQuantities = new Map<string, number>();
+  private _lastForeignStockQuantities = new Map<string, number>();
   private readonly _timer: NodeJS.Timeout;
 
   constructor(world: World, cloud: CloudState) {
@@ -115,12 +135,14 @@ export class AlertServer {
 
   /** Compares the world with the previous check, and sends all alerts that are due. */
   async sendDueAlerts() {
-    const stockQuantities = getStockQuantities(this._world);
+    const stockQuantities = getForeignStockQuantities(this._world);
     const restockedNames = new Set(
-      [...stockQuantities].filter(([name, n]) => n > (this._lastStockQuantities.get(name) ?? n)).map(([name]) => name),
+      [...stockQuantities]
+        .filter(([name, n]) => n > (this._lastForeignStockQuantities.get(name) ?? n))
+        .map(([name]) => name),
     );
-    this._lastStockQuantities = stockQuantities;
-    for (const { path, wireFields, fields } of await getPlayerDocuments(this._cloud)) {
+    this._lastForeignStockQuantities = stockQuantities;
+    for (const { path, wireFields, fields } of await getAllUserDocuments(this._cloud)) {
       const player = this._world.getPlayerByKey(String(fields.apiKey ?? ""));
       if (!player) continue;
       const currentState = getMonitoredPlayerState(this._world, player);
@@ -140,8 +162,7 @@ export class AlertServer {
         currentState.landing &&
         previousState.landing?.arrives !== currentState.landing.arrives
       ) {
-        // Words the text for a landing in the past, too: the game's clock may have been moved, or the computer may have
-        // slept.
+        // The flight may already have landed, if the game's clock was moved or the computer has slept.
         const flightEvent =
           currentState.landing.arrives > this._world.nowSeconds() ? "are about to land" : "have landed";
         await alertPlayer("Alerts travel", ["Travel", `You ${flightEvent} in ${currentState.landing.to}!`, "T"]);
@@ -155,7 +176,7 @@ export class AlertServer {
         await alertPlayer("Alerts restocks", ["Foreign stock", `${name.slice(4)} has come in`, "Stock"]);
       }
       const isNewForPlayer = ({ to, at }: { to: number; at: number }) =>
-        to === player.id && at > previousState.until && at <= currentState.until;
+        to === player.id && at > previousState.reportedUntil && at <= currentState.reportedUntil;
       const { messages, events, players } = this._world.state;
       for (const { id, from, title } of fields.messagesNotification === true ? messages.filter(isNewForPlayer) : []) {
         const sender = players.find((one) => one.id === from)?.name ?? "Zendra";

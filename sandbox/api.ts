@@ -7,10 +7,14 @@ import type { World } from "./world.ts";
 
 const maxCallsPerMinute = 100;
 
-const mergeSelections = (name: keyof NonNullable<Subject["v1Selections"]>): Record<string, SelectionHandler> =>
-  Object.assign({}, ...subjects.map(({ v1Selections }) => v1Selections?.[name]));
-const selectionsBySection = new Map(
-  (["user", "faction", "company", "zendra"] as const).map((name) => [name as string, mergeSelections(name)]),
+/** Merges the version 1 selections of all subjects for one section, such as "user". */
+const collectV1Selections = (section: keyof NonNullable<Subject["v1Selections"]>): Record<string, SelectionHandler> =>
+  Object.assign({}, ...subjects.map(({ v1Selections }) => v1Selections?.[section]));
+const v1SelectionsBySection = new Map(
+  (["user", "faction", "company", "zendra"] as const).map((section) => [
+    section as string,
+    collectV1Selections(section),
+  ]),
 );
 const v2UserSelections: NonNullable<Subject["v2UserSelections"]> = Object.assign(
   {},
@@ -18,14 +22,14 @@ const v2UserSelections: NonNullable<Subject["v2UserSelections"]> = Object.assign
 );
 const v2Routes = subjects.flatMap((subject) => subject.v2Routes ?? []);
 
-const getSelections = ({ query }: ApiCall) => (query.get("selections") ?? "").split(",");
+const getRequestedSelections = ({ query }: ApiCall) => (query.get("selections") ?? "").split(",");
 
 /** Handles "/SECTION/ID?selections=A,B" of API version 1. All selections are merged into one object. */
 function handleV1(section: string, call: ApiCall): ApiResponse {
-  const sectionSelections = selectionsBySection.get(section);
+  const sectionSelections = v1SelectionsBySection.get(section);
   if (!sectionSelections) throw new GameApiError(3);
   const reply: ApiResponse = {};
-  for (const name of getSelections(call)) {
+  for (const name of getRequestedSelections(call)) {
     const selection = Object.hasOwn(sectionSelections, name) ? sectionSelections[name] : undefined;
     if (!selection) throw new GameApiError(4);
     Object.assign(reply, selection(call));
@@ -35,13 +39,13 @@ function handleV1(section: string, call: ApiCall): ApiResponse {
 
 /**
  * Handles "/user" of API version 2. The request's parameter `legacy` lists the selections to return in the old format;
- * "*" means all.
+ * "*" means all. Without it, the local game's own setting applies.
  */
 function handleV2User(call: ApiCall): ApiResponse {
   const callWithId = { ...call, id: call.query.get("id") ?? "" };
   const legacySelections = (call.query.get("legacy") || call.world.selectionsInOldFormat).split(",");
   const reply: ApiResponse = {};
-  for (const name of getSelections(call)) {
+  for (const name of getRequestedSelections(call)) {
     const selection = Object.hasOwn(v2UserSelections, name) ? v2UserSelections[name] : undefined;
     if (!selection) throw new GameApiError(4);
     if (getRequestedPlayer(callWithId) !== call.caller && !selection.isPublic) throw new GameApiError(7);
@@ -54,9 +58,9 @@ function handleV2User(call: ApiCall): ApiResponse {
 /** Handles a request to API version 2. The path comes without "/v2". */
 function handleV2(path: string, call: ApiCall): ApiResponse {
   if (path === "/user") return handleV2User(call);
-  for (const [pattern, answer] of v2Routes) {
+  for (const [pattern, createResponse] of v2Routes) {
     const pathMatch = pattern.exec(path);
-    if (pathMatch) return answer({ ...call, id: pathMatch[1] ?? "" });
+    if (pathMatch) return createResponse({ ...call, id: pathMatch[1] ?? "" });
   }
   throw new GameApiError(3);
 }
@@ -97,6 +101,7 @@ export class ApiServer {
     return handleV1(section, { ...call, id });
   }
 
+  /** Counts the call. Throws if the key has exceeded its limit within the last minute. */
   private _checkRateLimit(key: string) {
     const now = this._world.clock.now();
     const recentCallTimes = (this._callTimesByKey.get(key) ?? []).filter(

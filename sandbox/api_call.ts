@@ -10,7 +10,7 @@ export interface ApiCall {
   /** The id in the address; empty if the request is about the caller. */
   id: string;
   query: URLSearchParams;
-  /** The address of the game's website for links in texts, such as "http://www.zendra.localhost:8090". */
+  /** The address of the local game's website, for links and images in responses: "http://www.zendra.localhost:8090". */
   siteAddress: string;
 }
 
@@ -43,7 +43,10 @@ export class GameApiError extends Error {
   }
 }
 
-/** Returns an object that keeps the order of its ids. An empty one becomes a list, as in the real game's responses. */
+/**
+ * Converts a list to a JSON object by key, in the list's order. An empty list stays an empty list, as in the real
+ * game's responses.
+ */
 export function toKeyedObject<T>(
   list: readonly T[],
   key: (one: T) => string | number,
@@ -76,6 +79,7 @@ export function requireOwnFaction(call: ApiCall): Faction {
   return faction;
 }
 
+/** Returns the maximum number of entries that the request wants. */
 export const getRequestedLimit = ({ query }: ApiCall, defaultLimit = 100) => Number(query.get("limit")) || defaultLimit;
 
 export const createPageLinks = (next: string | null = null, prev: string | null = null) => ({
@@ -84,12 +88,12 @@ export const createPageLinks = (next: string | null = null, prev: string | null 
 /** Returns one page of a list, with links to the previous and the next page. */
 export function paginate<T>(call: ApiCall, path: string, list: T[], size: number) {
   const offset = Math.max(0, Number(call.query.get("offset")) || 0);
-  const address = (start: number) => `${call.siteAddress.replace("//www.", "//api.")}/v2${path}?offset=${start}`;
+  const getPartAddress = (start: number) => `${call.siteAddress.replace("//www.", "//api.")}/v2${path}?offset=${start}`;
   return {
     rows: list.slice(offset, offset + size),
     ...createPageLinks(
-      offset + size < list.length ? address(offset + size) : null,
-      offset > 0 ? address(Math.max(0, offset - size)) : null,
+      offset + size < list.length ? getPartAddress(offset + size) : null,
+      offset > 0 ? getPartAddress(Math.max(0, offset - size)) : null,
     ),
   };
 }

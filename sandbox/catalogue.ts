@@ -7,6 +7,7 @@ export interface Item {
   effect: string;
   requirement: string;
   type: string;
+  /** Such as "Clubbing" for an item of the type "Melee"; null for items that aren't weapons. */
   weaponType: string | null;
   buyPrice: number;
   sellPrice: number;
@@ -16,11 +17,8 @@ export interface Item {
   tradeable: boolean;
 }
 
-/**
- * What using an item does, by its type: the bar and the amount that it adds, the cooldown that it starts, and its
- * minutes.
- */
-export const itemEffectsByType: Record<
+/** What using an item does, by its type: adds `amount` to the bar, and `minutes` to the cooldown. */
+export const barEffectByItemType: Record<
   string,
   {
     bar: "energy" | "nerve" | "happy" | "life";
@@ -38,7 +36,7 @@ export const itemEffectsByType: Record<
 };
 
 /** Item types with their typical price and names. */
-const itemTypes: [string, number, string[]][] = [
+const itemTypesWithNames: [string, number, string[]][] = [
   [
     "Alcohol",
     900,
@@ -162,9 +160,9 @@ const itemTypes: [string, number, string[]][] = [
   // An item type that the app doesn't know, as if the game had added it later.
   ["Heirloom", 700_000, ["Grandmother's Hatbox"]],
 ];
-const itemTemplates = itemTypes.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
+const itemTemplates = itemTypesWithNames.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
 
-const weaponTypes: Record<string, string[]> = {
+const weaponTypesByItemType: Record<string, string[]> = {
   Melee: ["Clubbing", "Slashing"],
   Primary: ["Rifle", "Heavy artillery"],
   Secondary: ["Pistol"],
@@ -172,26 +170,26 @@ const weaponTypes: Record<string, string[]> = {
 const bodyParts = ["Full Body", "Heart", "Stomach", "Chest", "Arm", "Leg", "Groin", "Hand", "Foot", "Head", "Throat"];
 
 /**
- * Creates the item catalogue with ids from 1. If `count` exceeds the number of names, further series of the same items
- * follow.
+ * Creates the item catalogue, with ids from 1. If `count` exceeds the number of names, the names are used again with
+ * the suffix ", series 2" and so on.
  */
 export function createItems(count = itemTemplates.length): Item[] {
   return Array.from({ length: count }, (_, n) => {
     const { type, price, name } = itemTemplates[n % itemTemplates.length]!;
-    const edition = Math.floor(n / itemTemplates.length);
+    const seriesIndex = Math.floor(n / itemTemplates.length);
     const id = n + 1;
     const value = Math.max(1, Math.round((price * seededInteger(60, 140, "value", id)) / 100));
-    const itemEffect = itemEffectsByType[type];
+    const itemEffect = barEffectByItemType[type];
     return {
       id,
-      name: edition ? `${name}, series ${edition + 1}` : name,
+      name: seriesIndex ? `${name}, series ${seriesIndex + 1}` : name,
       description: `${name}: ${type === "Unused" ? "nobody knows what for" : "no questions asked"}.`,
       effect: itemEffect
         ? `Increases ${itemEffect.bar} by ${itemEffect.amount}. Increases ${itemEffect.cooldown} cooldown.`
         : "",
       requirement: type === "Car" ? "Driving licence" : "",
       type,
-      weaponType: weaponTypes[type]?.[id % weaponTypes[type].length] ?? null,
+      weaponType: weaponTypesByItemType[type]?.[id % weaponTypesByItemType[type].length] ?? null,
       buyPrice: type === "Artifact" || type === "Special" ? 0 : Math.round(value * 1.1),
       sellPrice: Math.round(value * 0.7),
       marketValue: value,

@@ -8,8 +8,8 @@ const replyDelayMs = 4000;
 
 interface ChatCall {
   world: World;
-  /** The groups that the address's pattern has matched. */
-  pathParts: string[];
+  /** The variable parts of the path, such as the user's id: the groups of the route's pattern. */
+  pathParams: string[];
   sentData: Record<string, unknown>;
 }
 
@@ -21,7 +21,7 @@ class ChatError extends Error {
   }
 }
 
-function requirePlayer({ world, pathParts: [id] }: ChatCall): Player {
+function requirePlayer({ world, pathParams: [id] }: ChatCall): Player {
   const player = world.getPlayer(Number(id));
   if (!player) throw new ChatError(400201, `"User" not found.`);
   return player;
@@ -63,11 +63,11 @@ export class ChatServer {
   handleRequest(method: string, path: string, token: unknown, body: string): { status: number; body: object } {
     try {
       if (token !== this._token) throw new ChatError(400401, "Invalid Api-Token.");
-      for (const [name, pattern, answer] of this._routes) {
-        const pathMatch = name === method ? pattern.exec(path) : null;
+      for (const [routeMethod, pattern, handle] of this._routes) {
+        const pathMatch = routeMethod === method ? pattern.exec(path) : null;
         if (!pathMatch) continue;
-        const pathParts = pathMatch.slice(1).map(decodeURIComponent);
-        const reply = answer({ world: this._world, pathParts, sentData: body ? JSON.parse(body) : {} });
+        const pathParams = pathMatch.slice(1).map(decodeURIComponent);
+        const reply = handle({ world: this._world, pathParams, sentData: body ? JSON.parse(body) : {} });
         this._world.save();
         return { status: 200, body: reply };
       }
@@ -78,7 +78,7 @@ export class ChatServer {
     }
   }
 
-  private readonly _routes: [method: string, path: RegExp, answer: (call: ChatCall) => object][] = [
+  private readonly _routes: [method: string, path: RegExp, handle: (call: ChatCall) => object][] = [
     [
       "POST",
       /^\/v3\/users\/([^/]+)\/token$/,
@@ -95,8 +95,8 @@ export class ChatServer {
     [
       "POST",
       /^\/v3\/group_channels\/([^/]+)\/messages$/,
-      ({ world, pathParts: [channel = ""], sentData }) => {
-        const player = requirePlayer({ world, pathParts: [String(sentData.user_id)], sentData });
+      ({ world, pathParams: [channel = ""], sentData }) => {
+        const player = requirePlayer({ world, pathParams: [String(sentData.user_id)], sentData });
         requireMember(player, channel);
         const { id, text } = sendChatMessage(world, player, channel, String(sentData.message));
         this._replyLater(player, channel, "Got it.");
@@ -107,7 +107,7 @@ export class ChatServer {
       "GET",
       /^\/v3\/users\/([^/]+)\/push_preference\/([^/]+)$/,
       (call) => ({
-        push_trigger_option: getChatUser(call.world, requirePlayer(call)).push[call.pathParts[1]!] ?? "default",
+        push_trigger_option: getChatUser(call.world, requirePlayer(call)).push[call.pathParams[1]!] ?? "default",
       }),
     ],
     [
@@ -115,7 +115,7 @@ export class ChatServer {
       /^\/v3\/users\/([^/]+)\/push_preference\/([^/]+)$/,
       (call) => {
         const player = requirePlayer(call);
-        const [, channel = ""] = call.pathParts;
+        const [, channel = ""] = call.pathParams;
         requireMember(player, channel);
         getChatUser(call.world, player).push[channel] = String(call.sentData.push_trigger_option);
         return { push_trigger_option: call.sentData.push_trigger_option };
@@ -156,7 +156,7 @@ export class ChatServer {
       (call) => {
         const player = requirePlayer(call);
         const user = getChatUser(call.world, player);
-        const [, token] = call.pathParts;
+        const [, token] = call.pathParams;
         if (!user.tokens.includes(token!)) throw new ChatError(400201, `"Token" not found.`);
         user.tokens = user.tokens.filter((one) => one !== token);
         return { token: [token], user: { user_id: String(player.id) } };

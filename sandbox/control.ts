@@ -15,32 +15,34 @@ export interface LoggedRequest {
   at: number;
   /** Duration of the response in milliseconds. */
   ms: number;
-  /** The requested service, such as "api" or "www". */
+  /** Which of the local game's servers was requested: a subdomain such as "api" or "www". */
   name: string;
   method: string;
   path: string;
-  /** The form that a web page has sent. */
+  /** URL-encoded form data that a page of the game's website has sent; "" without any, and for logins. */
   form: string;
+  /** Name of the player who owns the request's API key or website session. */
   player: string | null;
+  /** The response's HTTP status; 0 if the connection closed before its end. */
   status: number;
 }
 
 /** A simulated fault of the local game. */
 interface Fault {
   /** Text that the address of a faulty request contains. */
-  on: string;
+  addressPart: string;
   /** Number of matching requests that still succeed before the fault begins. */
-  after: number;
+  successesLeft: number;
   /** Number of requests that still fail. */
-  times: number;
+  failuresLeft: number;
   /** Delay of the response. */
-  seconds: number;
+  delaySeconds: number;
   /** Name of the response in `faultyResponses`; "" for the correct one. */
-  answer: string;
+  responseName: string;
   /** The game's error code, for the response "error". */
-  code: number;
+  errorCode: number;
   /** HTTP status of the response; 0 for the usual one. */
-  status: number;
+  httpStatus: number;
 }
 
 export interface ControlResponse {
@@ -49,7 +51,7 @@ export interface ControlResponse {
   body: string;
 }
 
-const jsonResponse = (status: number, body: JsonWritable): ControlResponse => ({
+const createJsonResponse = (status: number, body: JsonWritable): ControlResponse => ({
   status,
   type: "application/json",
   body: writeJson(body),
@@ -60,11 +62,13 @@ const maintenancePage = "<!DOCTYPE html><title>Zendra</title><h1>The city sleeps
 const faultyResponses: Record<string, (fault: Fault) => ControlResponse | null> = {
   refuse: () => null,
   nonsense: () => ({ status: 200, type: "application/json", body: '{"bars": [1, 2, ' }),
-  html: ({ status }) => ({ status: status || 200, type: "text/html; charset=utf-8", body: maintenancePage }),
+  html: ({ httpStatus }) => ({ status: httpStatus || 200, type: "text/html; charset=utf-8", body: maintenancePage }),
   "502": () => ({ status: 502, type: "text/html", body: "<html><h1>502 Bad Gateway</h1></html>" }),
-  empty: ({ status }) => jsonResponse(status || 200, {}),
-  error: ({ code, status }) =>
-    jsonResponse(status || 200, { error: { code, error: apiErrorTexts[code] ?? "Unknown error" } }),
+  empty: ({ httpStatus }) => createJsonResponse(httpStatus || 200, {}),
+  error: ({ errorCode, httpStatus }) =>
+    createJsonResponse(httpStatus || 200, {
+      error: { code: errorCode, error: apiErrorTexts[errorCode] ?? "Unknown error" },
+    }),
 };
 
 const playerPropertySetters: NonNullable<Subject["playerPropertySetters"]> = Object.assign(
@@ -100,12 +104,20 @@ export class ControlServer {
     if (this._loggedRequests.length > 5_000) this._loggedRequests.shift();
   }
 
-  /** Returns the fault for this request, or undefined. Each request uses up one fault. */
+  /**
+   * Returns the delay and the response of the fault that affects this request, if any, and counts the request. The
+   * reply is undefined for the correct response, and null to close the connection.
+   */
   takeFault(address: string): { seconds: number; reply: ControlResponse | null | undefined } | undefined {
-    const fault = this._faults.find(({ on, times }) => times > 0 && address.includes(on));
-    if (!fault || fault.after-- > 0) return undefined;
-    fault.times--;
-    return { seconds: fault.seconds, reply: fault.answer ? faultyResponses[fault.answer]!(fault) : undefined };
+    const fault = this._faults.find(
+      ({ addressPart, failuresLeft }) => failuresLeft > 0 && address.includes(addressPart),
+    );
+    if (!fault || fault.successesLeft-- > 0) return undefined;
+    fault.failuresLeft--;
+    return {
+      seconds: fault.delaySeconds,
+      reply: fault.responseName ? faultyResponses[fault.responseName]!(fault) : undefined,
+    };
   }
 
   handleRequest(method: string, path: string, body: string, type: string): ControlResponse {
@@ -114,17 +126,17 @@ export class ControlServer {
     if (method === "GET" && path === "/control.js")
       return { status: 200, type: "text/javascript", body: controlScript };
     if (!Object.hasOwn(this._handlersByRoute, name))
-      return jsonResponse(404, { error: "There is no such call", calls: Object.keys(this._handlersByRoute) });
+      return createJsonResponse(404, { error: "There is no such call", calls: Object.keys(this._handlersByRoute) });
     // Refuses other content types. Browsers let any website send them, so other sites could control the game.
     if (method === "POST" && !type.startsWith("application/json"))
-      return jsonResponse(415, { error: "Send application/json" });
+      return createJsonResponse(415, { error: "Send application/json" });
     try {
       const reply = this._handlersByRoute[name]!(toJsonFields(body ? JSON.parse(body) : {}));
       if (method === "POST") this._world.save();
-      return jsonResponse(200, reply);
+      return createJsonResponse(200, reply);
     } catch (error) {
       if (error instanceof ControlError || error instanceof SyntaxError)
-        return jsonResponse(400, { error: error.message });
+        return createJsonResponse(400, { error: error.message });
       throw error;
     }
   }
@@ -176,24 +188,25 @@ export class ControlServer {
       const answerNames = Object.keys(faultyResponses);
       if (answer !== "" && !answerNames.includes(String(answer)))
         throw new ControlError(`"answer" must be one of: ${answerNames.join(", ")}`);
-      this._faults = this._faults.filter((fault) => fault.on !== on && fault.times > 0);
+      this._faults = this._faults.filter((fault) => fault.addressPart !== on && fault.failuresLeft > 0);
       this._faults.push({
-        on: String(on),
-        after: requireNumber(after, "after"),
-        times: requireNumber(times, "times"),
-        seconds: requireNumber(wait, "seconds"),
-        answer: String(answer),
-        code: requireNumber(code, "code"),
-        status: requireNumber(status, "status"),
+        addressPart: String(on),
+        successesLeft: requireNumber(after, "after"),
+        failuresLeft: requireNumber(times, "times"),
+        delaySeconds: requireNumber(wait, "seconds"),
+        responseName: String(answer),
+        errorCode: requireNumber(code, "code"),
+        httpStatus: requireNumber(status, "status"),
       });
       return { faults: this._faults.map((fault) => ({ ...fault })) };
     },
+    /** Sets the selections, separated by commas, that API version 2 returns in the old format by default. */
     "POST /legacy": ({ selections = "" }) => {
       this._world.selectionsInOldFormat = String(selections);
       return { selections: this._world.selectionsInOldFormat };
     },
     "GET /log": () => ({ visits: this._loggedRequests.map((visit) => ({ ...visit })) }),
-    /** Creates a new world, with the machine's time. */
+    /** Starts a new world at the machine's time, and clears the request log and all faults. */
     "POST /reset": () => {
       this._loggedRequests = [];
       this._faults = [];

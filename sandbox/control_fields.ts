@@ -5,6 +5,7 @@ import type { World } from "./world.ts";
 export class ControlError extends Error {}
 
 export type JsonFields = Record<string, unknown>;
+/** Returns the value as an object of unknown fields, or an empty object if it is a text, a number or null. */
 export const toJsonFields = (value: unknown): JsonFields =>
   typeof value === "object" && value !== null ? (value as JsonFields) : {};
 

@@ -43,7 +43,7 @@ export const controlScript = `
 const get = async (name) => (await fetch(name)).json();
 const post = (name, sent) =>
   fetch(name, { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(sent) });
-const states = {
+const playerChangesByLabel = {
   "Hospital, 10 min": { hospital: 600 },
   "Jail, 10 min": { jail: 600 },
   "Free": { hospital: 0, jail: 0 },
@@ -56,14 +56,14 @@ const states = {
   "Tired": { energy: 0, nerve: 0 },
   "An event": { event: "A gull has given you a sandwich" },
 };
-function button(text, call, sent) {
-  const made = document.createElement("button");
-  made.textContent = text;
-  made.dataset.call = call;
-  made.dataset.send = JSON.stringify(sent);
-  return made;
+function createButton(text, call, sent) {
+  const button = document.createElement("button");
+  button.textContent = text;
+  button.dataset.call = call;
+  button.dataset.send = JSON.stringify(sent);
+  return button;
 }
-async function show() {
+async function refresh() {
   const [clock, { players }, { visits }] = await Promise.all([get("clock"), get("players"), get("log")]);
   document.getElementById("clock").textContent = clock.now.replace("T", " ").slice(0, 19);
   document.getElementById("players").replaceChildren(
@@ -72,7 +72,8 @@ async function show() {
       const name = document.createElement("b");
       name.textContent = player.name;
       row.append(name, " (" + player.key + "): " + player.status.description + " ");
-      for (const [text, sent] of Object.entries(states)) row.append(button(text, "player", { player: player.id, ...sent }), " ");
+      for (const [text, change] of Object.entries(playerChangesByLabel))
+        row.append(createButton(text, "player", { player: player.id, ...change }), " ");
       return row;
     }),
   );
@@ -89,7 +90,7 @@ document.addEventListener("click", async ({ target }) => {
   if (!call) return;
   const reply = await post(call, JSON.parse(send));
   document.getElementById("answer").textContent = reply.ok ? "Done" : (await reply.json()).error;
-  await show();
+  await refresh();
 });
-void show();
+void refresh();
 `;

@@ -19,11 +19,14 @@ function createPngChunk(type: string, data: Buffer): Buffer {
 const [paintingWidth, paintingHeight] = [320, 240];
 const pixelCache = new Map<number, Buffer>();
 
-/** Returns an image of soft waves in 256 shades, compressed. Cached, because paintings differ only in their colours. */
-function getCompressedPixels(n: number): Buffer {
-  const cachedPixels = pixelCache.get(n);
+/**
+ * Returns the compressed pixels of a pattern of soft waves in 256 shades. Cached, because paintings with the same
+ * pattern differ only in their colours.
+ */
+function getCompressedWaves(patternIndex: number): Buffer {
+  const cachedPixels = pixelCache.get(patternIndex);
   if (cachedPixels) return cachedPixels;
-  const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => seededRandom(name, n) * 0.05 + 0.01) as [
+  const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => seededRandom(name, patternIndex) * 0.05 + 0.01) as [
     number,
     number,
     number,
@@ -36,29 +39,32 @@ function getCompressedPixels(n: number): Buffer {
     }
   }
   const pixels = deflateSync(pixelRows);
-  pixelCache.set(n, pixels);
+  pixelCache.set(patternIndex, pixels);
   return pixels;
 }
 
-/** Returns a PNG image that takes browsers as much work as a small photograph. */
+/**
+ * Returns the nth painting as a PNG image: soft waves in two colours. Browsers need as much time to decode it as for a
+ * small photograph.
+ */
 export function createPaintingPng(n: number): Buffer {
   const headerBytes = Buffer.alloc(13);
   headerBytes.writeUInt32BE(paintingWidth, 0);
   headerBytes.writeUInt32BE(paintingHeight, 4);
   headerBytes.set([8, 3, 0, 0, 0], 8);
-  const [startColour, to] = [0, 1].map((end) =>
+  const [startColour, endColour] = [0, 1].map((end) =>
     [0, 1, 2].map((part) => seededRandom("colour", n, end, part) * 255),
   ) as [number[], number[]];
   const colours = Buffer.from(
     Array.from({ length: 256 }, (_, shade) =>
-      startColour.map((start, part) => start + ((to[part]! - start) * shade) / 255),
+      startColour.map((start, part) => start + ((endColour[part]! - start) * shade) / 255),
     ).flat(),
   );
   const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
   const chunks = [
     createPngChunk("IHDR", headerBytes),
     createPngChunk("PLTE", colours),
-    createPngChunk("IDAT", getCompressedPixels(n % 8)),
+    createPngChunk("IDAT", getCompressedWaves(n % 8)),
     createPngChunk("IEND", Buffer.alloc(0)),
   ];
   return Buffer.concat([signature, ...chunks]);

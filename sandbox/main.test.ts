@@ -211,16 +211,21 @@ test("restores the same world and time after a restart, and creates a new world 
   expect([game.getClockOffsetMs(), (await fetchUserData("money")).money_onhand]).toEqual([0, 184_250]);
 });
 
-test("adds missing data to a world that an earlier version saved", async () => {
-  await callControl("player", { player: "MaraQuill", wallet: 77 });
+test("adds missing data to a world that an earlier version saved, and reads renamed fields", async () => {
+  await callControl("player", { player: "MaraQuill", wallet: 77, travel: "Japan" });
   const [previousData, attacks] = [await fetchUserData("money,stocks"), await fetchUserData("attacks")];
   await restartGame(() => {
     const file = join(stateFolder, "world.json");
     const { attacks: _, ...state } = JSON.parse(readFileSync(file, "utf8"));
-    for (const player of state.players) delete player.shares;
+    for (const player of state.players) {
+      delete player.sharePurchases;
+      player.plight = player.storedStatusCauses;
+      delete player.storedStatusCauses;
+    }
     writeFileSync(file, JSON.stringify(state));
   });
   expect(await fetchUserData("money,stocks")).toEqual(previousData);
+  expect((await fetchUserData("travel")).travel.destination).toBe("Japan");
   expect(Object.keys((await fetchUserData("attacks")).attacks)).toHaveLength(Object.keys(attacks.attacks).length);
 });
 

@@ -12,7 +12,7 @@ import { ChatServer } from "./chat_server.ts";
 import { CloudState } from "./cloud/cloud_state.ts";
 import { handleCloudRequest } from "./cloud/local_cloud.ts";
 import { ControlServer } from "./control.ts";
-import { getMainPlayers } from "./population.ts";
+import { getPlayersByRole } from "./population.ts";
 import { handleServiceRequest } from "./services.ts";
 import { getSignedInPlayer, handleSiteRequest } from "./site/site.ts";
 import { styleSheet } from "./site/static.ts";
@@ -20,8 +20,9 @@ import { getCloudStocks, getStockHistory } from "./subjects/foreign_stocks.ts";
 import { getCloudLootData } from "./subjects/loot.ts";
 import { type GameClock, World } from "./world.ts";
 
-const serviceNames = ["api", "www", "services", "cloud", "chat", "control"] as const;
-type ServiceName = (typeof serviceNames)[number];
+/** The local game's servers: "api" is at "api.zendra.localhost". "services" stands in for all outside services. */
+const subdomains = ["api", "www", "services", "cloud", "chat", "control"] as const;
+type Subdomain = (typeof subdomains)[number];
 const maxBodyBytes = 4_000_000;
 
 export interface SandboxOptions {
@@ -56,23 +57,23 @@ export interface RunningSandbox {
 }
 
 /**
- * Returns the requested service and path. The service is the first part of the host name; callers that can't set the
- * `Host` header use the first part of the path.
+ * Returns the requested subdomain and the path. Clients that can't use the host name "api.zendra.localhost" can request
+ * "127.0.0.1/api/..." instead. Returns null for other host names.
  */
-function getRequestedService(request: IncomingMessage): { name: ServiceName; path: string } | null {
+function getSubdomainAndPath(request: IncomingMessage): { subdomain: Subdomain; path: string } | null {
   const path = request.url ?? "/";
   const hostName = (request.headers.host ?? "").replace(/:\d+$/, "").toLowerCase();
-  const serviceByHost = serviceNames.find((name) => hostName === `${name}.zendra.localhost`);
-  if (serviceByHost) return { name: serviceByHost, path };
+  const hostSubdomain = subdomains.find((name) => hostName === `${name}.zendra.localhost`);
+  if (hostSubdomain) return { subdomain: hostSubdomain, path };
   const [, first, rest] = /^\/(\w+)(\/.*)?$/.exec(path) ?? [];
-  const name = hostName === "127.0.0.1" ? serviceNames.find((one) => one === first) : undefined;
-  return name ? { name, path: rest ?? "/" } : null;
+  const subdomain = hostName === "127.0.0.1" ? subdomains.find((one) => one === first) : undefined;
+  return subdomain ? { subdomain, path: rest ?? "/" } : null;
 }
 
 /** Whether the request comes from another site's web page. */
 function isForeignOrigin({ headers: { origin, host = "" } }: IncomingMessage): boolean {
   const port = /:\d+$/.exec(host)?.[0] ?? "";
-  return origin !== undefined && !serviceNames.some((name) => origin === `http://${name}.zendra.localhost${port}`);
+  return origin !== undefined && !subdomains.some((name) => origin === `http://${name}.zendra.localhost${port}`);
 }
 
 async function readBody(request: IncomingMessage): Promise<string> {
@@ -95,7 +96,7 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
     folder: stateFolder,
     findKeyOwner: (key) => world.getPlayerByKey(key),
     serverData: {
-      realtime: () => ({ loot: getCloudLootData(world), stocks: { restocks: getCloudStocks(world) } }),
+      getRealtimeData: () => ({ loot: getCloudLootData(world), stocks: { restocks: getCloudStocks(world) } }),
       findDocument: (path) => (path.startsWith("stocks-main/") ? getStockHistory(world, path.slice(12)) : undefined),
     },
   });
@@ -114,7 +115,7 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
   }
 
   async function handleRequest(
-    name: ServiceName,
+    subdomain: Subdomain,
     path: string,
     request: IncomingMessage,
     response: ServerResponse,
@@ -132,26 +133,26 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
         .writeHead(status, { "content-type": type, "x-content-type-options": "nosniff", ...extraHeaders })
         .end(body);
     };
-    const faultToApply = name === "control" ? undefined : control.takeFault(`${name}${path}`);
+    const faultToApply = subdomain === "control" ? undefined : control.takeFault(`${subdomain}${path}`);
     if (faultToApply?.seconds) await new Promise((done) => setTimeout(done, faultToApply.seconds * 1000));
     if (faultToApply?.reply === null) return void request.socket.destroy();
     if (faultToApply?.reply)
       return sendResponse(faultToApply.reply.status, faultToApply.reply.type, faultToApply.reply.body);
-    if (name === "cloud") return handleCloudRequest(request, response, cloud);
+    if (subdomain === "cloud") return handleCloudRequest(request, response, cloud);
 
     const body = method === "GET" || method === "HEAD" ? "" : await readBody(request);
-    if (name === "api") {
+    if (subdomain === "api") {
       return sendResponse(
         200,
         "application/json; charset=utf-8",
         api.handleRequest(url.pathname, url.searchParams, headers.authorization, siteAddress),
       );
     }
-    if (name === "chat") {
+    if (subdomain === "chat") {
       const reply = chat.handleRequest(method, url.pathname, headers["api-token"], body);
       return sendResponse(reply.status, "application/json; charset=utf-8", JSON.stringify(reply.body));
     }
-    if (name === "services") {
+    if (subdomain === "services") {
       const sentData = headers as Record<string, string | undefined>;
       const serviceCall = { world, method, path: url.pathname, query: url.searchParams, headers: sentData, body };
       const reply = handleServiceRequest(serviceCall);
@@ -159,7 +160,7 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
         return sendResponse(200, reply.type ?? "text/javascript; charset=utf-8", reply.text);
       return sendResponse(reply.status ?? 200, "application/json; charset=utf-8", writeJson(reply.body), reply.headers);
     }
-    if (name === "control") {
+    if (subdomain === "control") {
       if (url.pathname === "/style.css") return sendResponse(200, "text/css", styleSheet);
       const reply = control.handleRequest(method, url.pathname, body, headers["content-type"] ?? "");
       // Prevents clickjacking by other sites.
@@ -181,27 +182,27 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
   }
 
   const server = createServer((request, response) => {
-    const requestedService = getRequestedService(request);
-    if (!requestedService)
+    const subdomainAndPath = getSubdomainAndPath(request);
+    if (!subdomainAndPath)
       return void response
         .writeHead(421, { "content-type": "text/plain" })
         .end("This server only responds to the local game's host names.\n");
     if (isForeignOrigin(request)) return void response.writeHead(403).end();
-    const { name, path } = requestedService;
+    const { subdomain, path } = subdomainAndPath;
     const startedAt = Date.now();
     let loggedForm = "";
     const { authorization = "", cookie = "" } = request.headers;
     const player = world.state.players.find(({ key }) => key && (path.includes(key) || authorization.includes(key)));
-    const sender = player ?? (name === "www" ? getSignedInPlayer(world, cookie) : undefined);
+    const sender = player ?? (subdomain === "www" ? getSignedInPlayer(world, cookie) : undefined);
     response.on("close", () => {
-      if (name === "control") return;
+      if (subdomain === "control") return;
       const status = response.writableFinished ? response.statusCode : 0;
       const { method = "GET" } = request;
       const ms = Date.now() - startedAt;
       control.logRequest({
         at: startedAt,
         ms,
-        name,
+        name: subdomain,
         method,
         path: redactAddress(path),
         form: loggedForm,
@@ -212,8 +213,8 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
     const setLoggedForm = (sentData: string) => {
       loggedForm = sentData;
     };
-    handleRequest(name, path, request, response, setLoggedForm).catch((error) => {
-      log(`${name}: ${errorText(error)}`, "sandbox");
+    handleRequest(subdomain, path, request, response, setLoggedForm).catch((error) => {
+      log(`${subdomain}: ${errorText(error)}`, "sandbox");
       if (response.headersSent) response.destroy();
       else response.writeHead(500, { "content-type": "text/plain" }).end("The local game had an error.\n");
     });
@@ -235,12 +236,12 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
     world.save();
     for (const listener of clockListeners) listener(lastOffset);
   });
-  const { odette, ines } = getMainPlayers(world);
+  const { odette, ines } = getPlayersByRole(world);
   return {
     port: serverPort,
     key: world.state.players[0]!.key,
     addressesByHostName: Object.fromEntries(
-      serviceNames.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${serverPort}`]),
+      subdomains.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${serverPort}`]),
     ),
     developerIds: [odette.id, ines.id],
     chatToken,

@@ -48,19 +48,19 @@ type NewPlayer = Pick<Player, "id" | "name" | "key" | "level" | "faction">;
 const getPlayerId = (n: number) => 2_400_000 + ((n * 7_919) % 99_991);
 
 /** Returns the nth player of the world, who can't be signed in to. */
-export function createPlayer(number: number, faction = 0): NewPlayer {
+export function createSimulatedPlayer(number: number, factionId = 0): NewPlayer {
   const id = getPlayerId(number);
   const lastName = lastNames[Math.floor(number / firstNames.length) % lastNames.length]!;
   const nameNumber = Math.floor(number / firstNames.length / lastNames.length);
   const name = `${firstNames[number % firstNames.length]}${lastName}${nameNumber > 0 ? nameNumber + 1 : ""}`;
-  return { id, name, key: "", level: seededInteger(5, 95, "level", id), faction };
+  return { id, name, key: "", level: seededInteger(5, 95, "level", id), faction: factionId };
 }
 
 /** Returns the non-player characters. */
 export const createBosses = (): NewPlayer[] =>
   Object.entries(npcNames).map(([id, name]) => ({ id: Number(id), name, key: "", level: 100, faction: 0 }));
 
-export function createPopulation(): { players: NewPlayer[]; factions: Pick<Faction, "id" | "name" | "tag">[] } {
+export function createPlayersAndFactions(): { players: NewPlayer[]; factions: Pick<Faction, "id" | "name" | "tag">[] } {
   const players: NewPlayer[] = playablePlayers.map(([name, level, faction], n) => ({
     id: getPlayerId(n + 1),
     name,
@@ -70,19 +70,23 @@ export function createPopulation(): { players: NewPlayer[]; factions: Pick<Facti
   }));
   for (const [{ id: faction }, members] of initialFactions) {
     for (let n = players.filter((player) => player.faction === faction).length; n < members; n++) {
-      players.push(createPlayer(players.length + 1, faction));
+      players.push(createSimulatedPlayer(players.length + 1, faction));
     }
   }
   for (const faction of [lanternsFactionId, thistleFactionId]) {
     const members = players.filter((player) => player.faction === faction).length;
-    for (let n = members; n < warFactionSize; n++) players.push(createPlayer(players.length + 1, faction));
+    for (let n = members; n < warFactionSize; n++) players.push(createSimulatedPlayer(players.length + 1, faction));
   }
   // Copies the factions, because each world adds its own fields to them.
   return { players, factions: initialFactions.map(([faction]) => ({ ...faction })) };
 }
 
-/** Returns the players and factions for which the world has prepared data. */
-export function getMainPlayers({ state: { players } }: World) {
+/**
+ * Returns the players about whom a new world tells its stories, such as past attacks: those as whom one can sign in,
+ * the members of Mara's faction (`friends`) and of the faction at war with it (`rivals`), and one of the latter
+ * (`foe`).
+ */
+export function getPlayersByRole({ state: { players } }: World) {
   const [mara, tobias, odette, piet, ines] = players as [Player, Player, Player, Player, Player];
   const factionMates = players.filter(({ faction }) => faction === mara.faction);
   const opponents = players.filter(({ faction }) => faction === tobias.faction);

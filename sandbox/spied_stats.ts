@@ -3,23 +3,23 @@ import type { Player } from "./state.ts";
 import { daySeconds } from "./times.ts";
 import type { World } from "./world.ts";
 
-const spiedStatNames = ["strength", "speed", "defense", "dexterity"] as const;
+const battleStatNames = ["strength", "speed", "defense", "dexterity"] as const;
 
 export interface SpiedStats {
   player: Player;
   /** Each stat with the time when it was spied; null if unknown. */
-  values: Record<(typeof spiedStatNames)[number], { value: number; at: number } | null>;
+  values: Record<(typeof battleStatNames)[number], { value: number; at: number } | null>;
 }
 
 /**
  * Returns the battle stats that a site's spies know about players of other factions. Some players and stats are
  * missing, and the values are outdated.
  */
-export function getSpiedStats(world: World, caller: Player, site: string): SpiedStats[] {
+export function listSpiedStats(world: World, caller: Player, site: string): SpiedStats[] {
   return world.state.players
     .filter((player) => player.faction !== caller.faction && seededRandom(site, player.id) < 0.7)
     .map((player) => {
-      const getSpiedValue = (stat: (typeof spiedStatNames)[number]) => {
+      const getSpiedValue = (stat: (typeof battleStatNames)[number]) => {
         if (seededRandom(site, stat, player.id) < 0.08) return null;
         const daysAgo = seededInteger(0, 500, site, player.id) + seededInteger(0, 9, stat, player.id);
         const growthFactor = 1 - Math.min(0.6, daysAgo / 900);
@@ -37,10 +37,10 @@ export function getSpiedStats(world: World, caller: Player, site: string): Spied
     });
 }
 
-/** Returns the sum of all stats and the age of the oldest one, or null if a stat is unknown. */
+/** Returns the sum of the four stats and the time when the oldest was found out, or null if one is unknown. */
 export function getSpiedTotal({ values }: SpiedStats): { value: number; at: number } | null {
   const knownValues = Object.values(values).filter((one) => one !== null);
-  if (knownValues.length < spiedStatNames.length) return null;
+  if (knownValues.length < battleStatNames.length) return null;
   return {
     value: knownValues.reduce((sum, { value }) => sum + value, 0),
     at: Math.min(...knownValues.map(({ at }) => at)),

@@ -12,7 +12,7 @@ export type SelectionHandler = (call: ApiCall) => ApiResponse;
 /**
  * Functions that return a field's initial value. If a saved world lacks a field, it is added when the world is loaded.
  */
-export type InitialValues<Owner> = {
+export type InitialValueGetters<Owner> = {
   [Field in keyof Owner]?: (owner: Owner, world: World) => Owner[Field];
 };
 
@@ -34,9 +34,9 @@ export interface Subject {
    * Initial values of the subject's fields. The field types are declared in the subject's file. Factions are filled
    * first, then players, then the rest.
    */
-  initialFactionValues?: InitialValues<Faction>;
-  initialPlayerValues?: InitialValues<Player>;
-  initialStateValues?: InitialValues<State>;
+  initialFactionValues?: InitialValueGetters<Faction>;
+  initialPlayerValues?: InitialValueGetters<Player>;
+  initialStateValues?: InitialValueGetters<State>;
 
   /** Selections of API version 1, by section. */
   v1Selections?: Partial<Record<"user" | "faction" | "company" | "zendra", Record<string, SelectionHandler>>>;
@@ -47,12 +47,13 @@ export interface Subject {
   /** All other addresses of API version 2, without "/v2". The pattern's first group becomes the call's `id`. */
   v2Routes?: [RegExp, SelectionHandler][];
   /** Returns the status icons beside a player's name. `isOwnPlayer` includes those that only the player sees. */
-  icons?(world: World, player: Player, isOwnPlayer: boolean): StatusIcon[];
+  getStatusIcons?(world: World, player: Player, isOwnPlayer: boolean): StatusIcon[];
 
-  /** Web pages of the game, and their entries on the city's map: street, address and name. */
+  /** Pages of the game's website. */
   pages?: Page[];
   /** Responses to the web pages' scripts, which request them with `ajaxWrapper`. */
   scriptResponders?: ScriptResponder[];
+  /** Links on the city's map: street, address, text. */
   cityMapEntries?: [(typeof cityMapStreetNames)[number], string, string][];
   /** Script of the subject's web pages. It runs on every page of the website, so it must first check the page. */
   pageScript?: string;
@@ -60,10 +61,13 @@ export interface Subject {
   /** Properties of a player that tests and the control page can change. */
   playerPropertySetters?: Record<string, (world: World, player: Player, value: unknown) => void>;
   /** Handlers of outside services, by the first part of their path. */
-  services?: Partial<Record<(typeof simulatedServiceNames)[number], ServiceHandler>>;
+  serviceHandlers?: Partial<Record<(typeof simulatedServiceNames)[number], ServiceHandler>>;
 }
 
-/** Returns initial values by the owner's name, and a general one for all other owners. */
+/**
+ * Creates a function that returns a field's initial value: a fixed one for players or factions with certain names, and
+ * a calculated one for all others.
+ */
 export const createInitialValueGetter =
   <Owner extends { name: string }, Value>(
     getKnownValues: (now: number) => Record<string, Value>,

@@ -8,7 +8,7 @@ export const formatDollars = (amount: number) =>
 
 const formatCountWithUnit = (n: number, unit: string) => `${n} ${unit}${n === 1 ? "" : "s"}`;
 
-export function formatAge(seconds: number) {
+export function formatTimeAgo(seconds: number) {
   if (seconds < hourSeconds) return `${formatCountWithUnit(Math.floor(seconds / minuteSeconds), "minute")} ago`;
   if (seconds < daySeconds) return `${formatCountWithUnit(Math.floor(seconds / hourSeconds), "hour")} ago`;
   return `${formatCountWithUnit(Math.floor(seconds / daySeconds), "day")} ago`;

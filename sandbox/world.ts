@@ -3,20 +3,48 @@ import { dirname } from "node:path";
 import type { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { createItems, type Item } from "./catalogue.ts";
-import { createBosses, createPlayer, createPopulation } from "./population.ts";
+import { createBosses, createPlayersAndFactions, createSimulatedPlayer } from "./population.ts";
 import type { Player, State } from "./state.ts";
-import type { InitialValues } from "./subject.ts";
+import type { InitialValueGetters } from "./subject.ts";
 import type { ChatMessage } from "./subjects/chat.ts";
 import { subjects } from "./subjects/subjects.ts";
 
 export type GameClock = typeof clock;
 
-/** Stored worlds with another version are ignored. New fields don't need a new version, see `InitialValues`. */
+/** Stored worlds with another version are ignored. New fields don't need a new version, see `InitialValueGetters`. */
 const stateVersion = 1;
 
-function addMissingFields<Owner extends object>(owner: Owner, firstValues: InitialValues<Owner> = {}, world: World) {
+/** Names under which earlier versions saved fields of the world, its factions and players, by today's name. */
+const formerFieldNames: Partial<Record<PropertyKey, string>> = {
+  crimeCount: "crimes",
+  earlierCourseIds: "courses",
+  freedInmateTermEnds: "freed",
+  hasNewCrimeSystem: "newCrimes",
+  lastActionAt: "seen",
+  latestCourse: "course",
+  latestForeignPurchases: "souvenirs",
+  marriedAt: "wedded",
+  ownedPropertyKind: "home",
+  pieceIdChangeCounts: "newIds",
+  priceSiteBehavior: "traders",
+  rentedProperty: "rents",
+  sharePurchases: "shares",
+  storedStatusCauses: "plight",
+  w3bReceiptLines: "priceLists",
+  warStartsByPair: "thirdWars",
+};
+
+function addMissingFields<Owner extends object>(
+  owner: Owner,
+  firstValues: InitialValueGetters<Owner> = {},
+  world: World,
+) {
   for (const field of Object.keys(firstValues) as (keyof Owner)[]) {
-    if (!(field in owner)) owner[field] = firstValues[field]!(owner, world);
+    if (field in owner) continue;
+    const formerField = (formerFieldNames[field] ?? field) as keyof Owner;
+    const value = formerField in owner ? owner[formerField] : firstValues[field]!(owner, world);
+    delete owner[formerField];
+    owner[field] = value;
   }
 }
 
@@ -26,9 +54,9 @@ export class World {
   items: readonly Item[];
   readonly subjects = subjects;
   state!: State;
-  /** Selections that API version 2 returns in the old format if the request doesn't choose. */
+  /** Selections, separated by commas, that API version 2 returns in the old format if the request names no format. */
   selectionsInOldFormat = "";
-  /** Called for each chat message, to deliver it to other players' devices. */
+  /** Called after each chat message, to notify the recipients' devices. */
   onChatMessage: ((line: ChatMessage) => void) | undefined;
   private readonly _filePath: string;
 
@@ -60,7 +88,7 @@ export class World {
       nextId: 5_000_000,
       sessions: {},
     };
-    return { ...constantFields, ...createPopulation() } as State;
+    return { ...constantFields, ...createPlayersAndFactions() } as State;
   }
   private _startWithState(state: State) {
     this.state = state;
@@ -98,7 +126,7 @@ export class World {
   ensurePlayerCount(count: number) {
     const { players } = this.state;
     while (players.length < count) {
-      const newPlayer = createPlayer(players.length + 1) as Player;
+      const newPlayer = createSimulatedPlayer(players.length + 1) as Player;
       players.push(newPlayer);
       for (const { initialPlayerValues } of subjects) addMissingFields(newPlayer, initialPlayerValues, this);
     }

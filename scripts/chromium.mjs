@@ -10,7 +10,7 @@ import { npmCommand } from "./set_up.mjs";
 
 const npmPackageName = "@sparticuz/chromium";
 const npmPackageVersion = "147.0.0";
-/** Whether the packaged Chromium runs on this computer. */
+/** Whether the Chromium from npm runs on this computer. */
 const canRunNpmChromium = process.platform === "linux" && process.arch === "x64";
 const headlessShellPackage = "chromium-headless-shell";
 const maxAptWaitMs = 10 * 60_000;

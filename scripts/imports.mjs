@@ -21,8 +21,8 @@ const allowedTypeCycles = {
 };
 /** The user interface and its libraries, which only run in the client. */
 const clientOnlyPattern = /^(react|react-dom|mobx|mobx-react-lite|@mui\/.*|@emotion\/.*|src\/(widgets|pages)\/.*)$/;
-/** Code that background work uses and that must therefore load in Node.js. */
-const hostCodePattern = /^(host|sandbox|src\/(utils|platform|models|config|services|providers\/api))\//;
+/** Code that the host uses too, so that it must load in Node.js. */
+const mustLoadInNodePattern = /^(host|sandbox|src\/(utils|platform|models|config|services|providers\/api))\//;
 /** Whether a file is exempt from the rules: tests, and scripts that run in the game's web pages. */
 const isExempt = (file) => /\.test\.tsx?$|(^|\/)testing\.ts$|^host\/web_view\/in_page\/|\.user\.js$/.test(file);
 
@@ -65,7 +65,7 @@ for (const [file, fileImports] of importsByFile) {
       addFault("a layer must not import from a higher one");
     if (file.startsWith("src/") && /^(host|sandbox)\//.test(to))
       addFault("client code must not import from the host or the local game");
-    if (hostCodePattern.test(file) && clientOnlyPattern.test(to) && !isType && !isLazy)
+    if (mustLoadInNodePattern.test(file) && clientOnlyPattern.test(to) && !isType && !isLazy)
       addFault("this file also runs in the host");
     const importedFeature = /^src\/pages\/[^/]+\//.exec(to)?.[0];
     if (feature && importedFeature && feature !== importedFeature && !isLazy)
@@ -76,8 +76,8 @@ for (const [file, fileImports] of importsByFile) {
 const nodeByFile = new Map();
 const fileStack = [];
 /**
- * Finds circular imports, including those of types (Tarjan's algorithm). No file of a circle can be understood without
- * the others.
+ * Reports circular imports among this file and everything that it imports, also those of types (Tarjan's algorithm). No
+ * file of a circle can be understood without the others.
  */
 function findCycles(file) {
   const node = { index: nodeByFile.size, low: nodeByFile.size, isOpen: true };

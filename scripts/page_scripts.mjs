@@ -9,12 +9,12 @@ import { API, SymbolFlags, TypeFlags } from "typescript/sync";
 import { projectRoot } from "./set_up.mjs";
 
 const typeScriptApi = new API({ cwd: projectRoot });
-const pageTsConfig = typeScriptApi.parseConfigFile(join(projectRoot, "tsconfig.page.json"));
-/** Files that the engine loads by name. The text of everything that they export runs in web pages. */
+const clientTsConfig = typeScriptApi.parseConfigFile(join(projectRoot, "tsconfig.page.json"));
+/** Files that the host sends to web pages as text. Everything that they export runs in web pages. */
 const engineScripts = globSync("host/**/in_page/*.ts", { cwd: projectRoot })
   .filter((name) => !name.endsWith(".test.ts"))
   .map((name) => join(projectRoot, name));
-const program = typeScriptApi.createProgram([...pageTsConfig.fileNames, ...engineScripts], pageTsConfig.options);
+const program = typeScriptApi.createProgram([...clientTsConfig.fileNames, ...engineScripts], clientTsConfig.options);
 const { checker, languageService } = program.getProject();
 
 const foundErrors = new Set();
@@ -24,8 +24,9 @@ function reportFault(node, text) {
   foundErrors.add(`${relative(projectRoot, file.fileName)}:${line}: ${text}`);
 }
 
-function visitNodes(node, look) {
-  if (look(node) !== false) node.forEachChild((child) => visitNodes(child, look));
+/** Calls `visit` for a node and everything in it. If `visit` returns false, the node's content is skipped. */
+function visitNodes(node, visit) {
+  if (visit(node) !== false) node.forEachChild((child) => visitNodes(child, visit));
 }
 
 const isBuiltIn = (declaration) => /\/lib\.[^/]*\.d\.ts$/.test(declaration.path);
@@ -43,7 +44,7 @@ const findUses = (name) =>
 const scriptFunctions = new Set();
 const visitedNodes = new Set();
 
-/** Finds the functions to which an expression may refer. */
+/** Adds the functions to which an expression may refer to `scriptFunctions`. */
 function addScriptsFromExpression(node) {
   if (visitedNodes.has(node)) return;
   visitedNodes.add(node);
@@ -70,7 +71,7 @@ function addScriptsFromExpression(node) {
       addScriptsFromSymbol(checker.getSymbolAtLocation(node.name));
       break;
     default:
-      // An object with a `toString` method of its own is checked where that method creates the text.
+      // Reports every other expression, except objects with their own `toString`: that method's code is checked instead.
       if (checker.getTypeAtLocation(node).getProperty("toString")?.declarations.every(isBuiltIn) !== false) {
         reportFault(
           node,
@@ -119,7 +120,7 @@ function addScriptsFromProperty(node) {
   if (node.kind === Kind.MethodDeclaration) addScriptsFromDeclaration(node);
 }
 
-/** Finds the functions that are passed as this parameter, wherever the parameter's own function is called. */
+/** Adds the functions that callers pass as this parameter to `scriptFunctions`. */
 function addScriptsFromArguments(parameter) {
   const { parent: owner } = parameter;
   const index = owner.parameters.indexOf(parameter);
@@ -132,19 +133,19 @@ function addScriptsFromArguments(parameter) {
         if (isFunction(checker.getTypeAtLocation(one))) addScriptsFromExpression(one);
       }
     } else if (called.kind === Kind.PropertyAccessExpression) {
-      // A function that is passed on, as in `list.map(it)`, gets the items of the list.
+      // In `list.map(owner)`, the items of the list are passed to the function `owner`, so they are the ones to add.
       addScriptsFromExpression(called.expression);
     }
   }
 }
 
 /**
- * Returns whether a file may create scripts from templates. Scripts call, pass or assign a function; most other
- * templates are sentences.
+ * Returns whether a file may convert functions to text, to skip most files quickly. Looks for templates in which a value
+ * is called, passed or assigned, since other templates are sentences.
  */
 const mayHoldScripts = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
 const stringifiedExpressions = [];
-for (const name of pageTsConfig.fileNames.filter(mayHoldScripts)) {
+for (const name of clientTsConfig.fileNames.filter(mayHoldScripts)) {
   visitNodes(program.getSourceFile(name), (node) => {
     if (node.kind === Kind.TemplateSpan) stringifiedExpressions.push(node.expression);
     if (node.kind !== Kind.CallExpression) return;
@@ -163,9 +164,9 @@ for (const name of engineScripts) {
   for (const symbol of exported) if (symbol.flags & SymbolFlags.Value) addScriptsFromSymbol(symbol);
 }
 
-/** End of every reported error, which explains the problem. */
+/** End of the error messages below. */
 const unavailableReason = "whose text alone runs in web pages";
-/** Whether the build replaces this syntax by a call of a helper function. */
+/** Whether the build replaces this syntax by a call of a helper function, which doesn't exist in web pages. */
 const needsBuildHelper = ({ kind, flags }) =>
   (kind === Kind.VariableDeclarationList && (flags & NodeFlags.Using) === NodeFlags.Using) ||
   [Kind.JsxElement, Kind.JsxSelfClosingElement, Kind.JsxFragment].includes(kind);
@@ -198,7 +199,7 @@ for (const script of scriptFunctions) {
       const node = declaration.resolve();
       return node.getSourceFile() === file && node.pos >= script.pos && node.end <= script.end;
     };
-    // Names of the language itself, such as `undefined`, have no declaration.
+    // Accepts names of the language itself, such as `undefined`, whose symbol has no declaration.
     if (!symbol || (symbol.declarations.length > 0 && !symbol.declarations.some(isThere))) {
       reportFault(
         name,

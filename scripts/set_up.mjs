@@ -12,13 +12,14 @@ const isWindows = process.platform === "win32";
 export const projectNodePath = getProjectPath("node_modules", "node", "bin", isWindows ? "node.exe" : "node");
 
 /**
- * The command that runs npm, with its first arguments. If npm has started this script, it has also passed its own path.
+ * Program and first arguments that run npm. If npm has started this script, its own path is used, which npm passes in an
+ * environment variable.
  */
 export const npmCommand = /\.c?js$/.test(process.env.npm_execpath ?? "")
   ? [process.execPath, process.env.npm_execpath]
   : [isWindows ? "npm.cmd" : "npm"];
 
-/** Returns the exit code of an ended program. Explains a SIGKILL, which systems send when the memory is full. */
+/** Returns the exit code of an ended program. After a SIGKILL, also prints that the memory was probably full. */
 export function getExitCode(code, signal) {
   if (signal === "SIGKILL") {
     process.stderr.write(
@@ -62,8 +63,8 @@ export function startHost(args, stdio, nodeArgs = []) {
 
 const parentProcessId = process.ppid;
 
-/** Calls `stopPrograms` when this script is stopped, so that the programs it has started can be stopped too. */
-export function onStop(stopPrograms) {
+/** Calls `stopPrograms` when this script is told to end, so that the programs which it has started can be ended too. */
+export function listenForStopSignals(stopPrograms) {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => stopPrograms(signal));
   // npm runs this script through a shell. A SIGTERM may end only that shell, and this process then gets another parent.
   if (process.env.npm_lifecycle_event)
@@ -137,7 +138,7 @@ const clientSources = [
   "package-lock.json",
 ];
 
-/** Returns a hash that changes whenever one of these files changes. */
+/** Returns a hash of the sizes and modification times of these files and folders, without tests. */
 function hashSources(sources) {
   const hash = createHash("sha256");
   const hashFile = (path) => {
@@ -169,7 +170,7 @@ export async function compileHost() {
   try {
     writeFileSync(stampFile, sourcesHash);
   } catch {
-    // Ignored: if no cache can be written, the host compiles its own code.
+    // Ignored, because the host also works without a cache: it then compiles its code at each start.
   }
 }
 

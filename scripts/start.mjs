@@ -1,5 +1,5 @@
 // npm start: installs the packages and builds the client if necessary, then runs the host until it ends.
-import { buildClient, compileHost, getExitCode, installPackages, onStop, startHost } from "./set_up.mjs";
+import { buildClient, compileHost, getExitCode, installPackages, listenForStopSignals, startHost } from "./set_up.mjs";
 
 async function main() {
   const code = (await installPackages()) || (await buildClient());
@@ -7,7 +7,7 @@ async function main() {
   await compileHost();
   const host = startHost(process.argv.slice(2), "inherit");
   // Passes the signal on to the host and waits until the host has shut down.
-  onStop((signal) => host.kill(signal));
+  listenForStopSignals((signal) => host.kill(signal));
   return new Promise((done) => host.on("exit", (code, signal) => done(getExitCode(code, signal))));
 }
 

@@ -3,14 +3,21 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { buildClient, installPackages, onStop, projectNodePath, projectRoot, runProgram } from "./set_up.mjs";
+import {
+  buildClient,
+  installPackages,
+  listenForStopSignals,
+  projectNodePath,
+  projectRoot,
+  runProgram,
+} from "./set_up.mjs";
 
 const getToolPath = (...path) => join(projectRoot, "node_modules", ...path);
 const abortController = new AbortController();
-onStop(() => abortController.abort());
+listenForStopSignals(() => abortController.abort());
 const runNode = (...args) => runProgram(projectNodePath, args, { signal: abortController.signal });
 const secondTryReporterPath = join(projectRoot, "scripts", "second_try_reporter.mjs");
-/** Temporary folder of this run, which is deleted at its end: tests may write files after their own clean-up. */
+/** Temporary folder of this test run. Deleted at its end, because some tests write files after their own clean-up. */
 const temporaryFolder = mkdtempSync(join(tmpdir(), "kuvo-tests-"));
 process.env.TMPDIR = temporaryFolder;
 process.env.KUVO_PATIENT = "yes";
@@ -58,7 +65,8 @@ const steps = {
 };
 
 let firstFailedCode = 0;
-const stepTimes = [];
+/** Name, duration and failure of each finished step, as text. */
+const stepSummaries = [];
 for (const [name, step] of Object.entries(steps)) {
   process.stdout.write(`\n== ${name}\n`);
   const startedAt = performance.now();
@@ -66,14 +74,14 @@ for (const [name, step] of Object.entries(steps)) {
     process.stderr.write(`${error.message}\n`);
     return 1;
   });
-  stepTimes.push(`${name} ${((performance.now() - startedAt) / 1000).toFixed(1)} s${code === 0 ? "" : " FAILED"}`);
+  stepSummaries.push(`${name} ${((performance.now() - startedAt) / 1000).toFixed(1)} s${code === 0 ? "" : " FAILED"}`);
   firstFailedCode ||= code;
-  // Without the packages, no other step works.
+  // Skips all other steps after a failed installation, because none of them works without the packages.
   if ((name === "install" && code !== 0) || abortController.signal.aborted) break;
 }
-// After an abort, Chromium processes still write files for a moment.
+// Waits after an abort, because Chromium still writes files for a moment.
 if (abortController.signal.aborted) await new Promise((done) => setTimeout(done, 3000));
 rmSync(temporaryFolder, { recursive: true, force: true, maxRetries: 20 });
-process.stdout.write(`\n${stepTimes.join("\n")}\n\n`);
+process.stdout.write(`\n${stepSummaries.join("\n")}\n\n`);
 process.stdout.write(`${testCounts.passed} passed, ${testCounts.failed} failed, ${testCounts.skipped} skipped\n`);
 process.exitCode = firstFailedCode;

@@ -9,7 +9,7 @@ import { projectRoot } from "./set_up.mjs";
 
 /** Names that are kept although no use is found, by file. */
 const keptNames = {
-  // Fixed names of the app's services, which stay together with their tests.
+  // Methods that only tests call. They stay because the interface of the app's services is fixed.
   "src/providers/api/api_calls_v1.ts": "getTravel",
   "src/providers/cloud/firebase_functions.ts": "registerLiveActivityActivityToken",
   "src/providers/cloud/firestore_helper.ts": "getUserProfile",
@@ -33,7 +33,7 @@ const keptNames = {
   "src/config/registry.ts": "getCreatedInstances",
   "src/providers/web_view/web_view_controller.ts": "resetControllersForTest",
   "src/utils/clock.ts": "stopAt",
-  // Used by a name that is put together at run time, or by a key.
+  // Accessed by a name that is put together at run time, or by an object's key.
   "sandbox/control.ts": "nonsense",
   "src/config/features.ts": "onCompanyChanged onFactionChanged",
   "src/pages/chaining/register.ts": "onFactionChanged",
@@ -43,7 +43,7 @@ const keptNames = {
   "src/widgets/common/error_boundary.tsx": "getDerivedStateFromError",
   "src/widgets/webviews/panels/crimes/commit_crime.ts": "oncomplete onerror",
 };
-/** Whether a file is a program of its own or is loaded by name. */
+/** Whether a file is used although no other file imports it: programs, and scripts that are loaded by file name. */
 const isEntryFile = (file) => /^(host|sandbox)\/main\.ts$|^host\/commands\/|\/in_page\//.test(file);
 
 const files = ["src", "host", "sandbox"]
@@ -86,17 +86,18 @@ for (const file of checkedFiles.filter((file) => !isEntryFile(file))) {
 
 // Members
 
-const declarationPattern =
+/** Classes, interfaces and object constants, whose members are checked. */
+const memberOwnerPattern =
   /^(?:export )?(?:default )?(?:abstract )?(?:(class|interface) .*|const \w+(?:: .+)? = )\{\n[\s\S]*?^\}/gm;
 const memberPatterns = {
   class: /^ {2}(?:(?:private|static|readonly|async|get|set|declare) )*\*?(\w+)[?!]?(?:[(:=;<]| =)/gm,
   interface: /^ {2}(\w+)\??[(<]/gm,
   object: /^ {2}(?:(?:async|get|set) )?(\w+)(?:[(<]|: (?:async )?(?:\(|\w+ =>))/gm,
 };
-/** Any property of an object, also a reference to a function that is declared elsewhere. */
+/** Properties of an object constant: all of them, while `memberPatterns.object` only finds functions. */
 const propertyPattern = /^ {2}(?:(?:async|get|set) )?(\w+)(?:[(<:,]|$)/gm;
 const members = checkedFiles.flatMap((file) =>
-  [...codeByFile.get(file).matchAll(declarationPattern)].flatMap(({ 0: body, 1: kind = "object", index: start }) => {
+  [...codeByFile.get(file).matchAll(memberOwnerPattern)].flatMap(({ 0: body, 1: kind = "object", index: start }) => {
     const required = new Set(kind === "object" ? Array.from(body.matchAll(propertyPattern), ([, name]) => name) : []);
     const owner = { kind, isDerived: / extends /.test(body.split("\n", 1)[0]), required };
     return Array.from(body.matchAll(memberPatterns[kind]), ({ 0: line, 1: name, index }) => {
@@ -116,7 +117,7 @@ for (const [file, text] of codeByFile) {
     const [before, after] = [text[at - 1], text[at + name.length]];
     if (!/["'`]/.test(before) || before !== after)
       usesByName.get(name).push({ file, name, at, isMember: before === "." });
-    // A name in quotes may be the key of any object.
+    // A name in quotes may be the key of any object, so it counts as a use of all members with this name.
     else for (const member of membersByName.get(name)) member.isUsed = true;
   }
 }
@@ -128,12 +129,12 @@ const program = typeScriptApi.createProgram(
   options,
 );
 const { checker } = program.getProject();
-/** Looks up which declarations the name at each of these places refers to, and stores them in `declarations`. */
-function resolveDeclarations(all) {
-  for (const [file, inFile] of Map.groupBy(all, (place) => place.file)) {
-    const positions = inFile.map(({ at }) => at);
+/** Sets `declarations` of each place to the declarations of the name that stands there. */
+function resolveDeclarations(places) {
+  for (const [file, placesInFile] of Map.groupBy(places, (place) => place.file)) {
+    const positions = placesInFile.map(({ at }) => at);
     const symbols = checker.getSymbolAtPosition(join(projectRoot, file), positions);
-    for (const [n, place] of inFile.entries()) place.declarations = symbols[n]?.declarations ?? [];
+    for (const [n, place] of placesInFile.entries()) place.declarations = symbols[n]?.declarations ?? [];
   }
 }
 /** Returns the declarations of the member behind a destructured variable, as in `const { name } = object`. */
@@ -155,18 +156,21 @@ function markUsed({ name, declarations, isMember }) {
     const all = membersByDeclarationId.get(getDeclarationId(declaration)) ?? [];
     for (const { member } of all) member.isUsed = true;
     const declaredMember = all[0]?.member;
-    // An object with all required members of an interface may be used through that interface.
-    const isOther =
+    // Whether the member is declared in a place that this script doesn't record, such as a type literal. Any object's
+    // member with this name may then be meant.
+    const isUnrecorded =
       !declaredMember && (isMember || destructured.length > 0) && !declaration.path.includes("/node_modules/");
     for (const member of membersByName.get(name)) {
       const { kind, isDerived, required } = member.owner;
-      const fits =
+      // Whether the member's class or object may be used through the interface that declares the used member.
+      const mayImplementInterface =
         declaredMember?.owner.kind === "interface" && (isDerived || declaredMember.owner.required.isSubsetOf(required));
-      if (kind !== "interface" && !name.startsWith("_") && (isOther || fits)) member.isUsed = true;
+      if (kind !== "interface" && !name.startsWith("_") && (isUnrecorded || mayImplementInterface))
+        member.isUsed = true;
     }
   }
 }
-// Begins with a few places for each name, as most members soon turn out to be used.
+// Looks up a few uses of each name at first and more each time, because most members soon turn out to be used.
 for (let count = 2, next = []; ; count *= 4) {
   const open = [...usesByName].filter(([name]) => membersByName.get(name).some(({ isUsed }) => !isUsed));
   next = open.flatMap(([, all]) => all.splice(0, count));

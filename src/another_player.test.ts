@@ -8,13 +8,13 @@ import { FFScouterComm } from "./providers/ffscouter/ffscouter_comm.ts";
 import { fetchNaturalNerves } from "./providers/natural_nerve/natural_nerve.ts";
 import "./providers/targets/attacks_provider.ts";
 import { drainFcmInbox, messagingBackgroundHandler } from "./services/background_push.ts";
-import { getPlainAccessors, prefs } from "./services/prefs.ts";
+import { getRawAccessors, prefs } from "./services/prefs.ts";
 import { defaultSettings, playerSettings, type SettingKey } from "./services/prefs_table.ts";
-import { standIn, type TestApp, testApp } from "./testing.ts";
+import { createTestApp, registerMock, type TestApp } from "./testing.ts";
 
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp({ withLocalGame: true });
+  app = await createTestApp({ withLocalGame: true });
 });
 afterEach(() => app.end());
 
@@ -76,7 +76,7 @@ test("clears everything about the previous player after another one signs in, an
 
   // Changes all settings that still have their default, so that the test notices whether they are reset.
   for (const key of Object.keys(defaultSettings) as SettingKey[]) {
-    const { read, write } = getPlainAccessors(key);
+    const { read, write } = getRawAccessors(key);
     const defaultValue = defaultSettings[key];
     if (!isDeepStrictEqual(await read(), defaultValue)) continue;
     const otherValues = { boolean: !defaultValue, number: 77, string: "x", object: ["x"] };
@@ -116,7 +116,7 @@ test("ends the previous player's series of attacks when another player signs in"
   await the("UserController").loadPreferences();
   await signIn(app.game.key);
   const cancelChainingBrowser = vi.fn();
-  standIn("WebViewProvider", { cancelChainingBrowser });
+  registerMock("WebViewProvider", { cancelChainingBrowser });
   await signIn("KuvoLocalPlayer4");
   expect(cancelChainingBrowser).toHaveBeenCalled();
 });

@@ -35,8 +35,8 @@ export const DrawerPage = observer(() => {
   const anchor = isSplit && browser?.splitScreenPosition === "left" ? "right" : "left";
 
   useEffect(() => startAppAndWatchVisibility(drawerState), [drawerState]);
-  // Whether the docked drawer is open. Separate from the other drawer's state, so that resizing the window neither
-  // opens nor closes one of them.
+  // Whether the docked drawer is open. Separate from `isDrawerOpen` of the drawer that covers the page, so that resizing
+  // the window neither opens nor closes one of them.
   const [isDockedDrawerOpen, setDockedDrawerOpen] = useState(true);
   useEffect(() => {
     if (isDocked) drawerState.setDrawerOpen(false);
@@ -112,11 +112,11 @@ export const DrawerPage = observer(() => {
                   outline: "none",
                 }}
               >
-                <Section section={section} sectionProps={drawerState.sectionProps[section]} />
+                <SectionPage section={section} sectionProps={drawerState.sectionProps[section]} />
               </div>
             ))}
           </div>
-          <Notifications />
+          <NotificationSheetOrError />
         </div>
       </div>
       <AuthRecoveryWidget />
@@ -125,8 +125,8 @@ export const DrawerPage = observer(() => {
 });
 
 /**
- * Starts the app, and reports to its state when the client is hidden or visible again. Returns a function that removes
- * the listeners.
+ * Starts the app, and tells `drawerState` when the client is hidden or visible again and when the system's dark mode
+ * changes. Returns a function that removes the listeners.
  */
 function startAppAndWatchVisibility(drawerState: DrawerPageState) {
   unawaited(drawerState.startApp(), "shell");
@@ -142,7 +142,7 @@ function startAppAndWatchVisibility(drawerState: DrawerPageState) {
   };
 }
 
-function Section({ section, sectionProps }: { section: DrawerSection; sectionProps?: object }) {
+function SectionPage({ section, sectionProps }: { section: DrawerSection; sectionProps?: object }) {
   const View = getPageComponent(`section:${section}`);
   return (
     View && (
@@ -154,7 +154,7 @@ function Section({ section, sectionProps }: { section: DrawerSection; sectionPro
 }
 
 /** The sheet with received notifications. Shows an error dialog instead if the sheet can't be drawn. */
-const Notifications = observer(() => {
+const NotificationSheetOrError = observer(() => {
   const { isTrayOpen, close } = the("NotificationTray");
   return (
     <ErrorBoundary

@@ -22,7 +22,7 @@ async function openWidget() {
   vi.useFakeTimers();
   for (const place of [window, document]) vi.spyOn(place, "addEventListener").mockReturnValue(undefined);
   vi.stubGlobal("WebSocket", FakeWebSocket);
-  vi.doMock("./sign_in.ts", () => ({ requestToken: async () => "token" }));
+  vi.doMock("./sign_in.ts", () => ({ getConnectionToken: async () => "token" }));
   document.body.innerHTML = "<main></main>";
   onTestFinished(() => {
     vi.useRealTimers();

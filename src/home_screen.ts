@@ -2,12 +2,12 @@
 // app, it can be open on several devices at the same time.
 import "@fontsource-variable/sofia-sans/wght.css";
 import { type WidgetMessage, type WidgetUpdate, widgetHeartbeatMs } from "./platform/home_widgets.ts";
-import { requestToken } from "./sign_in.ts";
-import { createMainWidget } from "./widgets/home_screen/main_widget.ts";
-import { createRankedWarWidget } from "./widgets/home_screen/ranked_war_widget.ts";
-import { createElement, type ElementContent } from "./widgets/home_screen/widget_elements.ts";
+import { getConnectionToken } from "./sign_in.ts";
+import { createMainWidgetElements } from "./widgets/home_screen/main_widget.ts";
+import { createRankedWarWidgetElements } from "./widgets/home_screen/ranked_war_widget.ts";
+import { createElement, type ElementChild } from "./widgets/home_screen/widget_elements.ts";
 
-/** Time without a message after which the connection counts as broken. */
+/** Time without a message from the host after which the connection counts as lost. */
 const maxSilenceMs = widgetHeartbeatMs * 2.5;
 const reconnectDelayMs = 3000;
 /**
@@ -37,7 +37,8 @@ let failedSocketCount = 0;
 let latestUpdate: WidgetUpdate | undefined;
 let connectionState: "connecting" | "open" | "lost" | "refused" = "connecting";
 let shownMessage = "";
-let silenceTimer: ReturnType<typeof setTimeout> | undefined;
+/** Ends a connection without messages, or starts the next attempt after a lost connection. */
+let connectionTimer: ReturnType<typeof setTimeout> | undefined;
 let messageTimer: ReturnType<typeof setTimeout> | undefined;
 /**
  * Whether the user has opened the widget, as opposed to the browser restoring an old page. Only the user can bring back
@@ -63,11 +64,11 @@ async function connect() {
   disconnect();
   if (document.hidden) return;
   const currentAttempt = connectionAttempt;
-  const token = await requestToken().catch(() => undefined);
+  const token = await getConnectionToken().catch(() => undefined);
   if (currentAttempt !== connectionAttempt) return;
   if (token === undefined) return onConnectionLost();
   if (token === null) return setConnectionState("refused");
-  silenceTimer = setTimeout(onConnectionLost, maxSilenceMs);
+  connectionTimer = setTimeout(onConnectionLost, maxSilenceMs);
   const newSocket = new WebSocket(`${location.origin.replace("http", "ws")}/widgets`, [token]);
   socket = newSocket;
   failedSocketCount++;
@@ -76,8 +77,8 @@ async function connect() {
     sendToHost({ widget: widgetName, opened: isOpenedByUser, isInstalled });
   };
   newSocket.onmessage = ({ data }) => {
-    clearTimeout(silenceTimer);
-    silenceTimer = setTimeout(onConnectionLost, maxSilenceMs);
+    clearTimeout(connectionTimer);
+    connectionTimer = setTimeout(onConnectionLost, maxSilenceMs);
     const widgetUpdate = JSON.parse(data) as WidgetUpdate | null;
     if (!widgetUpdate) return;
     // Reloads the page after an update of the app, because this old page may not understand the new values.
@@ -91,7 +92,7 @@ async function connect() {
 
 function disconnect() {
   connectionAttempt++;
-  clearTimeout(silenceTimer);
+  clearTimeout(connectionTimer);
   const oldSocket = socket;
   socket = undefined;
   oldSocket?.close();
@@ -100,10 +101,10 @@ function disconnect() {
 function onConnectionLost() {
   disconnect();
   setConnectionState("lost");
-  silenceTimer = setTimeout(connect, reconnectDelayMs);
+  connectionTimer = setTimeout(connect, reconnectDelayMs);
 }
 
-function restoreWidget() {
+function placeWidgetAgain() {
   isOpenedByUser = true;
   if (socket?.readyState === WebSocket.OPEN) sendToHost({ widget: widgetName, opened: isOpenedByUser });
   else void connect();
@@ -146,7 +147,7 @@ function createSignInForm(): HTMLElement {
     autocorrect: "off",
   }) as HTMLInputElement;
   const signInWithAddress = async () => {
-    const token = await requestToken(addressField.value).catch(() => undefined);
+    const token = await getConnectionToken(addressField.value).catch(() => undefined);
     if (!token)
       return widgetActions.showMessage(
         token === null ? "This address is wrong or no longer valid." : "Try again later.",
@@ -164,13 +165,13 @@ function createSignInForm(): HTMLElement {
   return signInNote;
 }
 
-/** Returns the error that the host got instead of new values, or "" if there is none. */
+/** Returns the error that the host got when it last requested values from the game, or "" if there was none. */
 function getErrorText({ values }: WidgetUpdate): string {
   if (isWarWidget) return String(values.rw_error ?? "");
   return values.error_layout_visibility === true ? String(values.error_message ?? "") : "";
 }
 
-function createContentElements(): ElementContent[] {
+function createContentElements(): ElementChild[] {
   if (connectionState === "refused") {
     signInForm ??= createSignInForm();
     return [signInForm];
@@ -179,15 +180,15 @@ function createContentElements(): ElementContent[] {
     return [createMessageElement(untrustedHostText, "Show how", () => location.assign("/trust"))];
   if (!latestUpdate) return [createMessageElement(connectionState === "lost" ? hostUnreachableText : "")];
   const { values, isPlaced } = latestUpdate;
-  if (!isPlaced) return [createMessageElement("You have removed this widget.", "Place it again", restoreWidget)];
+  if (!isPlaced) return [createMessageElement("You have removed this widget.", "Place it again", placeWidgetAgain)];
   const hasValues = isWarWidget ? values.rw_widget_visibility !== undefined : values.status !== undefined;
   const error = connectionState === "lost" ? hostUnreachableText : getErrorText(latestUpdate);
   if (!hasValues || values.player === 0)
     return [error ? createMessageElement(error, "Refresh", widgetActions.reload) : createMessageElement("Loading...")];
   const hasShortLayout = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
   const valueElements = isWarWidget
-    ? createRankedWarWidget(latestUpdate)
-    : createMainWidget(latestUpdate, hasShortLayout, widgetActions);
+    ? createRankedWarWidgetElements(latestUpdate)
+    : createMainWidgetElements(latestUpdate, hasShortLayout, widgetActions);
   if (!error) return valueElements;
   return [
     createElement("p", { class: "error", role: "status" }, error),

@@ -4,7 +4,7 @@ import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
 import { registerFeatures, startControllers } from "./config/features.ts";
-import { find, findCreatedInstance, register, the } from "./config/registry.ts";
+import { find, findCreatedInstance, registerAndInit, the } from "./config/registry.ts";
 import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
 import { createBrowserDevice } from "./platform/browser_device.ts";
@@ -13,12 +13,12 @@ import { logErrorToCrashlytics, reportUncaughtErrors } from "./platform/crash_re
 import { HostConnection } from "./platform/host_connection.ts";
 import { listenForOpenedFiles } from "./platform/opened_files.ts";
 import { setPlatform } from "./platform/platform.ts";
-import { resumeChainWatcher } from "./providers/chain/resume_chain_watcher.ts";
-import { listenForAlerts, setUpNotifications } from "./providers/notifications/start_notifications.ts";
+import { restoreAndPersistWatcher } from "./providers/chain/resume_chain_watcher.ts";
+import { listenForNotifications, setUpNotifications } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
 import { showStoredImportOutcome } from "./services/backup/import_outcome.ts";
 import { takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
-import { getTabId, isReload, requestToken, takeQuickAction } from "./sign_in.ts";
+import { getConnectionToken, getTabId, isReload, takeQuickAction } from "./sign_in.ts";
 import { startUp } from "./start_up.ts";
 import { ignoreAccidentalTaps } from "./utils/accidental_taps.ts";
 import { type BackRequest, listenForBackNavigation } from "./utils/back_gesture.ts";
@@ -45,7 +45,7 @@ async function startClient() {
   const deviceNotices = new BrowserNotifications();
   const hostConnection = new HostConnection({
     webSocketUrl: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
-    requestToken,
+    requestToken: getConnectionToken,
     tabId: getTabId(),
     isOpenedByUser: !isReload(),
     clientDevice: createBrowserDevice(),
@@ -72,31 +72,31 @@ async function startClient() {
     // Whether changes of alerts would be lost. They reach the cloud only through the host.
     const hasUnsavedAlert =
       hostConnection.state.value === "lost" && findCreatedInstance("FirestoreHelper")?.hasPendingChanges;
-    if (hostConnection.hasUnsavedChanges || hasUnsavedAlert) event.preventDefault();
+    if (hostConnection.hasUnsavedOfflineChanges || hasUnsavedAlert) event.preventDefault();
   });
 
-  setPlatform(await hostConnection.connect());
-  register("HostConnection", hostConnection);
+  setPlatform(await hostConnection.connectPlatform());
+  registerAndInit("HostConnection", hostConnection);
   startTicker();
   setToastRenderer(drawToast);
   takeSavedToasts().forEach(showToast);
 
   registerFeatures(Object.values(features));
-  listenForAlerts(deviceNotices);
+  listenForNotifications(deviceNotices);
   const drawerPageState = the("DrawerPageState");
   drawerPageState.locationBeforeReload = takePageToReopen();
   const { notificationAndLinkRouter } = drawerPageState;
   notificationAndLinkRouter.startListening();
-  listenForOpenedFiles(notificationAndLinkRouter.openFile);
+  listenForOpenedFiles(notificationAndLinkRouter.openImportDialog);
   const quickAction = takeQuickAction();
-  if (quickAction !== null) unawaited(notificationAndLinkRouter.openLink(quickAction), "quick action");
+  if (quickAction !== null) unawaited(notificationAndLinkRouter.openIncomingLink(quickAction), "quick action");
   await startUp({
     drainPushInbox: drainFcmInbox,
-    importBackup: showStoredImportOutcome,
+    showImportOutcome: showStoredImportOutcome,
     setUpNotifications,
     registerControllers: startControllers,
   });
-  unawaited(resumeChainWatcher, "chain watcher");
+  unawaited(restoreAndPersistWatcher, "chain watcher");
   unawaited(drawerPageState.preloadStartSection(), "first section");
   listenForBackNavigation(onBack);
   ignoreAccidentalTaps();
@@ -108,7 +108,7 @@ async function startClient() {
   setTimeout(preloadFiles, preloadDelayMs);
 }
 
-/** Shows a toast. The code for toasts loads in parallel with the first page. */
+/** Shows a toast, and returns a function that closes it. The code for toasts loads in parallel with the first page. */
 function drawToast(request: ToastRequest): () => void {
   const toastShown = importAppFile(() => import("./widgets/common/toasts.tsx")).then(({ addToast }) =>
     addToast(request),

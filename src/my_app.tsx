@@ -19,8 +19,8 @@ import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
 
 const Toasts = lazyView(() => import("./widgets/common/toasts.tsx"));
 
-/** Page id of the browser, which covers all pages of the app. */
-const browserPageId = -1;
+/** An id that no page has. `ErrorPage` shows a back button only for pages with an id. */
+const browserErrorPageId = -1;
 
 /**
  * The root view with the app and the browser, side by side or one over the other. Renders nothing until the stored
@@ -34,7 +34,7 @@ export const MyApp = observer(() => {
       <UserTheme>
         <div style={{ height: "100%", display: "flex", flexDirection: "column" }}>
           <div style={{ flex: 1, minHeight: 0 }}>
-            <Layout />
+            <AppAndBrowserLayout />
           </div>
           <StorageNotice />
         </div>
@@ -56,7 +56,8 @@ const UserTheme = observer(({ children }: { children: ReactNode }) => {
   const { currentTheme, accesibilityNoTextColors, useMaterial3, statusBarColor } = the("ThemeProvider");
   const { setMode, setColorScheme } = useColorScheme();
 
-  // Applies the theme before the browser paints, because this device may have used another theme last time.
+  // Applies the user's theme before the first paint. The MUI library starts with the theme last used on this device,
+  // which may be another one.
   useLayoutEffect(() => {
     if (currentTheme === "light") {
       setMode("light");
@@ -86,14 +87,14 @@ const UserTheme = observer(({ children }: { children: ReactNode }) => {
   return children;
 });
 
-const Layout = observer(() => {
+const AppAndBrowserLayout = observer(() => {
   const browser = find("WebViewProvider");
   const [isLoaded, setLoaded] = useState(false);
   const hasRoomForBoth = useCanSplitScreen();
 
   useEffect(() => {
     const loadBrowser = async () => {
-      // Loads the settings before anything is drawn, because default settings would otherwise apply for a moment.
+      // Loads the settings before the app is drawn. Otherwise, it would appear with the default settings for a moment.
       await Promise.all([the("SettingsProvider").whenLoaded, browser?.restorePreferences()]);
     };
     unawaited(
@@ -116,7 +117,7 @@ const Layout = observer(() => {
 
   const isSplitScreenOpen = browser?.webViewSplitActive ?? false;
   const isBrowserInFront = browser?.browserShowInForeground ?? false;
-  // Returns the focus to the list in which the user opened a page of the game.
+  // Returns the focus to the app when the browser closes, e.g. to the list in which the user opened a page of the game.
   useRestoreFocus(isLoaded && isBrowserInFront && !isSplitScreenOpen);
 
   if (!isLoaded) return <div style={{ height: "100%", background: "var(--second)" }} />;
@@ -161,7 +162,7 @@ const Layout = observer(() => {
             ...(isBrowserFloating ? { position: "absolute", inset: 0 } : {}),
           }}
         >
-          <BrowserSide />
+          <InAppBrowser />
         </div>
       )}
     </div>
@@ -169,7 +170,7 @@ const Layout = observer(() => {
 });
 
 /** The in-app browser's view, which is created when the browser is first opened. */
-const BrowserSide = observer(() => {
+const InAppBrowser = observer(() => {
   const browserView = the("WebViewProvider").stackView;
   const View = browserView && getPageComponent("WebViewStackView");
   return (
@@ -181,19 +182,19 @@ const BrowserSide = observer(() => {
   );
 });
 
-/** Shown instead of the browser if its files can't be loaded, with a button that leads back to the app. */
+/** Replaces the browser after an error, e.g. if its files can't be loaded. Its back button leads back to the app. */
 function BrowserErrorPage({ fault }: { fault: ViewError }) {
   const close = () => {
     the("WebViewProvider").browserShowInForeground = false;
   };
   return (
-    <PageHandleContext.Provider value={{ id: browserPageId, close }}>
+    <PageHandleContext.Provider value={{ id: browserErrorPageId, close }}>
       <ErrorPage viewError={fault} />
     </PageHandleContext.Provider>
   );
 }
 
-/** The coloured border around the whole app while the chain watcher raises an alert. */
+/** Border around the whole app in the current alert color of the chain watcher, shown while the watcher is on. */
 const AppBorder = observer(() => {
   const chainStatus = find("ChainStatusController");
   if (!chainStatus?.watcherActive) return null;

@@ -25,7 +25,7 @@ window.addEventListener("popstate", (event) => {
  * stays in the address until the token is stored, so that a lost response can be requested again. A web app on a
  * phone's home screen has no address bar; there the user enters the address in a field.
  */
-export async function requestToken(enteredAddress = location.hash): Promise<string | null> {
+export async function getConnectionToken(enteredAddress = location.hash): Promise<string | null> {
   const addressCode = extractSignInCode(enteredAddress) ?? "";
   const knownToken = localStorage.getItem(tokenStorageKey) ?? "";
   const { tokenId, nonce, expectedProof } = await makeHostChallenge(knownToken);

@@ -2,25 +2,25 @@ import { afterEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { prefs } from "./services/prefs.ts";
 import { type StartUpSteps, startUp } from "./start_up.ts";
+import { currentRunInfo } from "./utils/current_run_info.ts";
 import { onLog } from "./utils/log.ts";
-import { runFlags } from "./utils/run_flags.ts";
 
-const originalRunFlags = { ...runFlags };
+const originalRunFlags = { ...currentRunInfo };
 let testDevice: TestPlatform;
 
 afterEach(async () => {
   vi.restoreAllMocks();
   vi.useRealTimers();
-  Object.assign(runFlags, originalRunFlags);
+  Object.assign(currentRunInfo, originalRunFlags);
   await testDevice.end();
 });
 
 test("distinguishes a first start, a normal start and a start after an update", async () => {
   testDevice = await createTestPlatform();
   const startApp = async () => {
-    Object.assign(runFlags, originalRunFlags);
+    Object.assign(currentRunInfo, originalRunFlags);
     await startUp({ registerControllers: () => undefined });
-    return [runFlags.firstRunThisInstall, runFlags.appUpdatedThisRun];
+    return [currentRunInfo.firstRunThisInstall, currentRunInfo.appUpdatedThisRun];
   };
   expect(await startApp()).toEqual([true, false]);
   expect(await startApp()).toEqual([false, false]);
@@ -61,17 +61,17 @@ test("runs every later step when one fails or hangs", async () => {
   const failStep = async () => {
     throw new Error("broken");
   };
-  vi.spyOn(testDevice.device, "getDeviceInfo").mockImplementation(failStep);
+  vi.spyOn(testDevice.device, "getSimulatedPhone").mockImplementation(failStep);
   vi.spyOn(testDevice.cloud, "init").mockImplementation(failStep);
   vi.spyOn(prefs, "syncBackgroundPrefs").mockImplementation(failStep);
   vi.spyOn(prefs, "setAppCompilation").mockImplementation(failStep);
-  const startUpParts: StartUpSteps = {
+  const startUpSteps: StartUpSteps = {
     drainPushInbox: failStep,
-    importBackup: failStep,
+    showImportOutcome: failStep,
     registerControllers: failStep,
     setUpNotifications: () => new Promise(() => setImmediate(() => vi.advanceTimersByTime(3000))),
   };
-  await startUp(startUpParts);
+  await startUp(startUpSteps);
   await vi.waitFor(() => expect(logLines).toHaveLength(8));
   stopLog();
   expect(logLines).toEqual([
@@ -84,5 +84,5 @@ test("runs every later step when one fails or hangs", async () => {
     "Error initializing controllers: broken",
     "Error initializing notifications: took too long",
   ]);
-  expect(runFlags.cloudServicesReady).toBe(false);
+  expect(currentRunInfo.cloudServicesReady).toBe(false);
 });

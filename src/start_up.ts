@@ -3,8 +3,8 @@ import { platform } from "./platform/platform.ts";
 import { ConnectivityHandler } from "./providers/connectivity_handler.ts";
 import { isAppTheme } from "./providers/theme_provider.ts";
 import { prefs } from "./services/prefs.ts";
+import { currentRunInfo } from "./utils/current_run_info.ts";
 import { errorText, log } from "./utils/log.ts";
-import { runFlags } from "./utils/run_flags.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { withTimeout } from "./utils/with_timeout.ts";
 
@@ -12,9 +12,9 @@ import { withTimeout } from "./utils/with_timeout.ts";
 export interface StartUpSteps {
   /** Handles the pushes that arrived while the app was closed. */
   drainPushInbox?(): Promise<void>;
-  /** Returns true if the host has restored a backup for this start. */
-  importBackup?(): Promise<boolean>;
-  /** Registers the controllers, each with `register`, in their start order. */
+  /** Tells the user if the host has just restored a backup of the settings, and returns whether it has. */
+  showImportOutcome?(): Promise<boolean>;
+  /** Registers the controllers, each with `registerAndInit`, in their start order. */
   registerControllers(): void;
   setUpNotifications?(): Promise<void>;
 }
@@ -46,35 +46,35 @@ function sendRequestEarly<T>(sendRequest: () => Promise<T>): () => Promise<T> {
 }
 
 /** Starts the app's services in a fixed order. Always completes, even if some services fail. */
-export async function startUp(parts: StartUpSteps): Promise<void> {
+export async function startUp(steps: StartUpSteps): Promise<void> {
   // Sends these requests early, because each one takes long on a slow mobile connection.
-  const drainInbox = sendRequestEarly(async () => parts.drainPushInbox?.());
-  const getDeviceInfo = sendRequestEarly(() => platform().device.getDeviceInfo());
+  const drainInbox = sendRequestEarly(async () => steps.drainPushInbox?.());
+  const getSimulatedPhone = sendRequestEarly(() => platform().device.getSimulatedPhone());
   const initCloud = sendRequestEarly(() => platform().cloud.init());
-  const importBackup = sendRequestEarly(async () => parts.importBackup?.());
+  const showImportOutcome = sendRequestEarly(async () => steps.showImportOutcome?.());
   await runStep("push inbox", drainInbox);
   // Copies the settings for background work without waiting, because the first page needs neither these copies nor the
   // notification channels.
   void runStep("background settings", () => prefs.syncBackgroundPrefs());
   await runStep("app compilation", initializeAppCompilation);
   await runStep("platform specifics", async () => {
-    runFlags.androidApiLevel = (await getDeviceInfo()).apiLevel;
-    log(`Android SDK Version: ${runFlags.androidApiLevel}`);
+    currentRunInfo.androidApiLevel = (await getSimulatedPhone()).apiLevel;
+    log(`Android SDK Version: ${currentRunInfo.androidApiLevel}`);
   });
   await runStep("backup and theme", async () => {
-    runFlags.justImportedFromLocalBackup = (await importBackup()) ?? false;
+    currentRunInfo.justImportedFromLocalBackup = (await showImportOutcome()) ?? false;
     await syncDeviceTheme();
   });
   await runStep(
     "Firebase",
     async () => {
       await initCloud();
-      runFlags.cloudServicesReady = true;
+      currentRunInfo.cloudServicesReady = true;
     },
     false,
   );
-  await runStep("controllers", parts.registerControllers);
-  void runStep("notifications", async () => parts.setUpNotifications?.());
+  await runStep("controllers", steps.registerControllers);
+  void runStep("notifications", async () => steps.setUpNotifications?.());
   await runStep("audio and connectivity", async () => {
     const handler = ConnectivityHandler.instance;
     handler.isEnabled = await prefs.getKuvoConnectivityCheckRC();
@@ -82,22 +82,25 @@ export async function startUp(parts: StartUpSteps): Promise<void> {
   });
 }
 
-/** Notes whether this is the app's first run or its first run after an update. "Compilation" means the build number. */
+/** Notes in `currentRunInfo` if this is the first run, or the first after an update, and stores the build number. */
 async function initializeAppCompilation() {
   const runningBuild = platform().config.buildNumber;
   const storedBuild = await prefs.getAppCompilation();
   if (storedBuild === runningBuild) return;
   if (storedBuild === "") {
-    runFlags.firstRunThisInstall = true;
+    currentRunInfo.firstRunThisInstall = true;
     log(`📜 First app run, saved compilation: ${runningBuild}`);
   } else {
-    runFlags.appUpdatedThisRun = true;
+    currentRunInfo.appUpdatedThisRun = true;
     log(`📜 App updated: ${storedBuild} → ${runningBuild}`);
   }
   await prefs.setAppCompilation();
 }
 
-/** Stores the theme that matches the device's light or dark mode, before the first page reads the setting. */
+/**
+ * If the user wants the app to follow the device's light or dark mode: stores the matching theme, before the first page
+ * reads that setting.
+ */
 async function syncDeviceTheme() {
   try {
     if (!(await prefs.getSyncDeviceTheme())) return;

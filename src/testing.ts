@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { createTestPlatform, type TestOptions, type TestPlatform } from "../host/testing.ts";
 import type { RunningSandbox } from "../sandbox/main.ts";
 import { registerFeatures } from "./config/features.ts";
-import { provide, register, type SharedInstances } from "./config/registry.ts";
+import { provide, registerAndInit, type SharedInstances } from "./config/registry.ts";
 import * as features from "./features.ts";
 
 /** A partial object of type T, in which functions may also return partial objects. */
@@ -16,11 +16,11 @@ type DeepPartial<T> = T extends (...given: infer G) => infer A
 type PartialResult<T> = T extends Promise<infer A> ? Promise<PartialResult<A>> : T extends object ? Partial<T> : T;
 
 /** Replaces a provider or controller by a partial object for a test. */
-export function standIn<N extends keyof SharedInstances>(
+export function registerMock<N extends keyof SharedInstances>(
   name: N,
   partialObject: DeepPartial<SharedInstances[N]>,
 ): SharedInstances[N] {
-  return register(name, partialObject as SharedInstances[N]);
+  return registerAndInit(name, partialObject as SharedInstances[N]);
 }
 
 interface TestAppOptions extends TestOptions {
@@ -35,9 +35,9 @@ export interface TestApp extends TestPlatform {
 
 /**
  * Creates the whole app without its views, on a separate test host. Providers and controllers are created when first
- * looked up; `standIn` replaces one of them. With `withLocalGame`, the local game runs and responds.
+ * looked up; `registerMock` replaces one of them. With `withLocalGame`, the local game runs and responds.
  */
-export async function testApp({ withLocalGame = false, ...options }: TestAppOptions = {}): Promise<TestApp> {
+export async function createTestApp({ withLocalGame = false, ...options }: TestAppOptions = {}): Promise<TestApp> {
   const gameFolder = withLocalGame ? mkdtempSync(join(tmpdir(), "kuvo-game-")) : "";
   const localGame = withLocalGame
     ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: gameFolder })

@@ -1,7 +1,7 @@
 // Script of the page behind the QR code. Devices that trust the host's certificate go straight to the app; others get
 // instructions for installing the certificate.
 import "@fontsource-variable/sofia-sans/wght.css";
-import { requestToken } from "./sign_in.ts";
+import { getConnectionToken } from "./sign_in.ts";
 import { withTimeout } from "./utils/with_timeout.ts";
 
 const maxConnectionTestMs = 10_000;
@@ -40,7 +40,7 @@ async function testCertificateTrust(accessToken: string | null | undefined): Pro
 }
 
 /** Returns the certificate's fingerprint in the format that phones and the host's terminal show. */
-async function getFingerprint(certificate: string): Promise<string> {
+async function computeFingerprint(certificate: string): Promise<string> {
   const bytes = Uint8Array.from(atob(certificate.replace(/-.*-|\s/g, "")), (letter) => letter.charCodeAt(0));
   const certificateHash = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes));
   const hexPairs = Array.from(certificateHash, (byte) => byte.toString(16).padStart(2, "0").toUpperCase());
@@ -57,14 +57,18 @@ function detectDevice(): string {
 /** Opens the app with the sign-in code after "#", which the app still needs if the host didn't respond here. */
 const openApp = () => location.replace(`/${location.hash}`);
 
-async function checkCertificateTrust() {
-  // Requests the token first, because the sign-in code expires soon.
-  const accessToken = await requestToken().catch(() => undefined);
+/**
+ * Opens the app if this browser is signed in and trusts the host's certificate, else shows what the user has to do.
+ * Throws if the host doesn't respond.
+ */
+async function openAppOrShowInstructions() {
+  // Exchanges the sign-in code for a token before the slower tests, because the code expires soon.
+  const accessToken = await getConnectionToken().catch(() => undefined);
   const isCertificateTrusted = await testCertificateTrust(accessToken);
   if (isCertificateTrusted && accessToken !== null) return openApp();
   const certificateResponse = await fetch("/trust/zendra-kuvo.crt");
   if (certificateResponse.ok)
-    getElement("fingerprint").textContent = await getFingerprint(await certificateResponse.text());
+    getElement("fingerprint").textContent = await computeFingerprint(await certificateResponse.text());
   getElement("looking").hidden = true;
   getElement("refused").hidden = accessToken !== null;
   getElement("steps").hidden = isCertificateTrusted || !certificateResponse.ok;
@@ -72,9 +76,9 @@ async function checkCertificateTrust() {
   getElement("without").hidden = isCertificateTrusted || accessToken === null;
 }
 
-/** Checks again until the host responds. */
-const checkUntilHostResponds = () =>
-  void checkCertificateTrust().catch(() => setTimeout(checkUntilHostResponds, retryDelayMs));
+/** Calls `openAppOrShowInstructions` every few seconds until the host responds. */
+const retryUntilHostResponds = () =>
+  void openAppOrShowInstructions().catch(() => setTimeout(retryUntilHostResponds, retryDelayMs));
 
 document.querySelector<HTMLInputElement>(`[value=${detectDevice()}]`)!.checked = true;
 getElement("without").querySelector("a")!.onclick = (event) => {
@@ -82,5 +86,5 @@ getElement("without").querySelector("a")!.onclick = (event) => {
   openApp();
 };
 // Checks again when the user returns, e.g. from the phone's settings, where they installed the certificate.
-document.addEventListener("visibilitychange", () => document.hidden || checkUntilHostResponds());
-checkUntilHostResponds();
+document.addEventListener("visibilitychange", () => document.hidden || retryUntilHostResponds());
+retryUntilHostResponds();

@@ -7,7 +7,7 @@ import { JsonObject, type JsonValue, type JsonWritable, readJson, writeJson } fr
 import type { HostContext } from "../context.ts";
 import type { HostConfig } from "../host_config.ts";
 import { createHttpService } from "../services/http.ts";
-import { createLookup, resolveHost } from "../services/resolve_host.ts";
+import { createFixedLookup, resolveHost } from "../services/resolve_host.ts";
 
 export type CloudConfig = NonNullable<HostConfig["cloud"]>;
 
@@ -22,13 +22,14 @@ export function getCloudServiceUrl({ local, base }: CloudConfig, host: string): 
   return local ? `${base}/${host}` : `https://${host}`;
 }
 
-const errorKindsByStatus: Record<string, PlatformErrorKind> = {
+/** Kinds of errors by the status text in the cloud's error responses. */
+const errorKindsByCloudStatus: Record<string, PlatformErrorKind> = {
   UNAUTHENTICATED: "refused",
   PERMISSION_DENIED: "refused",
   NOT_FOUND: "missing",
   DEADLINE_EXCEEDED: "timeout",
   UNAVAILABLE: "network",
-  // The cloud got too many requests at once or on this day. Later requests succeed.
+  // Too many requests at once or on this day. Counts as a network error, because later requests succeed.
   RESOURCE_EXHAUSTED: "network",
 };
 
@@ -38,7 +39,7 @@ const maxRetryPauseMs = 300_000;
 export interface CloudReply {
   status: number;
   headers: Record<string, string>;
-  body: JsonValue;
+  parsedBody: JsonValue;
 }
 
 export interface CloudRequest {
@@ -63,7 +64,7 @@ export class CloudClient {
     this._http = createHttpService(context);
   }
 
-  /** Returns successful and unchanged (304) responses. Others reject with the server's message and status. */
+  /** Sends a request. Rejects with the server's message and status if the HTTP status is 400 or higher. */
   async send({ method = "POST", url, headers, body, timeoutMs = 30_000 }: CloudRequest): Promise<CloudReply> {
     const reply = await this._http.request({
       method,
@@ -80,8 +81,8 @@ export class CloudClient {
       // Treats an unreadable response, such as a proxy's error page, as a network error.
       throw new PlatformError("network", "The cloud gave no readable answer", reply.status);
     }
-    if (reply.status < 400) return { status: reply.status, headers: reply.headers, body: parsedBody };
-    // Takes the error out of a list, in which the cloud wraps it if the response would be a list.
+    if (reply.status < 400) return { status: reply.status, headers: reply.headers, parsedBody };
+    // If a successful response would be a list, the cloud sends its error as the only element of a list.
     const [errorReply] = Array.isArray(parsedBody) ? parsedBody : [parsedBody];
     const error =
       errorReply instanceof JsonObject && errorReply.get("error") instanceof JsonObject
@@ -90,7 +91,7 @@ export class CloudClient {
     const status = error?.text("status", "") || reply.status;
     const message = error?.text("message", "") || `The cloud refused (${status})`;
     throw new PlatformError(
-      errorKindsByStatus[status] ?? (reply.status === 401 ? "refused" : "other"),
+      errorKindsByCloudStatus[status] ?? (reply.status === 401 ? "refused" : "other"),
       message,
       status,
     );
@@ -114,7 +115,7 @@ export class CloudClient {
     const options = {
       host: url.hostname,
       port: resolvedAddress.port,
-      lookup: createLookup(resolvedAddress),
+      lookup: createFixedLookup(resolvedAddress),
       path: url.pathname + url.search,
       method: request.method ?? "GET",
       headers: { ...request.headers, host: url.host, "content-type": "application/json" },

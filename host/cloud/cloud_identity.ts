@@ -25,11 +25,11 @@ export const isDeletedUserError = (error: unknown) =>
   error instanceof PlatformError && deletedUserErrorPattern.test(error.message);
 const tokenRenewalMarginMs = 30_000;
 
-/** Returns the header that authenticates the user. */
+/** Returns the HTTP headers that authenticate the user. Null: nobody is signed in. */
 export const createAuthorizationHeader = (token: string | null): Record<string, string> =>
   token ? { authorization: `Bearer ${token}` } : {};
 
-/** Converts a sign-in error to one with the text that callers look for. */
+/** Replaces the cloud's error text by the one that the client's sign-in code looks for. */
 function toSignInError(error: unknown): unknown {
   if (!(error instanceof PlatformError)) return error;
   if (/TOO_MANY_ATTEMPTS/.test(error.message)) return new PlatformError("refused", "too-many-requests", error.code);
@@ -42,7 +42,7 @@ export class CloudIdentity {
   private readonly _context: HostContext;
   private readonly _client: CloudClient;
   private _user: Promise<StoredUser | null> | undefined;
-  private _token: { user: StoredUser; text: string; validUntil: number } | undefined;
+  private _token: { user: StoredUser; text: string; renewAt: number } | undefined;
   private _pendingRenewal: Promise<string> | undefined;
   private _pendingSignIn: Promise<CloudUser> | undefined;
 
@@ -56,14 +56,14 @@ export class CloudIdentity {
     return user && { uid: user.uid };
   }
 
-  /** Returns the token that identifies the user even after signing out. */
+  /** Returns the current user's refresh token. A caller who keeps it can still act for the user after a sign-out. */
   async getRefreshToken(): Promise<string | undefined> {
     return (await this._loadUser())?.refreshToken;
   }
 
-  /** Returns the existing user or creates one. Simultaneous calls create only one. */
-  signIn(): Promise<CloudUser> {
-    this._pendingSignIn ??= this._signIn().finally(() => {
+  /** Returns the signed-in user, or creates an anonymous one. Simultaneous calls create only one. */
+  signInAnonymously(): Promise<CloudUser> {
+    this._pendingSignIn ??= this._signInAnonymously().finally(() => {
       this._pendingSignIn = undefined;
     });
     return this._pendingSignIn;
@@ -120,16 +120,16 @@ export class CloudIdentity {
     this._user = Promise.resolve(user);
   }
 
-  private async _signIn(): Promise<CloudUser> {
+  private async _signInAnonymously(): Promise<CloudUser> {
     const existingUser = await this.getCurrentUser();
     if (existingUser) return existingUser;
     const cloud = getCloudConfig(this._context);
     const url = `${getCloudServiceUrl(cloud, "identitytoolkit.googleapis.com")}/v1/accounts:signUp?key=${cloud.apiKey}`;
     try {
-      const reply = (await this._client.send({ url, body: { returnSecureToken: true } })).body as JsonObject;
+      const reply = (await this._client.send({ url, body: { returnSecureToken: true } })).parsedBody as JsonObject;
       const user = { uid: reply.text("localId"), refreshToken: reply.text("refreshToken") };
       await this._storeUser(user);
-      this._storeToken(user, reply.text("idToken"), reply.text("expiresIn"));
+      this._cacheToken(user, reply.text("idToken"), reply.text("expiresIn"));
       this._context.emit("cloud.user", { uid: user.uid });
       return { uid: user.uid };
     } catch (error) {
@@ -137,27 +137,27 @@ export class CloudIdentity {
     }
   }
 
-  private _storeToken(user: StoredUser, text: string, seconds: string) {
+  private _cacheToken(user: StoredUser, text: string, seconds: string) {
     keepOutOfLogs(text);
-    this._token = { user, text, validUntil: Date.now() + Number(seconds) * 1000 - tokenRenewalMarginMs };
+    this._token = { user, text, renewAt: Date.now() + Number(seconds) * 1000 - tokenRenewalMarginMs };
   }
 
   private async _getValidToken(): Promise<string | null> {
     const user = await this._loadUser();
     if (!user) return null;
-    if (this._token?.user === user && Date.now() < this._token.validUntil) return this._token.text;
+    if (this._token?.user === user && Date.now() < this._token.renewAt) return this._token.text;
     this._pendingRenewal ??= this._renewToken(user).finally(() => {
       this._pendingRenewal = undefined;
     });
     return this._pendingRenewal;
   }
 
-  /** Requests new tokens for the user with this refresh token. */
+  /** Requests new tokens for the user with this refresh token, who may have signed out. */
   async requestNewTokens(refreshToken: string): Promise<JsonObject> {
     const cloud = getCloudConfig(this._context);
     const url = `${getCloudServiceUrl(cloud, "securetoken.googleapis.com")}/v1/token?key=${cloud.apiKey}`;
     const body = String(new URLSearchParams({ grant_type: "refresh_token", refresh_token: refreshToken }));
-    return (await this._client.send({ url, body })).body as JsonObject;
+    return (await this._client.send({ url, body })).parsedBody as JsonObject;
   }
 
   private async _renewToken(user: StoredUser): Promise<string> {
@@ -167,7 +167,7 @@ export class CloudIdentity {
       const refreshToken = reply.text("refresh_token");
       const renewedUser = refreshToken === user.refreshToken ? user : { uid: user.uid, refreshToken };
       if (renewedUser !== user) await this._storeUser(renewedUser);
-      this._storeToken(renewedUser, reply.text("id_token"), reply.text("expires_in"));
+      this._cacheToken(renewedUser, reply.text("id_token"), reply.text("expires_in"));
       return reply.text("id_token");
     } catch (error) {
       if (isDeletedUserError(error) && (await this._loadUser()) === user) await this.signOut();

@@ -59,7 +59,7 @@ export function getLeafPaths(fields: CloudFields, parentPath = ""): string[] {
 }
 
 /**
- * Returns the fields without the null entries of maps. The cloud deletes an entry whose path is sent without a value.
+ * Leaves out the null values inside the top-level maps. Their paths are still sent, so the cloud deletes these entries.
  */
 export const omitNullEntries = (fields: CloudFields): CloudFields =>
   Object.fromEntries(

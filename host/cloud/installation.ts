@@ -38,12 +38,12 @@ export async function getInstallationId(context: HostContext): Promise<string> {
  */
 export async function registerInstallation(context: HostContext, client: CloudClient, installationId: string) {
   const cloud = getCloudConfig(context);
-  const { body } = await client.send({
+  const { parsedBody } = await client.send({
     url: `${getCloudServiceUrl(cloud, "firebaseinstallations.googleapis.com")}/v1/projects/${cloud.projectId}/installations`,
     headers: { "x-goog-api-key": cloud.apiKey },
     body: { fid: installationId, authVersion: "FIS_v2", appId: cloud.appId, sdkVersion },
   });
-  const reply = body as JsonObject;
+  const reply = parsedBody as JsonObject;
   const authToken = reply.object("authToken");
   const token = authToken.text("token");
   keepOutOfLogs(token);
@@ -52,7 +52,10 @@ export async function registerInstallation(context: HostContext, client: CloudCl
   return { fid: reply.text("fid", "") || installationId, token, validUntil };
 }
 
-/** Registers this host's installation. The project may refuse an id that it already knows; a new id is then used. */
+/**
+ * Registers this host's installation. The project may refuse an id that it already knows. A new id is then registered,
+ * but not stored.
+ */
 export async function registerHostInstallation(context: HostContext, client: CloudClient) {
   try {
     return await registerInstallation(context, client, await getInstallationId(context));

@@ -13,27 +13,27 @@ const isFinalError = (error: unknown) =>
   isDeletedUserError(error) || hasErrorKind(error, "refused") || hasErrorKind(error, "missing");
 
 /**
- * Deletes documents, which contain the player's API key. If the cloud is unavailable, the deletion is repeated until it
- * succeeds, also after a restart of the host and after the user has signed out.
+ * Deletes players' cloud documents, which contain their API keys. If the cloud is unavailable, the deletion is repeated
+ * until it succeeds, also after a restart of the host and after the user has signed out.
  */
 export class PendingDocumentDeletions {
   private readonly _context: HostContext;
-  private readonly _identity: CloudIdentity;
+  private readonly _cloudIdentity: CloudIdentity;
   private readonly _sendDelete: (name: string, token: string) => Promise<unknown>;
   /** Refresh tokens of the documents' owners, by document name. */
   private _ownerTokens: Promise<Map<string, string>> | undefined;
   private readonly _queue = new KeyedQueue();
-  private readonly _retries = new Retries(() => this.retryAll());
+  private readonly _retryScheduler = new Retries(() => this.retryAll());
 
   constructor(context: HostContext, identity: CloudIdentity, sendDelete: PendingDocumentDeletions["_sendDelete"]) {
     this._context = context;
-    this._identity = identity;
+    this._cloudIdentity = identity;
     this._sendDelete = sendDelete;
   }
 
-  /** Deletes a document of the current user. Rejects if the first attempt fails. */
+  /** Deletes a document of the current user. Rejects if the first attempt fails; others then follow. */
   async delete(name: string) {
-    const refreshToken = await this._identity.getRefreshToken();
+    const refreshToken = await this._cloudIdentity.getRefreshToken();
     if (!refreshToken) throw new PlatformError("refused", "No user is signed in to the cloud");
     const ownerTokens = await this._loadOwnerTokens();
     ownerTokens.set(name, refreshToken);
@@ -42,12 +42,12 @@ export class PendingDocumentDeletions {
     try {
       await this.deleteIfPending(name);
     } catch (error) {
-      this._retries.scheduleRetry();
+      this._retryScheduler.scheduleRetry();
       throw error;
     }
   }
 
-  /** Deletes the document if its deletion is pending. Rejects if that fails. */
+  /** Tries again to delete the document if its deletion is pending. Rejects if that fails. */
   deleteIfPending(name: string): Promise<void> {
     return this._queue.runTask(name, async () => {
       const ownerTokens = await this._loadOwnerTokens();
@@ -58,7 +58,7 @@ export class PendingDocumentDeletions {
         return this._saveOwnerTokens(ownerTokens);
       };
       try {
-        const newTokens = await this._identity.requestNewTokens(refreshToken);
+        const newTokens = await this._cloudIdentity.requestNewTokens(refreshToken);
         await this._sendDelete(name, newTokens.text("id_token"));
       } catch (error) {
         if (isFinalError(error)) await forgetDeletion();
@@ -77,8 +77,8 @@ export class PendingDocumentDeletions {
       ),
     );
     await Promise.all(attempts);
-    if (ownerTokens.size > 0) this._retries.scheduleRetry();
-    else this._retries.cancelRetries();
+    if (ownerTokens.size > 0) this._retryScheduler.scheduleRetry();
+    else this._retryScheduler.cancelRetries();
   }
 
   private get _storageKey() {

@@ -1,6 +1,7 @@
 /**
- * Prints what the game says about the user, requested through the app's own API client. Uses the app's API key or the
- * one in KUVO_KEY, as other accounts on this computer can read a command's arguments.
+ * Prints what the game says about the user, requested through the app's own API client. The environment variable
+ * KUVO_KEY can replace the app's API key. It isn't an option, as other accounts on this computer can read a command's
+ * options.
  * Requests go to the configured game. Without one, they go to the local game of the running host, or to a new local
  * game.
  */
@@ -64,7 +65,8 @@ async function findRunningLocalGame(): Promise<LocalGame | null> {
   return clockResponse?.ok ? { port, key: "" } : null;
 }
 
-async function startNewLocalGame() {
+/** Starts a local game whose folder is deleted when it closes. */
+async function startTemporaryLocalGame() {
   const folder = await mkdtemp(join(tmpdir(), "kuvo-ask-"));
   const localGame = await startSandbox({ stateFolder: folder });
   return {
@@ -76,8 +78,8 @@ async function startNewLocalGame() {
   };
 }
 
-/** Prints a heading and returns the record. After an error, prints the error and returns null. */
-function printResult<T>(heading: string, result: T | ApiError | null): T | null {
+/** Prints a heading and returns the record for the caller to print. After an error, prints it and returns null. */
+function printHeadingAndError<T>(heading: string, result: T | ApiError | null): T | null {
   printLine(`\n${heading}`);
   if (result === null) printLine("  Nothing to read");
   if (!(result instanceof ApiError)) return result;
@@ -88,7 +90,7 @@ function printResult<T>(heading: string, result: T | ApiError | null): T | null 
 }
 
 async function printGameData(itemId: number) {
-  const player = printResult("Own profile", await ApiCallsV1.getOwnProfileBasic());
+  const player = printHeadingAndError("Own profile", await ApiCallsV1.getOwnProfileBasic());
   if (player) {
     printLine(
       `  ${player.name} [${player.playerId}], level ${player.level}, ${player.rank}: ${player.status?.description}`,
@@ -100,7 +102,7 @@ async function printGameData(itemId: number) {
 
   const factionId = player?.faction?.factionId;
   if (factionId) {
-    const faction = printResult("Faction", await ApiCallsV1.getFaction(String(factionId)));
+    const faction = printHeadingAndError("Faction", await ApiCallsV1.getFaction(String(factionId)));
     if (faction) {
       printLine(`  ${faction.name} [${faction.ID}], respect ${faction.respect}, ${faction.members.size} members`);
       for (const [id, { name, level, status }] of faction.members)
@@ -108,7 +110,7 @@ async function printGameData(itemId: number) {
     }
   }
 
-  const market = printResult(`Market of item ${itemId}`, await ApiCallsV2.getMarketItemApi_v2({ id: itemId }));
+  const market = printHeadingAndError(`Market of item ${itemId}`, await ApiCallsV2.getMarketItemApi_v2({ id: itemId }));
   if (market) {
     const { item: sold, listings } = market.itemmarket;
     printLine(`  ${sold.name}, ${sold.type}, $${sold.averagePrice} on average`);
@@ -119,7 +121,7 @@ async function printGameData(itemId: number) {
     }
   }
 
-  const calendar = printResult("Calendar", await ApiCallsV2.getZendraCalendar_v2());
+  const calendar = printHeadingAndError("Calendar", await ApiCallsV2.getZendraCalendar_v2());
   for (const { title, start } of [...(calendar?.calendar.competitions ?? []), ...(calendar?.calendar.events ?? [])]) {
     printLine(`  ${new Date(start * 1000).toISOString().slice(0, 16).replace("T", " ")} ${title}`);
   }
@@ -142,7 +144,7 @@ try {
   const configPath = configOption ?? (existsSync(defaultConfigPath) ? defaultConfigPath : undefined);
   const isLocalGame = !isRealGameConfigured(configPath);
   const runningLocalGame = isLocalGame ? await findRunningLocalGame() : null;
-  const newLocalGame = isLocalGame && !runningLocalGame ? await startNewLocalGame() : null;
+  const newLocalGame = isLocalGame && !runningLocalGame ? await startTemporaryLocalGame() : null;
   const config = createHostConfig(configPath, runningLocalGame ?? newLocalGame);
   const context = { config, emit: () => undefined } as Partial<HostContext> as HostContext;
   setPlatform(Object.assign(createServices(context), { config: config.client }) as unknown as Platform);

@@ -45,14 +45,17 @@ function parseCommandLine() {
   }
 }
 
-interface PushCredentials {
+/** What the local cloud has stored for this command. */
+interface LocalCloudCredentials {
   port: number;
+  /** Value of the "host" header, by which the local game recognises requests to the cloud. */
   host: string;
+  /** Push token of the device that gets the push. */
   token: string;
   password: string;
 }
 
-async function readPushCredentials(dataFolder: string | undefined): Promise<PushCredentials> {
+async function readLocalCloudCredentials(dataFolder: string | undefined): Promise<LocalCloudCredentials> {
   const folder = resolve(dataFolder ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
   const path = join(folder, "sandbox", "cloud_sender.json");
   const text = await readFile(path, "utf8").catch(() => null);
@@ -61,7 +64,10 @@ async function readPushCredentials(dataFolder: string | undefined): Promise<Push
   return JSON.parse(text);
 }
 
-function sendPush({ port, host, password }: PushCredentials, body: string): Promise<{ status: number; text: string }> {
+function sendPushViaLocalCloud(
+  { port, host, password }: LocalCloudCredentials,
+  body: string,
+): Promise<{ status: number; text: string }> {
   return new Promise((done, fail) => {
     const headers = { host, authorization: `Bearer ${password}` };
     const path = "/cloud/v1/projects/kuvo-local/messages:send";
@@ -93,9 +99,9 @@ async function main() {
     const [key = "", ...valueParts] = field.split("=");
     pushData[key] = valueParts.join("=");
   }
-  const sender = await readPushCredentials(values.data);
+  const sender = await readLocalCloudCredentials(values.data);
   const message = { token: sender.token, data: pushData, ...(!values["data-only"] && { notification }) };
-  const reply = await sendPush(sender, JSON.stringify({ message })).catch(() =>
+  const reply = await sendPushViaLocalCloud(sender, JSON.stringify({ message })).catch(() =>
     exitWithError("Zendra Kuvo isn't running."),
   );
   if (reply.status !== 200) exitWithError(`The push was refused (${reply.status}): ${reply.text}`);

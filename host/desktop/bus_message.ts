@@ -66,13 +66,13 @@ export class BusWriter {
     for (const byte of Buffer.from(value)) this._bytes.push(byte);
     return this.writeByte(0);
   }
-  /** Writes an array whose items are aligned to `size` bytes. */
-  writeArray(size: number, write: () => void): this {
+  /** Writes an array. `writeItems` writes its items, which are aligned to `size` bytes. */
+  writeArray(size: number, writeItems: () => void): this {
     this.writeUint32(0);
     const lengthPosition = this._bytes.length - 4;
     this.align(size);
     const start = this._bytes.length;
-    write();
+    writeItems();
     this._bytes.splice(lengthPosition, 4, ...new BusWriter().writeUint32(this._bytes.length - start)._bytes);
     return this;
   }

@@ -13,7 +13,7 @@ function getSessionBusPath(): string {
   return `${kind === "abstract" ? "\0" : ""}${decodeURIComponent(path)}`;
 }
 
-/** A method of another program. */
+/** Names a method of another program. `signature`: types of its arguments. */
 export interface BusCall {
   destination: string;
   path: string;

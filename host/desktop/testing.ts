@@ -24,7 +24,7 @@ const encodeTexts = (...all: string[]) => all.reduce((writer, one) => writer.wri
 const notificationServiceOwner = ":1.2";
 const serviceCapabilities = new BusWriter();
 serviceCapabilities.writeArray(4, () => serviceCapabilities.writeText("body").writeText("actions"));
-/** Responses to the calls that browsers make before they show notifications. */
+/** Responses to the calls that programs make before they show notifications, by method. */
 const responsesByMember: Record<string, [signature: string, body: BusWriter]> = {
   Hello: ["s", encodeTexts(":1.1")],
   GetNameOwner: ["s", encodeTexts(notificationServiceOwner)],

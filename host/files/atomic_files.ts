@@ -18,8 +18,8 @@ export function makePrivateFolder(path: string) {
 const fileQueue = new KeyedQueue();
 
 /**
- * Resolves when all files are written, including those that stores write after their current write. The process may
- * then end.
+ * Finishes all file writes before the process ends, including those that stores start after their current write. Tries
+ * once more to write what a full or unavailable disk has refused.
  */
 export async function waitUntilFilesWritten() {
   retryWrites();
@@ -30,7 +30,7 @@ export async function waitUntilFilesWritten() {
 }
 
 /** Storage problems that can pass, by error code: a full disk, missing permissions, or an unavailable drive. */
-const storageTroublesByErrorCode: Record<string, StorageState["writeError"]> = {
+const storageTroublesByErrorCode: Record<string, StorageState["writeErrorCause"]> = {
   ENOSPC: "full",
   EDQUOT: "full",
   EROFS: "refused",
@@ -98,15 +98,15 @@ function forgetUnwrittenContent(path: string) {
 }
 
 /**
- * Writes a new file beside the old one and then replaces the old one, so that a crash never leaves half a file. On a
- * full disk, the content stays in memory until it can be written.
+ * Writes a new file beside the old one and then replaces the old one, so that a crash never leaves half a file. While
+ * the disk is full or unavailable, the content stays in memory and writing is retried.
  */
 export const replaceFile = (path: string, content: string | Uint8Array): Promise<void> =>
   fileQueue.runTask(path, () => writeOrKeepInMemory(path, content));
 
 /**
- * Replaces a file, but rejects on a full disk. Used to store the same content in another form, as the old file can then
- * stay.
+ * Replaces a file, but rejects at once if that fails, e.g. on a full disk. For callers that can do without the new
+ * file, such as one that stores the same content in another form.
  */
 export const replaceFileOrThrow = (path: string, content: string | Uint8Array): Promise<void> =>
   fileQueue.runTask(path, () => writeAndRename(path, content));

@@ -23,8 +23,8 @@ import { replaceFile, waitUntilFilesWritten } from "./atomic_files.ts";
 import { storageState } from "./storage_state.ts";
 
 let folder: string;
-// Each context simulates a new start of the host.
-const openStore = () => ({ folder }) as HostContext;
+// Stores of a new context read their files again, like after a restart of the host.
+const createContext = () => ({ folder }) as HostContext;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-small-"));
@@ -45,21 +45,21 @@ test("keeps the newest of several writes, and overwrites the temporary file of a
 });
 
 test("keeps the two key/value stores separate, and distinguishes missing from empty values after a restart", async () => {
-  const values = createKeyValueStore(openStore(), "key_value");
-  const inbox = createKeyValueStore(openStore(), "inbox");
+  const values = createKeyValueStore(createContext(), "key_value");
+  const inbox = createKeyValueStore(createContext(), "inbox");
   void values.set("trip", "old");
   void values.set("trip", "");
   await Promise.all([inbox.appendToList("alerts", "one"), inbox.appendToList("alerts", "two"), values.set("on", true)]);
 
-  const restartedStore = createKeyValueStore(openStore(), "key_value");
+  const restartedStore = createKeyValueStore(createContext(), "key_value");
   expect([
     await restartedStore.get("trip"),
     await restartedStore.get("on"),
     await restartedStore.get("alerts"),
   ]).toEqual(["", true, undefined]);
-  expect(await createKeyValueStore(openStore(), "inbox").take("alerts")).toEqual(["one", "two"]);
+  expect(await createKeyValueStore(createContext(), "inbox").take("alerts")).toEqual(["one", "two"]);
   expect(await inbox.take("alerts")).toEqual(["one", "two"]);
-  expect(await createKeyValueStore(openStore(), "inbox").get("alerts")).toBeUndefined();
+  expect(await createKeyValueStore(createContext(), "inbox").get("alerts")).toBeUndefined();
 });
 
 test("sets a damaged file of secrets aside, without quoting it in the log", async () => {
@@ -68,14 +68,14 @@ test("sets a damaged file of secrets aside, without quoting it in the log", asyn
   const path = join(folder, "host", "secrets.json");
   mkdirSync(join(folder, "host"));
   writeFileSync(path, '{"password":hunter22}');
-  const secure = getSecureStore(openStore());
+  const secure = getSecureStore(createContext());
   expect(await secure.get("password")).toBeNull();
   await secure.set("password", "new one");
   removeLogListener();
   expect(loggedTexts.join()).toContain("put aside");
   expect(loggedTexts.join()).not.toContain("hunter");
   expect(readFileSync(`${path}.damaged`, "utf8")).toContain("hunter22");
-  expect(await getSecureStore(openStore()).get("password")).toBe("new one");
+  expect(await getSecureStore(createContext()).get("password")).toBe("new one");
 });
 
 test.skipIf(!existsSync("/dev/full"))(
@@ -85,12 +85,12 @@ test.skipIf(!existsSync("/dev/full"))(
     const failNextWrite = (path: string) => symlinkSync("/dev/full", `${path}.being-written`);
     const secrets = join(folder, "host", "secrets.json");
     const settingsPath = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
-    const secure = getSecureStore(openStore());
+    const secure = getSecureStore(createContext());
     await secure.set("password", "old");
-    await createSettingsStore(openStore()).put("theme", "light");
+    await createSettingsStore(createContext()).put("theme", "light");
     // Damages the end of the file, so that the next change rewrites the whole file.
     appendFileSync(settingsPath, "{");
-    const settings = createSettingsStore(openStore());
+    const settings = createSettingsStore(createContext());
 
     failNextWrite(secrets);
     await secure.set("password", "new");
@@ -101,15 +101,15 @@ test.skipIf(!existsSync("/dev/full"))(
     ]);
     failNextWrite(settingsPath);
     await settings.put("clock", "24");
-    expect(storageState.value.writeError).toBe("full");
+    expect(storageState.value.writeErrorCause).toBe("full");
     expect(readFileSync(secrets, "utf8") + readFileSync(settingsPath, "utf8")).not.toMatch(/new|dark|24/);
     expect([
-      await getSecureStore(openStore()).get("password"),
-      await createSettingsStore(openStore()).get("theme"),
+      await getSecureStore(createContext()).get("password"),
+      await createSettingsStore(createContext()).get("theme"),
     ]).toEqual(["new", "dark"]);
 
     await waitUntilFilesWritten();
-    expect(storageState.value.writeError).toBeNull();
+    expect(storageState.value.writeErrorCause).toBeNull();
     expect(readFileSync(secrets, "utf8") + readFileSync(settingsPath, "utf8")).toMatch(/new.+dark.+24/s);
   },
 );
@@ -127,7 +127,7 @@ test.each([
   const writeSpy = vi.spyOn(Object.getPrototypeOf(file), "writeFile").mockRejectedValueOnce(writeError);
   onTestFinished(() => writeSpy.mockRestore());
   await replaceFile(path, "new");
-  expect(storageState.value.writeError).toBe(trouble);
+  expect(storageState.value.writeErrorCause).toBe(trouble);
   await waitUntilFilesWritten();
-  expect([storageState.value.writeError, readFileSync(path, "utf8")]).toEqual([null, "new"]);
+  expect([storageState.value.writeErrorCause, readFileSync(path, "utf8")]).toEqual([null, "new"]);
 });

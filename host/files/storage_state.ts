@@ -2,16 +2,16 @@ import type { StorageState } from "../../src/platform/stores.ts";
 import { log } from "../../src/utils/log.ts";
 import { ValueStream } from "../../src/utils/value_stream.ts";
 
-/** Whether data can be stored, for all files of this process. */
-export const storageState = new ValueStream<StorageState>({ writeError: null, damagedFiles: [] });
+/** Why data can't be stored at the moment, and which files were damaged, for all files of this process. */
+export const storageState = new ValueStream<StorageState>({ writeErrorCause: null, damagedFiles: [] });
 
-export function setStorageTrouble(trouble: StorageState["writeError"]) {
-  if (trouble === storageState.value.writeError) return;
+export function setStorageTrouble(trouble: StorageState["writeErrorCause"]) {
+  if (trouble === storageState.value.writeErrorCause) return;
   log(trouble ? `What changes can't be stored for now: ${trouble}` : "Everything is stored again", "host");
-  storageState.set({ ...storageState.value, writeError: trouble });
+  storageState.set({ ...storageState.value, writeErrorCause: trouble });
 }
 
-/** Reports a damaged file to the user, with the path of its copy. */
+/** Reports a damaged file to the user. `path`: where its copy is kept. */
 export function reportDamagedFile(path: string) {
   log(`A damaged file was put aside: ${path}`, "host");
   const { damagedFiles } = storageState.value;

@@ -6,32 +6,35 @@ const refreshTaskUniqueName = "kuvoWidget_background";
 const refreshTaskName = "wm_backgroundUpdate";
 const refreshIntervalSeconds = 900;
 /**
- * Minutes of the additional refreshes after each run of the periodic task. Together they update the widgets every three
- * minutes.
+ * When the widgets are refreshed again after each run of the periodic task, in minutes. Together, these refreshes come
+ * every three minutes.
  */
-const additionalRefreshMinutes = [3, 6, 9, 12];
+const extraRefreshDelayMinutes = [3, 6, 9, 12];
 
 const isAnyWidgetPlaced = async () => (await platform().widgets.getPlacedWidgets()).length > 0;
 
 async function cancelAllWidgetBackgroundTasks() {
   const { tasks } = platform();
   await tasks.cancelTask(refreshTaskUniqueName);
-  for (const minutes of additionalRefreshMinutes) await tasks.cancelTask(`${refreshTaskUniqueName}_${minutes}`);
+  for (const minutes of extraRefreshDelayMinutes) await tasks.cancelTask(`${refreshTaskUniqueName}_${minutes}`);
 }
 
-/** Runs a scheduled task that refreshes the widgets, and ignores all other tasks. */
+/**
+ * Runs a scheduled task that refreshes the widgets, and ignores all other tasks. The periodic task also schedules the
+ * extra refreshes.
+ */
 export async function widgetBackgroundTaskDispatcher(task: string): Promise<boolean> {
   if (!task.startsWith(refreshTaskName)) return true;
   // Refreshes the widgets. After the computer has slept, all tasks are due at once and share the first one's result.
   await fetchAndPersistWidgetData(true);
-  // Stops the updates if the last widget was removed meanwhile, or wasn't open for a day.
+  // Stops the refreshes if no widget is left. One that wasn't open for a day counts as removed.
   if (!(await isAnyWidgetPlaced())) {
     await syncBackgroundRefreshWithWidgetInstallation();
     return true;
   }
   if (task !== refreshTaskName) return true;
   const { tasks } = platform();
-  for (const minutes of additionalRefreshMinutes) {
+  for (const minutes of extraRefreshDelayMinutes) {
     await tasks.registerOneTimeTask(
       `${refreshTaskUniqueName}_${minutes}`,
       `${refreshTaskName}_${minutes}`,
@@ -42,8 +45,8 @@ export async function widgetBackgroundTaskDispatcher(task: string): Promise<bool
 }
 
 /**
- * Starts the regular updates if a widget is placed, otherwise stops them. Called when the user opens the app and when a
- * widget is placed or removed.
+ * Starts the regular refreshes if a widget is placed, otherwise stops them. Called when the user opens the app and when
+ * a widget is placed or removed.
  */
 export async function syncBackgroundRefreshWithWidgetInstallation() {
   const { widgets, tasks } = platform();

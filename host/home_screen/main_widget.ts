@@ -46,10 +46,10 @@ function requireValue<T>(value: T | null, name: string): T {
 const formatDuration = (ms: number) => formatTimeLeft(ms).replace(/^00h /, "");
 
 /**
- * Describes in a few words where the user is, with the remaining time. Without `travel`, the widget keeps its former
- * travel icon.
+ * Returns the user's status as a short text with the remaining time, such as "UK in 02h 05m", its colour and a travel
+ * icon. Without `travel`, the widget keeps its former icon.
  */
-function describeLocation({ status, travel }: AppWidgetApiModel): WidgetValues {
+function getStatusValues({ status, travel }: AppWidgetApiModel): WidgetValues {
   const description = requireValue(status.description, "status");
   const country = countryCheck(description, status.state);
   const flightTimeLeft = formatDuration(
@@ -164,7 +164,7 @@ export const getMainWidgetValues = (
   timeSettings: TimeDisplaySettings,
   storedShortcuts: readonly string[],
 ): WidgetValues => ({
-  ...describeLocation(reply),
+  ...getStatusValues(reply),
   ...getRaceValues(reply.icons),
   messages: countEntries(reply.messages),
   events: countEntries(reply.events),

@@ -35,6 +35,7 @@ interface UserWar {
 
 const unknownFaction: WarFaction = { name: null, score: null, chain: null };
 
+/** Returns null if the user's faction isn't in this war. */
 function parseUserWar({ factions, war }: RankedWar, userFactionId: string): UserWar | null {
   if (!factions || war?.start == null || war.end === null) throw new Error("A ranked war has no factions or times");
   const userFaction = factions.get(userFactionId);

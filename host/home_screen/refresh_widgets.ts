@@ -7,7 +7,7 @@ import { BackgroundPrefs } from "../../src/services/background_prefs.ts";
 import { TimeFormatter } from "../../src/services/time_formatter.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
-import { pause } from "../../src/utils/pause.ts";
+import { pauseForSeconds } from "../../src/utils/pause.ts";
 import { getMainWidgetValues, type TimeDisplaySettings } from "./main_widget.ts";
 import { getRankedWarValues, noWarValues } from "./ranked_war_widget.ts";
 
@@ -26,7 +26,7 @@ interface RefreshRun {
   whenFinished: Promise<void>;
 }
 /** The latest refresh. Keyed by the platform's widget service, as tests create several. */
-const latestRefreshByPlatform = new WeakMap<HomeWidgets, RefreshRun>();
+const latestRefreshByWidgetService = new WeakMap<HomeWidgets, RefreshRun>();
 
 export async function getInstalledWidgetsInfo() {
   const placedWidgets = await platform().widgets.getPlacedWidgets();
@@ -64,7 +64,7 @@ async function refreshMainKuvoWidgetData(apiKey: string, timeSettings: TimeDispl
   let reply = await ApiCallsV1.getAppWidgetInfo(apiKey);
   if (reply instanceof ApiError && reply.errorId === 100) {
     log("Widget timed out, retrying once after 5 seconds");
-    await pause(retryDelaySeconds);
+    await pauseForSeconds(retryDelaySeconds);
     reply = await ApiCallsV1.getAppWidgetInfo(apiKey);
   }
   if (reply instanceof ApiError) return createErrorValues(`API error: ${reply.zendraErrorDetails}`);
@@ -82,7 +82,7 @@ async function refreshRankedWarWidgetData(
   timeSettings: TimeDisplaySettings,
 ): Promise<WidgetValues> {
   const reply = await ApiCallsV1.getAppWidgetRankedWars(player.userApiKey);
-  // Shows the error beside the former values, as the war goes on.
+  // Changes only the error text, so that the widget keeps showing the war's last values.
   if (reply instanceof ApiError) return { rw_error: `API error: ${reply.zendraErrorDetails}` };
   return { rw_error: "", ...getRankedWarValues(reply, player, timeSettings.timeZone) };
 }
@@ -139,18 +139,18 @@ export async function fetchAndPersistWidgetData(acceptRecent = false): Promise<v
   const player = await readStoredPlayer();
   const inputKey = JSON.stringify([player.userApiKey, installedWidgets]);
   const { widgets } = platform();
-  const lastRun = latestRefreshByPlatform.get(widgets);
+  const lastRun = latestRefreshByWidgetService.get(widgets);
   if (
     lastRun?.inputKey === inputKey &&
     (!lastRun.isFinished || (acceptRecent && clock.getMsSince(lastRun.startedAt) < maxFreshAgeMs))
   )
     return lastRun.whenFinished;
   const newRun: RefreshRun = { inputKey, startedAt: clock.now(), isFinished: false, whenFinished: Promise.resolve() };
-  latestRefreshByPlatform.set(widgets, newRun);
+  latestRefreshByWidgetService.set(widgets, newRun);
   newRun.whenFinished = refreshWidgets(
     installedWidgets,
     player,
-    () => latestRefreshByPlatform.get(widgets) === newRun,
+    () => latestRefreshByWidgetService.get(widgets) === newRun,
   ).finally(() => {
     newRun.isFinished = true;
   });

@@ -22,6 +22,7 @@ const getAlarmChannel = ({ silent, vibrate }: Alarm): NotificationChannel => {
   };
 };
 const alarmTitles = { alarm: "Alarm", timer: "Timer" };
+/** Each alarm has a purpose of its own, by which its notification can be cancelled. */
 const getNotificationPurpose = (id: string) => `alarm ${id}`;
 
 /** Manages alarms and timers by id, like a phone's clock app. Due ones are shown as notifications. */
@@ -38,7 +39,7 @@ export function createAlarmService(context: HostContext): Alarms {
       icon: "notification_icon",
       reminder,
     };
-    await notificationTray.postNotification({ ...notification, channel: getAlarmChannel(alarm), rings: alarm }, lateMs);
+    await notificationTray.showWithLateness({ ...notification, channel: getAlarmChannel(alarm), alarm: alarm }, lateMs);
   });
   return {
     async setAlarm(alarm) {

@@ -11,7 +11,7 @@ interface WebsiteSession {
   csrfToken: string;
 }
 
-const cookiePattern = /^\s*([^=;]+=[^;]*)/;
+const cookiePairPattern = /^\s*([^=;]+=[^;]*)/;
 
 /**
  * Returns the website's JSON. Undefined: the website refused the request or sent an HTML page, as the session has
@@ -49,7 +49,7 @@ export function createAwardsService(context: HostContext): Awards {
       headersTimeoutMs: 15_000,
     });
     if (status === 400) throw new PlatformError("refused", "The site doesn't know this player");
-    const cookiePairs = setCookieHeaders.flatMap((cookie) => cookiePattern.exec(cookie)?.[1] ?? []);
+    const cookiePairs = setCookieHeaders.flatMap((cookie) => cookiePairPattern.exec(cookie)?.[1] ?? []);
     for (const pair of cookiePairs) keepOutOfLogs(pair.slice(pair.indexOf("=") + 1));
     const csrfCookie = cookiePairs.find((pair) => /^csrf/i.test(pair)) ?? cookiePairs[0] ?? "";
     return { cookie: cookiePairs.join("; "), csrfToken: csrfCookie.slice(csrfCookie.indexOf("=") + 1) };

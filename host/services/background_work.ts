@@ -5,7 +5,7 @@ import { alertNotificationPurpose } from "../../src/services/push_notifications.
 import { createOncePerHost, type SignedInBrowser } from "../context.ts";
 import type { Desktop } from "../desktop/desktop.ts";
 
-/** Work that the host does while no client is open. */
+/** Functions and state that services share to work without an open client. */
 export interface BackgroundWork {
   /** Handles a push that no client has handled. */
   handlePush(message: PushMessage): Promise<void>;
@@ -24,6 +24,6 @@ export interface BackgroundWork {
 /** Returns the host's background work. The object is empty until `startBackgroundWork` has filled it. */
 export const getBackgroundWork = createOncePerHost((): Partial<BackgroundWork> => ({}));
 
-/** Returns whether a push caused the notification, even if an open client has handled the push. */
-export const isPushNotification = ({ purpose }: ShownNotification) =>
+/** Returns whether the notification was caused by a push, even if an open client has handled that push. */
+export const isFromPush = ({ purpose }: ShownNotification) =>
   ["push", alertNotificationPurpose, chatNotificationPurpose].includes(purpose);

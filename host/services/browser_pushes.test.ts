@@ -25,12 +25,15 @@ beforeEach(async () => {
 });
 afterEach(() => host.end());
 
-/** Simulates a user who opens the app in this browser, which then registers for pushes. */
+/**
+ * Simulates a user who opens the app in this browser, which then registers for pushes. Returns a function that closes
+ * the app.
+ */
 async function openAppAndRegister(id: string, onPush: (push: PushMessage) => Promise<boolean> = async () => false) {
   host.signedInBrowserIds.add(id);
-  Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
+  Object.assign(host.clientBrowser, { id, isOnHostComputer: id === "computer" });
   const closeApp = host.setRequestHandler("handlePush", onPush);
-  await host.push.registerToken(`${id}'s token`, `${id}'s key`);
+  await host.push.storeBrowserToken(`${id}'s token`, `${id}'s key`);
   return closeApp;
 }
 const deliverPush = (key: string, body: string, fcmMessageId = body) => {
@@ -94,7 +97,7 @@ test("updates the push token in the cloud when the browser's own service worker 
 
   const renewSubscription = (key: string) => {
     const next = JSON.stringify(new TestSubscriber("https://push.example/2").subscription);
-    return getBrowserPushReceiver(host.context).renewSubscription(key, next);
+    return getBrowserPushReceiver(host.context).handleRenewedSubscription(key, next);
   };
   expect(await renewSubscription("a guess")).toBeNull();
   expect(await host.push.getToken()).toBe("phone's token");

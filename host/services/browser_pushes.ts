@@ -12,7 +12,7 @@ import { CloudClient, getCloudConfig, getCloudServiceUrl } from "../cloud/cloud_
 import { createInstallationId, registerInstallation } from "../cloud/installation.ts";
 import { createOncePerHost, type HostContext, type SignedInBrowser } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { getBackgroundWork, isPushNotification } from "./background_work.ts";
+import { getBackgroundWork, isFromPush } from "./background_work.ts";
 import { parsePush, receivePush } from "./receive_push.ts";
 import { toPushedNotification } from "./web_push.ts";
 
@@ -50,6 +50,7 @@ export class BrowserPushReceiver implements CloudPush {
     this._registrations = new JsonFileStore(join(context.folder, "host", "push_tokens.json"));
   }
 
+  /** Returns the token of the one browser that should get the cloud's pushes. Null: no browser has registered. */
   async getToken() {
     const signedInRegistrations = [...(await this._registrations.readValues())]
       .filter(([id]) => this._context.isSignedIn(id))
@@ -62,7 +63,7 @@ export class BrowserPushReceiver implements CloudPush {
     return token;
   }
 
-  async registerToken(token: string, key: string) {
+  async storeBrowserToken(token: string, key: string) {
     const browser = this._context.getClientBrowser();
     if (!browser) throw new PlatformError("refused", "No page is open");
     keepOutOfLogs(token);
@@ -72,11 +73,13 @@ export class BrowserPushReceiver implements CloudPush {
     });
   }
 
+  /** Forgets the tokens of all browsers. */
   async deleteToken() {
     await this._registrations.updateValues((all) => all.clear());
   }
 
-  private async _findRegistration(key: string): Promise<[id: string, one: PushRegistration] | null> {
+  /** Returns the browser's id and registration, or null if the browser isn't signed in. `key`: its service worker's. */
+  private async _findRegistrationByKey(key: string): Promise<[id: string, one: PushRegistration] | null> {
     const keyHash = hashText(key);
     const foundRegistration = [...(await this._registrations.readValues())].find(([, one]) => one.key === keyHash);
     return foundRegistration && this._context.isSignedIn(foundRegistration[0]) ? foundRegistration : null;
@@ -86,8 +89,8 @@ export class BrowserPushReceiver implements CloudPush {
    * Handles a new push subscription from a browser's service worker while no client is open. Null: the browser isn't
    * signed in.
    */
-  async renewSubscription(key: string, text: string): Promise<object | null> {
-    const registration = await this._findRegistration(key);
+  async handleRenewedSubscription(key: string, text: string): Promise<object | null> {
+    const registration = await this._findRegistrationByKey(key);
     if (!registration) return null;
     const [id, oldRegistration] = registration;
     const previousToken = await this.getToken();
@@ -117,7 +120,7 @@ export class BrowserPushReceiver implements CloudPush {
       headers: { "x-goog-api-key": cloud.apiKey, "x-goog-firebase-installations-auth": `FIS ${installation.token}` },
       body: { web: webSubscription },
     });
-    const token = (reply.body as JsonObject).text("token");
+    const token = (reply.parsedBody as JsonObject).text("token");
     keepOutOfLogs(token);
     return token;
   }
@@ -127,7 +130,7 @@ export class BrowserPushReceiver implements CloudPush {
    * signed in.
    */
   async handleWorkerPush(key: string, text: string): Promise<WebNotification | null> {
-    const registration = await this._findRegistration(key);
+    const registration = await this._findRegistrationByKey(key);
     if (!registration) return null;
     const pushJson = readJsonObject(text);
     const messageId = pushJson.text("fcmMessageId", "");
@@ -138,11 +141,7 @@ export class BrowserPushReceiver implements CloudPush {
     const notification = previousNotification
       .catch(() => undefined)
       .then((last) =>
-        this._createNotification(
-          { id: registration[0], isOnHostComputer: registration[1].isHere },
-          parsePush(pushJson),
-          last,
-        ),
+        this._handlePush({ id: registration[0], isOnHostComputer: registration[1].isHere }, parsePush(pushJson), last),
       );
     this._lastNotification = notification;
     if (messageId) this._notificationsByPushId.set(messageId, notification);
@@ -151,7 +150,8 @@ export class BrowserPushReceiver implements CloudPush {
     return notification;
   }
 
-  private async _createNotification(
+  /** Handles a push like any other and returns the notification that the browser has to show for it. */
+  private async _handlePush(
     browser: SignedInBrowser,
     push: PushMessage,
     lastNotification: WebNotification | undefined,
@@ -160,7 +160,7 @@ export class BrowserPushReceiver implements CloudPush {
     const shownNotification = Promise.withResolvers<ShownNotification>();
     const removeListener = this._context.on(
       "notification.shown",
-      (one) => isPushNotification(one) && shownNotification.resolve(one),
+      (one) => isFromPush(one) && shownNotification.resolve(one),
     );
     backgroundWork.browserShowingPush = browser;
     try {

@@ -18,9 +18,9 @@ interface ConnectedPlayer {
   player: number;
   /** Session token of the chat service. */
   session: string;
-  /** When the session began. */
+  /** When the session began, in epoch milliseconds. */
   at: number;
-  /** Token to which the user's messages are pushed. */
+  /** Push token that is registered with the chat service for the user's messages. */
   push?: string;
 }
 
@@ -165,8 +165,8 @@ export function createChatService(context: HostContext): Chat {
     async getChannelPushMode(channelUrl) {
       return (await callChatApi("GET", getPushPreferencePath(channelUrl))).text("push_trigger_option");
     },
-    async setChannelPushMode(channelUrl, how) {
-      await callChatApi("PUT", getPushPreferencePath(channelUrl), { push_trigger_option: how });
+    async setChannelPushMode(channelUrl, pushMode) {
+      await callChatApi("PUT", getPushPreferencePath(channelUrl), { push_trigger_option: pushMode });
     },
     async getDoNotDisturb() {
       const preference = await callChatApi("GET", `${getPlayerPath()}/push_preference`);

@@ -76,7 +76,7 @@ export function createCloudService(context: HostContext): Cloud {
     async signInAnonymously() {
       getCloudConfig(context);
       await pendingSignOut;
-      const user = await identity.signIn();
+      const user = await identity.signInAnonymously();
       retryDeletions();
       return user;
     },
@@ -98,13 +98,13 @@ export function createCloudService(context: HostContext): Cloud {
         requestBody,
         cloudFunctionTimeoutMs,
       );
-      return toPlainValue((reply.body as JsonObject).get("result") ?? null);
+      return toPlainValue((reply.parsedBody as JsonObject).get("result") ?? null);
     },
 
     async readDocument(collection, id) {
       const { url, name } = locateDocument(collection, id);
       const reply = await enqueueDocumentTask(name, () => sendAsUser(`${url}:batchGet`, { documents: [name] }));
-      const [documentResult] = reply.body as JsonObject[];
+      const [documentResult] = reply.parsedBody as JsonObject[];
       const document = documentResult?.object("found", undefined);
       return document ? decodeFields(document.object("fields", undefined)) : null;
     },
@@ -130,7 +130,7 @@ export function createCloudService(context: HostContext): Cloud {
       const reply = identity.send((token) => ({ method: "GET", url: token ? `${url}?auth=${token}` : url }));
       // The timeout includes the renewal of the token before the request.
       const timeoutError = new PlatformError("timeout", "No answer in time");
-      return toPlainValue((await withTimeout(reply, realtimeReadTimeoutMs, timeoutError)).body);
+      return toPlainValue((await withTimeout(reply, realtimeReadTimeoutMs, timeoutError)).parsedBody);
     },
   };
 }

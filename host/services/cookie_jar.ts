@@ -3,12 +3,12 @@ export class CookieJar {
   private readonly _cookiesByHost = new Map<string, Map<string, string>>();
 
   /** Returns the value of the "cookie" header for this host, or undefined. */
-  getHeader(host: string): string | undefined {
+  getCookieHeader(host: string): string | undefined {
     const cookies = this._cookiesByHost.get(host);
     return cookies?.size ? [...cookies].map(([name, value]) => `${name}=${value}`).join("; ") : undefined;
   }
 
-  /** Stores the cookie from a "set-cookie" header. */
+  /** Stores the cookie from a "set-cookie" header, or deletes the cookie if the header says that it has expired. */
   storeCookie(host: string, cookie: string) {
     const [, name, value = ""] = /^\s*([^=;]+?)\s*=\s*([^;]*?)\s*(?:;|$)/.exec(cookie) ?? [];
     if (!name) return;

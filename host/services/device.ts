@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { Device, Reachability } from "../../src/platform/device.ts";
 import type { HostContext } from "../context.ts";
 import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
-import { createLookup, resolveHost } from "./resolve_host.ts";
+import { createFixedLookup, resolveHost } from "./resolve_host.ts";
 
 const pingCount = 4;
 const pingTimeoutMs = 2000;
@@ -30,7 +30,11 @@ async function measureConnectTimeMs({ config }: HostContext): Promise<number | n
     resolveHost(url.hostname, port, config.addressesByHostName, true)
       .then((resolvedAddress) => {
         const startedAt = performance.now();
-        socket = connect({ host: url.hostname, port: resolvedAddress.port, lookup: createLookup(resolvedAddress) });
+        socket = connect({
+          host: url.hostname,
+          port: resolvedAddress.port,
+          lookup: createFixedLookup(resolvedAddress),
+        });
         socket.on("connect", () => finish(Math.round(performance.now() - startedAt)));
         socket.on("error", () => finish(null));
       })
@@ -41,8 +45,8 @@ async function measureConnectTimeMs({ config }: HostContext): Promise<number | n
 export function createDeviceService(context: HostContext): Device {
   const { brand, model, buildId, apiLevel } = context.config.device;
   return {
-    getDeviceInfo: async () => ({ apiLevel, brand, model, buildId }),
-    async getAppMemory() {
+    getSimulatedPhone: async () => ({ apiLevel, brand, model, buildId }),
+    async getHostProcessMemory() {
       const memory = process.memoryUsage();
       return {
         dalvikPss: memory.heapUsed,
@@ -51,7 +55,7 @@ export function createDeviceService(context: HostContext): Device {
         totalPss: memory.rss,
       };
     },
-    async getDeviceMemory() {
+    async getHostComputerMemory() {
       const availableKb = /MemAvailable:\s+(\d+)/.exec(await readFile("/proc/meminfo", "utf8").catch(() => ""))?.[1];
       return { totalMem: totalmem(), availMem: availableKb ? Number(availableKb) * 1024 : freemem() };
     },

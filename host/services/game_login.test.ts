@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestApp, testApp } from "../../src/testing.ts";
+import { createTestApp, type TestApp } from "../../src/testing.ts";
 import { log, onLog } from "../../src/utils/log.ts";
 import { getSecureStore } from "./secure_store.ts";
 
@@ -21,7 +21,7 @@ const changePlayer = (sent: object) => postJson("control/player", { player: mara
 const setGameFault = (sent: object) => postJson("control/fault", { on: "ZendraMobileApp", times: 1, ...sent });
 
 beforeEach(async () => {
-  app = await testApp({ withLocalGame: true });
+  app = await createTestApp({ withLocalGame: true });
   const { players } = await (await fetch(getGameUrl("control/players"))).json();
   [maraId, , , pietId] = players.map(({ id }: { id: number }) => id);
   await changePlayer({ email });
@@ -37,7 +37,7 @@ async function openWithLogin(link: string | null, page: string) {
 
 test("creates working login URLs for any e-mail address, but only for the player who logged in", async () => {
   const { gameLogin } = app;
-  expect(await gameLogin.logIn(maraId, email, "kuvo")).toEqual({ email, method: "password" });
+  expect(await gameLogin.logInWithPassword(maraId, email, "kuvo")).toEqual({ email, method: "password" });
   const page = `${app.config.gameSite}/item.php?sort=a&b=c+d#top`;
   expect(await openWithLogin(await gameLogin.createLoginUrl(maraId), page)).toEqual([303, "item.php?sort=a&b=c+d#top"]);
   expect(
@@ -46,8 +46,8 @@ test("creates working login URLs for any e-mail address, but only for the player
   expect([await gameLogin.getStoredLogin(pietId), await gameLogin.createLoginUrl(pietId)]).toEqual([null, null]);
   await changePlayer({ newLogin: true });
   expect(await gameLogin.createLoginUrl(maraId)).toBeNull();
-  // After an interrupted sign-in, `deleteStoredLogin` is called again. The new player may have logged in by then, and keeps that
-  // login.
+  // Keeps the login of the player with this id. After an interrupted change of players, the call is repeated, and the
+  // new player may have logged in by then.
   await gameLogin.deleteStoredLogin(maraId);
   expect(await gameLogin.getStoredLogin(maraId)).toEqual({ email, method: "password", isRefused: true });
   await gameLogin.deleteStoredLogin(pietId);
@@ -56,12 +56,15 @@ test("creates working login URLs for any e-mail address, but only for the player
 
 test("keeps the stored login after a refusal or an invalid response of the game", async () => {
   const { gameLogin } = app;
-  await gameLogin.logIn(maraId, email, "kuvo");
-  const expectedRefusal = { refusal: "Password check is failed", captchaRequired: false };
-  expect(await gameLogin.logIn(maraId, email, "wrong")).toEqual(expectedRefusal);
-  expect(await gameLogin.logIn(maraId, email, "wrong")).toEqual(expectedRefusal);
-  expect(await gameLogin.logIn(maraId, email, "wrong")).toEqual({ ...expectedRefusal, captchaRequired: true });
-  expect(await gameLogin.logIn(maraId, email, "kuvo")).toMatchObject({ captchaRequired: true });
+  await gameLogin.logInWithPassword(maraId, email, "kuvo");
+  const expectedRefusal = { refusalMessage: "Password check is failed", captchaRequired: false };
+  expect(await gameLogin.logInWithPassword(maraId, email, "wrong")).toEqual(expectedRefusal);
+  expect(await gameLogin.logInWithPassword(maraId, email, "wrong")).toEqual(expectedRefusal);
+  expect(await gameLogin.logInWithPassword(maraId, email, "wrong")).toEqual({
+    ...expectedRefusal,
+    captchaRequired: true,
+  });
+  expect(await gameLogin.logInWithPassword(maraId, email, "kuvo")).toMatchObject({ captchaRequired: true });
   const solveCaptcha = (answer: string) =>
     fetch(getGameUrl(`www/mobileCaptcha.php?email=${encodeURIComponent(email)}`), {
       method: "POST",
@@ -71,7 +74,7 @@ test("keeps the stored login after a refusal or an invalid response of the game"
     expect.not.stringContaining('"success"'),
     '{"success":true}',
   ]);
-  expect(await gameLogin.logIn(pietId, email, "kuvo")).toMatchObject({ captchaRequired: false });
+  expect(await gameLogin.logInWithPassword(pietId, email, "kuvo")).toMatchObject({ captchaRequired: false });
   for (const [answer, failure] of [
     [{ answer: "refuse" }, { kind: "network" }],
     [{ answer: "nonsense" }, { kind: "network" }],
@@ -89,7 +92,7 @@ test("keeps the stored login after a refusal or an invalid response of the game"
     ],
   ]) {
     await setGameFault(answer!);
-    await expect(gameLogin.logIn(maraId, email, "kuvo")).rejects.toMatchObject(failure!);
+    await expect(gameLogin.logInWithPassword(maraId, email, "kuvo")).rejects.toMatchObject(failure!);
     await setGameFault(answer!);
     await expect(gameLogin.createLoginUrl(maraId)).rejects.toMatchObject(failure!);
   }
@@ -99,12 +102,12 @@ test("keeps the stored login after a refusal or an invalid response of the game"
 test("reports a login in progress to a reloaded client, but discards it when the player changes", async () => {
   const { gameLogin } = app;
   await setGameFault({ seconds: 0.3 });
-  const login = gameLogin.logIn(maraId, email, "kuvo");
+  const login = gameLogin.logInWithPassword(maraId, email, "kuvo");
   await gameLogin.deleteStoredLogin(pietId);
   await expect(login).rejects.toMatchObject({ kind: "cancelled" });
   expect(await gameLogin.getStoredLogin(maraId)).toBeNull();
   await setGameFault({ seconds: 0.3 });
-  void gameLogin.logIn(maraId, email, "kuvo");
+  void gameLogin.logInWithPassword(maraId, email, "kuvo");
   expect(await gameLogin.getStoredLogin(maraId)).toEqual({ email, method: "password" });
 });
 
@@ -117,7 +120,7 @@ test("stores the login's secrets only in the host's secret store", async () => {
   const logLines: string[] = [];
   const removeLogListener = onLog(({ text }) => logLines.push(text));
   const secure = getSecureStore(app.context);
-  await app.gameLogin.logIn(maraId, email, "kuvo");
+  await app.gameLogin.logInWithPassword(maraId, email, "kuvo");
   const [hash, token] = [await secure.get("kuvo_nativePasswordHash"), await secure.get("kuvo_nativeSToken")];
   expect(Buffer.from(token!, "base64").toString()).toMatch(/^\$2b\$10\$.{53}$/);
   const link = await app.gameLogin.createLoginUrl(maraId);

@@ -22,7 +22,7 @@ interface StoredLogin extends StoredLoginSummary {
  * Runs a request and converts unreadable responses to a "network" error, as they don't mean that the login was refused.
  * The original error could quote secrets.
  */
-async function convertReplyErrors<T>(work: () => Promise<T>): Promise<T> {
+async function convertJsonErrors<T>(work: () => Promise<T>): Promise<T> {
   try {
     return await work();
   } catch (error) {
@@ -46,7 +46,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
   /** The login in progress. A client that was reloaded meanwhile waits for its result. */
   let pendingLogin: Promise<unknown> = Promise.resolve();
   const runLogin = (work: () => Promise<StoredLoginSummary | LoginRefusal>) => {
-    const login = convertReplyErrors(work);
+    const login = convertJsonErrors(work);
     pendingLogin = login.catch(() => undefined);
     return login;
   };
@@ -112,12 +112,12 @@ export function createGameLoginService(context: HostContext): GameLogin {
   ): Promise<StoredLoginSummary | LoginRefusal> {
     if (reply.get("success") !== true) {
       const captchaRequired = reply.get("isCaptchaRequired") === true;
-      return { refusal: reply.text("message", null), captchaRequired };
+      return { refusalMessage: reply.text("message", null), captchaRequired };
     }
     const [email, hash] = [typedEmail ?? reply.text("email"), reply.text("hash")];
     if (!email || !hash) throw new PlatformError("other", "The game's answer is incomplete");
     if (reply.int("playerId", playerId) !== playerId) {
-      return { refusal: "This is the login of another player than the API key's", captchaRequired: false };
+      return { refusalMessage: "This is the login of another player than the API key's", captchaRequired: false };
     }
     const token = await createLoginToken(hash);
     if (previousDeletionCount !== deletionCount) throw new PlatformError("cancelled", "The player has changed");
@@ -136,7 +136,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
       return login && { email: login.email, method: login.method, ...(login.isRefused && { isRefused: true }) };
     },
 
-    logIn: (playerId, email, password) =>
+    logInWithPassword: (playerId, email, password) =>
       runLogin(async () => {
         const previousDeletionCount = deletionCount;
         keepOutOfLogs(password);
@@ -162,7 +162,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
       }),
 
     createLoginUrl: (playerId) =>
-      convertReplyErrors(async () => {
+      convertJsonErrors(async () => {
         const login = await readStoredLogin(playerId);
         if (!login) return null;
         const reply = await postStep("getInitData", { player_id: playerId, stoken: login.loginToken });
@@ -177,10 +177,10 @@ export function createGameLoginService(context: HostContext): GameLogin {
         return `${config.client.gameSite}/citywatch-auth.php?username=${username}&hashutp=${digest}&redirectUrl=`;
       }),
 
-    async deleteStoredLogin(except) {
+    async deleteStoredLogin(exceptPlayerId) {
       deletionCount++;
       pendingLogin = Promise.resolve();
-      if (except !== undefined && (await readStoredLogin(except))) return;
+      if (exceptPlayerId !== undefined && (await readStoredLogin(exceptPlayerId))) return;
       await secure.setAll(Object.fromEntries(Object.values(loginSecretKeys).map((key) => [key, null])));
     },
   };

@@ -5,9 +5,9 @@ import { brotliDecompressSync, gunzipSync, inflateRawSync, inflateSync } from "n
 import type { Http, HttpReply, HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
-import { syncClockWithGame } from "../game_clock.ts";
+import { correctClockByReply } from "../game_clock.ts";
 import { CookieJar } from "./cookie_jar.ts";
-import { createLookup, resolveHost } from "./resolve_host.ts";
+import { createFixedLookup, resolveHost } from "./resolve_host.ts";
 
 const defaultTimeoutMs = 120_000;
 const maxRedirects = 5;
@@ -71,7 +71,7 @@ function createRedirectRequest(request: HttpRequest, status: number, from: URL, 
 }
 
 /**
- * After this time without requests, the computer may have slept. Not every system's monotonic clock would reveal that.
+ * After this time without requests, the computer is assumed to have slept. Node.js can't detect sleep on every system.
  */
 const minComputerSleepMs = 120_000;
 
@@ -113,13 +113,13 @@ export function createHttpService(context: HostContext): Http {
     const jar =
       request.cookieJarName === undefined ? undefined : (cookieJars.get(request.cookieJarName) ?? new CookieJar());
     if (jar) cookieJars.set(request.cookieJarName!, jar);
-    const cookie = jar?.getHeader(url.host);
+    const cookie = jar?.getCookieHeader(url.host);
     const { method = "GET" } = request;
     const agentPool = getAgentPools()[isTrusted ? "trusted" : "untrusted"];
     const options = {
       host: url.hostname.replace(/^\[|\]$/g, ""),
       port: resolvedAddress.port,
-      lookup: createLookup(resolvedAddress),
+      lookup: createFixedLookup(resolvedAddress),
       // Reuses connections only for GET requests, which can be repeated if the connection is just closing. Repeating
       // e.g. a payment would do harm.
       agent: method === "GET" && (isHttps ? agentPool.secure : agentPool.plain),
@@ -194,7 +194,7 @@ export function createHttpService(context: HostContext): Http {
         }
         clearTimeout(headersTimer);
         const body = await readBody(reply);
-        if (url.origin === getOrigin(config.game.api)) syncClockWithGame(context, body, Date.now() - requestedAt);
+        if (url.origin === getOrigin(config.game.api)) correctClockByReply(context, body, Date.now() - requestedAt);
         return {
           url: url.href,
           status,

@@ -3,7 +3,7 @@ import type { KeyValueStore, StoredValue } from "../../src/platform/stores.ts";
 import type { HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 
-/** Creates one of the two key/value stores. Their values are separate. */
+/** Creates one of the two key/value stores, which share no values. "inbox" is for data that arrive by push. */
 export function createKeyValueStore(context: HostContext, name: "key_value" | "inbox"): KeyValueStore {
   const store = new JsonFileStore<StoredValue>(join(context.folder, "host", `${name}.json`));
   return {

@@ -9,9 +9,11 @@ import { JsonFileStore } from "../files/json_file_store.ts";
 import { getNotificationTray } from "./notifications.ts";
 import { getSchedule } from "./schedule.ts";
 
-interface StoredUpdates {
+/** What is stored for each kind of live update. */
+interface StoredKindState {
+  /** The update on display. */
   shown?: LiveUpdate;
-  /** The update that the user dismissed or that has ended, and when. */
+  /** The last update that the user dismissed or that has ended. `at`: when, in epoch milliseconds. */
   over?: Pick<LiveUpdate, "subject" | "to"> & { at: number };
 }
 
@@ -21,11 +23,11 @@ const endedUpdateMemoryMs = 6 * 3_600_000;
 const maxTimeCorrectionMs = 180_000;
 
 const notificationPurpose = "live update";
-const notificationAppearances = {
+const notificationFieldsByKind = {
   travel: { id: 1, icon: "notification_travel", color: 0xff2196f3, payload: "liveTravel" },
   racing: { id: 2, icon: "notification_racing", color: 0xffef6c00, payload: "racing" },
 };
-const liveUpdateKinds = Object.keys(notificationAppearances) as LiveUpdateKind[];
+const liveUpdateKinds = Object.keys(notificationFieldsByKind) as LiveUpdateKind[];
 const liveUpdateChannel: NotificationChannel = {
   id: "Live updates",
   name: "Live updates",
@@ -37,7 +39,7 @@ const liveUpdateChannel: NotificationChannel = {
 /** Stores the live updates, changes their texts in time and ends them, with or without a client. */
 class LiveUpdateStore implements LiveUpdates {
   private readonly _context: HostContext;
-  private readonly _store: JsonFileStore<StoredUpdates>;
+  private readonly _store: JsonFileStore<StoredKindState>;
 
   constructor(context: HostContext) {
     this._context = context;
@@ -47,16 +49,16 @@ class LiveUpdateStore implements LiveUpdates {
       context.on("notification.gone", (one) => {
         const kind =
           one.purpose === notificationPurpose &&
-          liveUpdateKinds.find((each) => notificationAppearances[each].id === one.id);
+          liveUpdateKinds.find((each) => notificationFieldsByKind[each].id === one.id);
         if (kind) unawaited(this._finishUpdate(kind, "dismissed"), notificationPurpose);
       }),
-      ticker.every(60, () => Promise.all(liveUpdateKinds.map((kind) => this._updateCountdown(kind)))),
+      ticker.everySeconds(60, () => Promise.all(liveUpdateKinds.map((kind) => this._updateDesktopCountdown(kind)))),
     ];
     context.onShutdown(() => removeListeners.map((stop) => stop()));
   }
 
   async show(kind: LiveUpdateKind, update: LiveUpdate) {
-    const { shown, over } = await this._readStoredUpdates(kind);
+    const { shown, over } = await this._readKindState(kind);
     const isAlreadyOver =
       !update.isTest &&
       over?.subject === update.subject &&
@@ -68,18 +70,18 @@ class LiveUpdateStore implements LiveUpdates {
   }
 
   async end(kind: LiveUpdateKind) {
-    if (!(await this._readStoredUpdates(kind)).shown) return;
+    if (!(await this._readKindState(kind)).shown) return;
     await this._store.updateValues((all) => void all.set(kind, { over: all.get(kind)?.over }));
     await getSchedule(this._context).removeEntry(notificationPurpose, kind);
-    await getNotificationTray(this._context).cancel(notificationPurpose, notificationAppearances[kind].id);
+    await getNotificationTray(this._context).cancel(notificationPurpose, notificationFieldsByKind[kind].id);
     this._context.emit("liveUpdate", { kind, update: null });
   }
 
   async getShownUpdate(kind: LiveUpdateKind) {
-    return (await this._readStoredUpdates(kind)).shown ?? null;
+    return (await this._readKindState(kind)).shown ?? null;
   }
 
-  private async _readStoredUpdates(kind: LiveUpdateKind): Promise<StoredUpdates> {
+  private async _readKindState(kind: LiveUpdateKind): Promise<StoredKindState> {
     return (await this._store.readValues()).get(kind) ?? {};
   }
 
@@ -100,7 +102,7 @@ class LiveUpdateStore implements LiveUpdates {
     const countdown = { from, to, flight };
     const notification = {
       purpose: notificationPurpose,
-      ...notificationAppearances[kind],
+      ...notificationFieldsByKind[kind],
       title,
       body,
       channel: liveUpdateChannel,
@@ -117,7 +119,7 @@ class LiveUpdateStore implements LiveUpdates {
 
   /** Shows the texts for after the landing, or ends the update when its time is up. */
   private async _showNextStageOrEnd(kind: LiveUpdateKind) {
-    const { shown } = await this._readStoredUpdates(kind);
+    const { shown } = await this._readKindState(kind);
     if (!shown) return;
     const { afterwards, ...rest } = shown;
     if (!afterwards || clock.now() >= shown.until) {
@@ -128,7 +130,7 @@ class LiveUpdateStore implements LiveUpdates {
   }
 
   private async _finishUpdate(kind: LiveUpdateKind, how: "dismissed" | "ended") {
-    const { shown } = await this._readStoredUpdates(kind);
+    const { shown } = await this._readKindState(kind);
     if (!shown) return;
     const { subject, to, isTest } = shown;
     // Remembers the update as over, unless it has no end time: such an update may only have ended for lack of news.
@@ -138,11 +140,12 @@ class LiveUpdateStore implements LiveUpdates {
     await this.end(kind);
   }
 
-  private async _updateCountdown(kind: LiveUpdateKind) {
-    const { shown } = await this._readStoredUpdates(kind);
+  /** Updates the remaining time in the text of the desktop notification. */
+  private async _updateDesktopCountdown(kind: LiveUpdateKind) {
+    const { shown } = await this._readKindState(kind);
     const remainingMs = (shown?.to ?? 0) - clock.now();
     if (!shown || remainingMs <= 0) return;
-    const { id } = notificationAppearances[kind];
+    const { id } = notificationFieldsByKind[kind];
     const text = `${shown.body} (${formatTimeLeft(remainingMs)})`;
     await getNotificationTray(this._context).updateDesktopText({ purpose: notificationPurpose, id }, shown.title, text);
   }

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import {
-  clientResponseTimeoutMs,
+  displayModeTimeoutMs,
   findReplyAction,
   maxShownNotifications,
   type Notification,
@@ -17,7 +17,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import { createOncePerHost, type HostContext, type SignedInBrowser } from "../context.ts";
 import type { DesktopNotification } from "../desktop/desktop.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { getBackgroundWork, isPushNotification } from "./background_work.ts";
+import { getBackgroundWork, isFromPush } from "./background_work.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
 import { getWebPushSender } from "./web_push.ts";
 
@@ -27,7 +27,7 @@ const maxLaunchDelayMs = 120_000;
 const hostDesktopAsBrowser: SignedInBrowser = { id: "", isOnHostComputer: true };
 
 /** Returns a function that tells whether a browser is on the same device as `other`. */
-const isOnSameDevice =
+const createSameDeviceCheck =
   (other: SignedInBrowser | undefined) =>
   ({ id, isOnHostComputer }: SignedInBrowser) =>
     other !== undefined && (id === other.id || (isOnHostComputer && other.isOnHostComputer));
@@ -52,12 +52,12 @@ export class NotificationTray implements Notifications {
     this._shownNotifications = new JsonFileStore(join(context.folder, "host", "notifications.json"));
     this._storedChannels = new JsonFileStore(join(context.folder, "host", "channels.json"));
     getSchedule(context).setHandler<ScheduledNotification>("notification", ({ at: _, ...notification }, lateMs) =>
-      this.postNotification(notification, lateMs),
+      this.showWithLateness(notification, lateMs),
     );
   }
 
   show(notification: Notification) {
-    return this.postNotification(notification, 0);
+    return this.showWithLateness(notification, 0);
   }
 
   /** Changes a shown notification without alerting the user again. */
@@ -82,11 +82,11 @@ export class NotificationTray implements Notifications {
   /**
    * Shows a notification on all devices. `lateMs`: how late a scheduled notification is, which its text then mentions.
    */
-  async postNotification(notification: Notification, lateMs: number) {
-    const { purpose, id, push } = notification;
-    if (push !== undefined) {
-      if (this._shownPushIds.has(push)) return;
-      this._shownPushIds.add(push);
+  async showWithLateness(notification: Notification, lateMs: number) {
+    const { purpose, id, pushId } = notification;
+    if (pushId !== undefined) {
+      if (this._shownPushIds.has(pushId)) return;
+      this._shownPushIds.add(pushId);
       for (const old of [...this._shownPushIds].slice(0, -maxShownNotifications)) this._shownPushIds.delete(old);
     }
     const channel = await this._getOrCreateChannel(notification.channel);
@@ -136,7 +136,7 @@ export class NotificationTray implements Notifications {
   }
 
   async handleResponse(receivedResponse: NotificationResponse) {
-    const response = await this._completeResponse(receivedResponse);
+    const response = await this._completeResponseAndRemove(receivedResponse);
     if (response) this._context.emit("notification.response", response);
   }
   async dismiss(purpose: string, id: number) {
@@ -187,10 +187,10 @@ export class NotificationTray implements Notifications {
   }
 
   /**
-   * Completes the response with the stored payload and removes the notification. Undefined: the notification is already
-   * gone, e.g. after a second tap.
+   * Completes the response with the stored payload and removes the notification, unless it is ongoing. Undefined:
+   * the notification is already gone, e.g. after a second tap.
    */
-  private async _completeResponse({
+  private async _completeResponseAndRemove({
     purpose,
     id,
     actionId,
@@ -219,22 +219,21 @@ export class NotificationTray implements Notifications {
   /** Shows the notification on all the user's devices, but only once on the device where a client is open. */
   private async _showOnDevices(one: ShownNotification) {
     const clientBrowser = this._context.getClientBrowser();
-    const browserShowingPush = isPushNotification(one)
-      ? getBackgroundWork(this._context).browserShowingPush
-      : undefined;
-    const isOnClientDevice = isOnSameDevice(clientBrowser);
-    const isShowingPush = isOnSameDevice(browserShowingPush);
-    this._sendToDevices(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
+    const browserShowingPush = isFromPush(one) ? getBackgroundWork(this._context).browserShowingPush : undefined;
+    const isOnClientDevice = createSameDeviceCheck(clientBrowser);
+    const isShowingPush = createSameDeviceCheck(browserShowingPush);
+    this._sendNotificationToDevices(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
     if (
       !clientBrowser ||
-      (await this._context.requestFromClient("getNotificationTarget", [], clientResponseTimeoutMs, null))
+      (await this._context.requestFromClient("getNotificationDisplayMode", [], displayModeTimeoutMs, null))
     )
       return;
     if (await this._isStillShown(one))
-      this._sendToDevices(one, (browser) => isOnClientDevice(browser) && !isShowingPush(browser));
+      this._sendNotificationToDevices(one, (browser) => isOnClientDevice(browser) && !isShowingPush(browser));
   }
 
-  private _sendToDevices(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
+  /** Shows the notification on the selected devices. The host's desktop counts as a browser. */
+  private _sendNotificationToDevices(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
     const webPushes = getWebPushSender(this._context);
     unawaited(
       webPushes.sendNotification(one, (browser) => !browser.isOnHostComputer && shouldReceive(browser)),
@@ -263,11 +262,11 @@ export class NotificationTray implements Notifications {
     if (!isTapped) return;
     const { purpose, id } = one;
     const expectsReply = findReplyAction(one) !== undefined && (await this._isStillShown(one));
-    const response = expectsReply ? { purpose, id, wantsToReply: true } : await this._completeResponse(one);
+    const response = expectsReply ? { purpose, id, wantsToReply: true } : await this._completeResponseAndRemove(one);
     if (!response) return;
     const isClientVisible =
       this._context.getClientBrowser()?.isOnHostComputer &&
-      (await this._context.requestFromClient("getNotificationTarget", [], clientResponseTimeoutMs, null)) === "page";
+      (await this._context.requestFromClient("getNotificationDisplayMode", [], displayModeTimeoutMs, null)) === "page";
     if (isClientVisible) {
       this._context.emit("notification.response", response);
       return;

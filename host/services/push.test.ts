@@ -78,7 +78,7 @@ test("receives pushes that were sent while the host was stopped, and replaces a 
   expect(await device.push.getToken()).toBe(token);
 
   await device.end();
-  await cloud.state.unregisterPushToken(token);
+  await cloud.state.deletePushToken(token);
   device = await startHost();
   await vi.waitFor(async () => expect(await device.push.getToken()).not.toBe(token));
 });

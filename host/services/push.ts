@@ -13,10 +13,10 @@ const logFailure = (error: unknown) => log(`push: ${errorText(error)}`, "host");
 
 /** Creates the push service. Pushes of a real cloud project arrive through the user's browsers. */
 export const createPushService = (context: HostContext): CloudPush =>
-  context.config.cloud?.local === false ? getBrowserPushReceiver(context) : createLocalPushService(context);
+  context.config.cloud?.local === false ? getBrowserPushReceiver(context) : createLocalCloudPushService(context);
 
 /** Receives pushes of the local cloud on one permanent connection, even while no client is open. */
-function createLocalPushService(context: HostContext): CloudPush {
+function createLocalCloudPushService(context: HostContext): CloudPush {
   const client = new CloudClient(context);
   const secureStore = getSecureStore(context);
   const getTokenKey = () => `pushToken.${getCloudConfig(context).projectId}`;
@@ -70,7 +70,7 @@ function createLocalPushService(context: HostContext): CloudPush {
   let pendingRegistration: Promise<string> | undefined;
   async function requestToken(): Promise<string> {
     const reply = await client.send({ url: `${getCloudConfig(context).base}/push/register` });
-    const token = (reply.body as JsonObject).text("token");
+    const token = (reply.parsedBody as JsonObject).text("token");
     await secureStore.set(getTokenKey(), token);
     listenForPushes(token);
     return token;
@@ -86,7 +86,7 @@ function createLocalPushService(context: HostContext): CloudPush {
       });
       return pendingRegistration;
     },
-    async registerToken() {},
+    async storeBrowserToken() {},
     async deleteToken() {
       const token = await readStoredToken();
       if (!token) return;

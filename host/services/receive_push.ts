@@ -26,7 +26,7 @@ export function parsePush(pushJson: JsonObject): PushMessage {
  * Maximum time for the client to take a push. A phone that has fallen asleep stays connected for a while but doesn't
  * answer.
  */
-const pushTimeoutMs = 5000;
+const clientPushTimeoutMs = 5000;
 
 /**
  * Handles a push, however it arrived. An open client gets it first. If no client takes it, the host shows its
@@ -35,7 +35,9 @@ const pushTimeoutMs = 5000;
 export async function receivePush(context: HostContext, receivedPush: PushMessage): Promise<boolean> {
   // Adds an id, which prevents a second notification if a reloading client has shown the push without confirming it.
   const push = { ...receivedPush, id: randomUUID() };
-  if (await context.requestFromClient("handlePush", [push, clock.now() + pushTimeoutMs], pushTimeoutMs, false))
+  if (
+    await context.requestFromClient("handlePush", [push, clock.now() + clientPushTimeoutMs], clientPushTimeoutMs, false)
+  )
     return true;
   const { data, notification } = push;
   // Skips chat messages, for which the background handler shows its own notification.
@@ -43,7 +45,7 @@ export async function receivePush(context: HostContext, receivedPush: PushMessag
     const { title = "", body = "" } = notification;
     // Uses the same look and tap target as a notification of the open app.
     const appearance = getAlertNotificationOptions(data, await getNotificationChannelsModifiers());
-    const content = { purpose: "push", id: randomInt(2 ** 31), push: push.id, title, body };
+    const content = { purpose: "push", id: randomInt(2 ** 31), pushId: push.id, title, body };
     await getNotificationTray(context).show({ ...content, ...appearance });
   }
   await getBackgroundWork(context).handlePush?.(push);

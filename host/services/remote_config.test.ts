@@ -18,27 +18,28 @@ afterEach(async () => {
 const countFetches = () => cloud.requestedPaths.filter((path) => path.includes("firebase:fetch")).length;
 
 test("loads values only if the last load is old enough, and keeps them after a restart", async () => {
-  expect(await device.remoteConfig.refreshIfOlderThan(86_400)).toEqual({});
+  expect(await device.remoteConfig.refreshIfOlderThanSeconds(86_400)).toEqual({});
   await cloud.state.writeEditableFile("remote_config", { ffscouter_enabled: false, revive_nuke: "2 Xanax" });
   const values = { ffscouter_enabled: "false", revive_nuke: "2 Xanax" };
-  expect(await device.remoteConfig.refreshIfOlderThan(0)).toEqual(values);
+  expect(await device.remoteConfig.refreshIfOlderThanSeconds(0)).toEqual(values);
   const fetchesBefore = countFetches();
-  await device.remoteConfig.refreshIfOlderThan(86_400);
+  await device.remoteConfig.refreshIfOlderThanSeconds(86_400);
   expect(countFetches()).toBe(fetchesBefore);
 
   const restartedHost = await createTestPlatform({ localGame: cloud.localGame, folder: device.folder });
   expect(await restartedHost.remoteConfig.getValues()).toEqual(values);
   clock.step(86_400_000);
-  // The cloud refuses a known installation id twice: when values are loaded, and when the connection for changes opens.
+  // The cloud refuses the host's known installation id, both when values are loaded and when the connection for changes
+  // opens. The host then registers with a new id.
   let refusedInstallations = 0;
   cloud.interceptRequest = ({ url }, response) =>
     !!url?.includes("firebaseinstallations") &&
     refusedInstallations++ < 2 &&
     !!response.writeHead(409).end('{"error":{}}');
-  await restartedHost.remoteConfig.refreshIfOlderThan(86_400);
+  await restartedHost.remoteConfig.refreshIfOlderThanSeconds(86_400);
   expect(countFetches()).toBe(fetchesBefore + 1);
   cloud.interceptRequest = (request) => !!request.destroy();
-  await expect(restartedHost.remoteConfig.refreshIfOlderThan(0)).rejects.toMatchObject({ kind: "network" });
+  await expect(restartedHost.remoteConfig.refreshIfOlderThanSeconds(0)).rejects.toMatchObject({ kind: "network" });
   expect(await restartedHost.remoteConfig.getValues()).toEqual(values);
   await restartedHost.end();
 });
@@ -46,7 +47,7 @@ test("loads values only if the last load is old enough, and keeps them after a r
 test("receives changes by itself, also after the connection broke", async () => {
   const receivedConfigs: Record<string, string>[] = [];
   device.on("remoteConfig", (values) => receivedConfigs.push(values));
-  await device.remoteConfig.refreshIfOlderThan(0);
+  await device.remoteConfig.refreshIfOlderThanSeconds(0);
   await cloud.state.writeEditableFile("remote_config", { a: "1" });
   await vi.waitFor(() => expect(receivedConfigs).toEqual([{ a: "1" }]), 3000);
 

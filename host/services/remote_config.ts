@@ -9,7 +9,7 @@ import { registerHostInstallation, sdkVersion } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 
-/** The last values of one cloud project, as stored on disk. */
+/** The newest known configuration of one cloud project, as stored on disk. */
 interface StoredConfig {
   values: Record<string, string>;
   etag: string;
@@ -20,8 +20,8 @@ interface StoredConfig {
 const emptyConfig: StoredConfig = { values: {}, etag: "*", version: "0", fetchedAt: 0 };
 
 /**
- * Creates the service for texts that the cloud project's owner can change at any time. After the first use, changes
- * arrive automatically.
+ * Creates the service for remote configuration: texts that the cloud project's owner can change at any time. After the
+ * first use, changes arrive automatically.
  */
 export function createRemoteConfigService(context: HostContext): RemoteConfig {
   const client = new CloudClient(context);
@@ -50,7 +50,7 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
     const cloud = getCloudConfig(context);
     const { fid, token } = await getInstallation();
     const storedConfig = await readStoredConfig();
-    const { status, headers, body } = await client.send({
+    const { status, headers, parsedBody } = await client.send({
       url: `${getNamespaceUrl("firebaseremoteconfig.googleapis.com")}:fetch?key=${cloud.apiKey}`,
       headers: { "if-none-match": storedConfig.etag },
       body: {
@@ -62,10 +62,10 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
       },
     });
     let newConfig: StoredConfig = { ...storedConfig, fetchedAt: clock.now() };
-    const responseBody = status === 304 ? undefined : (body as JsonObject);
+    const responseBody = status === 304 ? undefined : (parsedBody as JsonObject);
     const templateState = responseBody?.text("state", "UPDATE") ?? "NO_CHANGE";
     if (responseBody && templateState !== "NO_CHANGE") {
-      // Takes no values in any other state, so that the app's defaults apply.
+      // In any other state, the project has no configuration. Without values, the app's defaults apply.
       const entries = templateState === "UPDATE" ? [...(responseBody.object("entries", undefined) ?? [])] : [];
       newConfig = {
         values: Object.fromEntries(entries.map(([key, value]) => [key, String(value)])),
@@ -80,14 +80,14 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
     return newConfig;
   }
 
-  const fetchOnce = () => {
+  const joinOrStartFetch = () => {
     pendingFetch ??= fetchConfig().finally(() => {
       pendingFetch = undefined;
     });
     return pendingFetch;
   };
 
-  /** Keeps a connection open on which the server announces new versions, and loads each of them. */
+  /** Keeps a connection open on which the server announces new versions of the configuration, and loads each one. */
   async function listenForVersions() {
     let text = "";
     const createStreamRequest = async () => {
@@ -126,11 +126,11 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
   async function fetchVersion(version: number) {
     for (let attempt = 0; attempt < 4 && !shutdownController.signal.aborted; attempt++) {
       if (attempt > 0) await setTimeout(attempt * 2000, undefined, { ref: false });
-      if (Number((await fetchOnce()).version) >= version) return;
+      if (Number((await joinOrStartFetch()).version) >= version) return;
     }
   }
 
-  const listenOnce = () => {
+  const ensureListening = () => {
     if (isListening) return;
     isListening = true;
     const end = () => {
@@ -140,11 +140,11 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
   };
 
   return {
-    async refreshIfOlderThan(minimumAgeSeconds) {
+    async refreshIfOlderThanSeconds(minimumAgeSeconds) {
       getCloudConfig(context);
-      listenOnce();
+      ensureListening();
       const { fetchedAt, values } = await readStoredConfig();
-      return clock.getMsSince(fetchedAt) < minimumAgeSeconds * 1000 ? values : (await fetchOnce()).values;
+      return clock.getMsSince(fetchedAt) < minimumAgeSeconds * 1000 ? values : (await joinOrStartFetch()).values;
     },
     async getValues() {
       return (await readStoredConfig()).values;

@@ -8,7 +8,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
  */
 setDefaultAutoSelectFamilyAttemptTimeout(1000);
 
-const localAddresses = new BlockList();
+const localAddressRanges = new BlockList();
 for (const [network, prefixLength] of [
   ["0.0.0.0", 8],
   ["10.0.0.0", 8],
@@ -22,9 +22,9 @@ for (const [network, prefixLength] of [
   ["224.0.0.0", 4],
   ["240.0.0.0", 4],
 ] as const) {
-  localAddresses.addSubnet(network, prefixLength, "ipv4");
+  localAddressRanges.addSubnet(network, prefixLength, "ipv4");
   // Networks that only support IPv6 use these addresses for IPv4 servers (NAT64).
-  localAddresses.addSubnet(`64:ff9b::${network}`, 96 + prefixLength, "ipv6");
+  localAddressRanges.addSubnet(`64:ff9b::${network}`, 96 + prefixLength, "ipv6");
 }
 for (const [network, prefixLength] of [
   ["::", 96],
@@ -35,7 +35,7 @@ for (const [network, prefixLength] of [
   ["fec0::", 10],
   ["ff00::", 8],
 ] as const) {
-  localAddresses.addSubnet(network, prefixLength, "ipv6");
+  localAddressRanges.addSubnet(network, prefixLength, "ipv6");
 }
 
 /**
@@ -44,27 +44,27 @@ for (const [network, prefixLength] of [
  */
 function isLocalAddress(address: string): boolean {
   const family = isIP(address);
-  return family === 0 || localAddresses.check(address, family === 4 ? "ipv4" : "ipv6");
+  return family === 0 || localAddressRanges.check(address, family === 4 ? "ipv4" : "ipv6");
 }
 
 export interface ResolvedAddress {
   /** The first address, for callers that try only one. */
   address: string;
-  /** All addresses of the host name, which a socket tries in turn (see `createLookup`). */
+  /** All addresses of the host name, which a socket tries in turn (see `createFixedLookup`). */
   addresses: { address: string; family: number }[];
   port: number;
 }
 
 /**
- * Resolves a host name: to a local stand-in if the configuration lists the name, otherwise by DNS. The caller must
- * connect to these addresses, by means of `createLookup`. A second DNS request could return an address that wasn't
- * checked.
+ * Resolves a host name: to a local stand-in if the configuration lists the name, otherwise by DNS. Throws if DNS returns
+ * an address of the local network, unless `allowsLocalAddresses` is set. The caller must connect to these addresses, by
+ * means of `createFixedLookup`. A second DNS request could return an address that wasn't checked.
  */
 export async function resolveHost(
   host: string,
   port: number,
   addressesByHostName: Record<string, string>,
-  isTrusted: boolean,
+  allowsLocalAddresses: boolean,
 ): Promise<ResolvedAddress> {
   const normalizedHost = host
     .replace(/^\[|\]$/g, "")
@@ -80,14 +80,14 @@ export async function resolveHost(
     : await lookup(normalizedHost, { all: true }).catch(() => {
         throw new PlatformError("network", "The name can't be found");
       });
-  if (!isTrusted && addresses.some(({ address }) => isLocalAddress(address))) {
+  if (!allowsLocalAddresses && addresses.some(({ address }) => isLocalAddress(address))) {
     throw new PlatformError("refused", "Local addresses can't be reached from here");
   }
   return { address: addresses[0]!.address, addresses, port };
 }
 
 /** Returns a socket's `lookup` option that uses the resolved addresses instead of another DNS request. */
-export const createLookup =
+export const createFixedLookup =
   ({ address, addresses }: ResolvedAddress): LookupFunction =>
   (_name, options, done) => {
     if (options.all) done(null, addresses);

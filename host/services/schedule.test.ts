@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Alarm, ScheduledNotification } from "../../src/platform/notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
-import { syncClockWithGame } from "../game_clock.ts";
+import { correctClockByReply } from "../game_clock.ts";
 import type { HostConfig } from "../host_config.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import { getBackgroundWork } from "./background_work.ts";
@@ -74,7 +74,7 @@ test("shows a notification on time without a jump of the clock", async () => {
 });
 
 test("doesn't miss a notification that becomes due during a check", async () => {
-  // Each read advances the clock, so that the notification becomes due between two reads.
+  // Each call of `clock.now()` advances the clock, so that the notification becomes due between two calls.
   for (let readCount = 0; readCount < 6; readCount++) {
     const at = noon + (readCount + 1) * minute;
     let now = at - readCount - 1;
@@ -129,11 +129,11 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
   await device.notifications.schedule(createNotification(1, noon + 4 * minute));
   await device.http.request({ url: `${api}/user/` });
   await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["n1"]));
-  // A response that is some seconds old doesn't change the clock. One with a time minutes earlier does.
+  // A time that is 20 s earlier doesn't change the clock, as the response may be old. One that is 10 minutes earlier does.
   for (gameAheadMs of [5 * minute - 20_000, -5 * minute]) await device.http.request({ url: `${api}/user/` });
   // An old response that also took long to arrive doesn't change the clock either.
   const oldReply = Buffer.from(`{"server_time":${(noon - 5 * minute - 40_000) / 1000}}`);
-  syncClockWithGame(device.context, oldReply, 10_000);
+  correctClockByReply(device.context, oldReply, 10_000);
   // Nor does a response that arrived after the computer had slept.
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
@@ -180,7 +180,7 @@ test("shows an alarm as a ringing notification and removes it when the alarm is 
   clock.step(minute);
   await vi.waitFor(async () => {
     expect(await device.notifications.getShownNotifications()).toMatchObject([
-      { title: "Alarm", rings: { id: "loot_alarm_4_3" } },
+      { title: "Alarm", alarm: { id: "loot_alarm_4_3" } },
     ]);
   });
   await device.alarms.cancelAlarm("loot_alarm_4_3");

@@ -22,12 +22,12 @@ interface ScheduledEntry {
 export type DeliverEntry<T> = (what: T, lateMs: number) => unknown;
 interface EntryHandler<T> {
   deliver: DeliverEntry<T>;
-  /** Returns how far ahead an entry with this data can be planned. */
-  maxAheadMs(what: T): number;
+  /** Returns how far ahead an entry with this data can be planned. An entry that is further ahead is due at once. */
+  getMaxAheadMs(what: T): number;
 }
 
-/** Maximum length of a timer. Timers stand still while the computer sleeps. */
-const maxTimerMs = 5000;
+/** Maximum time between two checks for due entries. A longer timer could be hours late, as timers stop during sleep. */
+const maxCheckIntervalMs = 5000;
 /** An entry that is delivered with a longer delay counts as late. */
 const maxOnTimeDelayMs = 10_000;
 /** Times that have passed by less than this are accepted, as they were still ahead when the request was sent. */
@@ -72,15 +72,15 @@ export class Schedule {
   }
 
   /**
-   * Sets the handler for due entries of this kind. `maxAheadMs` is how far ahead an entry can be planned. An entry that
-   * is further ahead was planned before the clock was set back, and is due at once.
+   * Sets the handler for due entries of this kind. `getMaxAheadMs` returns how far ahead an entry can be planned. An
+   * entry that is further ahead was planned before the clock was set back, and is due at once.
    */
   setHandler<T>(
     kind: string,
     deliver: DeliverEntry<T>,
-    maxAheadMs: (what: T) => number = () => Number.POSITIVE_INFINITY,
+    getMaxAheadMs: (what: T) => number = () => Number.POSITIVE_INFINITY,
   ) {
-    this._handlers.set(kind, { deliver, maxAheadMs });
+    this._handlers.set(kind, { deliver, getMaxAheadMs });
     this._checkDueEntries();
   }
 
@@ -117,7 +117,7 @@ export class Schedule {
 
   private async _deliverDueEntries() {
     clearTimeout(this._timer);
-    let nextCheckAt = clock.now() + maxTimerMs;
+    let nextCheckAt = clock.now() + maxCheckIntervalMs;
     try {
       while (this._mustCheckAgain && !this._isStopped) {
         this._mustCheckAgain = false;
@@ -142,7 +142,7 @@ export class Schedule {
       if (nextCheckAt < Number.POSITIVE_INFINITY && !this._isStopped) {
         this._timer = setTimeout(
           () => this._checkDueEntries(),
-          Math.min(nextCheckAt - clock.now(), maxTimerMs),
+          Math.min(nextCheckAt - clock.now(), maxCheckIntervalMs),
         ).unref();
       }
     }
@@ -150,7 +150,7 @@ export class Schedule {
 
   private _isEntryDue({ kind, at, what }: ScheduledEntry) {
     const msUntilDue = at - clock.now();
-    return msUntilDue <= 0 || msUntilDue > this._handlers.get(kind)!.maxAheadMs(what as never);
+    return msUntilDue <= 0 || msUntilDue > this._handlers.get(kind)!.getMaxAheadMs(what as never);
   }
 
   /**

@@ -3,7 +3,10 @@ import { keepOutOfLogs } from "../../src/utils/log.ts";
 import { createOncePerHost, type HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 
-/** Store for secrets. Only services of the host can use it, as it isn't part of the platform interface. */
+/**
+ * Store for secrets, which also removes their values from all logs. Only services of the host can use it, as it isn't
+ * part of the platform interface.
+ */
 interface SecureStore {
   get(key: string): Promise<string | null>;
   set(key: string, value: string): Promise<void>;

@@ -74,7 +74,8 @@ function parseLine(line: string): { change: [string, unknown]; more: boolean } |
   return { change: [key, deleted ? undefined : digits ? BigInt(digits) : value], more: more === true };
 }
 
-interface QueuedCall {
+/** A call that waits until all earlier calls are done. */
+interface QueuedReadOrWrite {
   /** Empty: the call only reads. */
   changes: SettingChange[];
   resolve(values: SettingValues): void;
@@ -96,7 +97,7 @@ class SettingsFile implements SettingsStore {
   private _isFileDamaged = false;
   /** Whether an outdated line contains a secret or deleted value. */
   private _hasOldSecret = false;
-  private _queue: QueuedCall[] = [];
+  private _queue: QueuedReadOrWrite[] = [];
   private _isQueueRunning = false;
 
   constructor(folder: string) {
@@ -105,26 +106,26 @@ class SettingsFile implements SettingsStore {
   }
 
   get(key: string) {
-    return this._enqueueCall([], (values) => values.get(key));
+    return this._enqueueReadOrWrite([], (values) => values.get(key));
   }
   getAll(): Promise<[string, unknown][]> {
-    return this._enqueueCall([], (values) => [...values]);
+    return this._enqueueReadOrWrite([], (values) => [...values]);
   }
   put(key: string, value: SettingValue) {
     return this.putAll([[key, value]]);
   }
   remove(key: string) {
-    return this._enqueueCall([[key, undefined]], () => undefined);
+    return this._enqueueReadOrWrite([[key, undefined]], () => undefined);
   }
   async putAll(entries: [string, SettingValue][]) {
     for (const [key, value] of entries) {
       if (typeof key !== "string") throw new Error("A key must be a text");
       if (!canBeStored(value)) throw new Error("The value is of a kind that can't be stored");
     }
-    await this._enqueueCall(entries, () => undefined);
+    await this._enqueueReadOrWrite(entries, () => undefined);
   }
 
-  private _enqueueCall<R>(changes: SettingChange[], getResult: (values: SettingValues) => R): Promise<R> {
+  private _enqueueReadOrWrite<R>(changes: SettingChange[], getResult: (values: SettingValues) => R): Promise<R> {
     return new Promise((resolve, reject) => {
       this._queue.push({ changes, resolve: (values) => resolve(getResult(values)), reject });
       if (this._isQueueRunning) return;
@@ -171,8 +172,8 @@ class SettingsFile implements SettingsStore {
           return true;
         }
       });
-      // Keeps a damaged file for repair. An unreadable last line is harmless, as it was being written when the process
-      // ended. A file with a single line is kept too, as some file systems leave only zero bytes after a power cut.
+      // Copies a damaged file for repair, unless only the last line is unreadable: that one was being written when the
+      // process ended. A file with a single line is copied too, as a power cut may leave nothing but zero bytes.
       if (unreadableLines.length > 0)
         logMessage(`Dropped ${unreadableLines.length} unreadable line(s) of the settings file`);
       if (unreadableLines.some((line) => line !== lines.at(-1) || lines.length === 1)) {
@@ -183,8 +184,8 @@ class SettingsFile implements SettingsStore {
       this._appendedLength = bytes?.length ?? 0;
       this._isFileDamaged =
         unreadableLines.length > 0 || incompleteBatch.length > 0 || lines.at(-1) !== "" || lines.length === 1;
-      // Doesn't rewrite an existing file on opening, as a command may read the file beside a running host, whose next
-      // line would go to the replaced file.
+      // Doesn't rewrite an existing file on opening. A command-line tool may open the file while the host is running, and
+      // the host would then append its next line to the replaced file.
       if (!bytes) await this._compactFileIfNeeded(values);
       logMessage(`Preferences database initialized at ${this._path}`);
       return values;
@@ -194,7 +195,7 @@ class SettingsFile implements SettingsStore {
     }
   }
 
-  private async _writeChanges(values: SettingValues, calls: QueuedCall[]) {
+  private async _writeChanges(values: SettingValues, calls: QueuedReadOrWrite[]) {
     const changes = calls.flatMap((work) => work.changes);
     // Appends to the file if possible. That needs hardly any disk space, and deletions take effect at once.
     if (!this._isFileDamaged && (await this._appendChanges(calls))) {
@@ -208,7 +209,7 @@ class SettingsFile implements SettingsStore {
   }
 
   /** Appends the changes. Returns false on failure, when a part may have been written. */
-  private async _appendChanges(calls: QueuedCall[]): Promise<boolean> {
+  private async _appendChanges(calls: QueuedReadOrWrite[]): Promise<boolean> {
     try {
       const lines = calls.flatMap(({ changes }) => formatBatch(changes));
       const text = lines.join("");

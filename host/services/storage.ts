@@ -5,7 +5,7 @@ import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
 import { reportDamagedFile, storageState } from "../files/storage_state.ts";
 import { resolvePathInside } from "./files.ts";
 
-export function createStorageReporter(context: HostContext): StorageReporter {
+export function createStorageProblemReporter(context: HostContext): StorageReporter {
   const emitState = (state: StorageState) => context.emit("storage", state);
   context.onShutdown(storageState.listen(emitState));
   return {

@@ -56,10 +56,10 @@ afterEach(async () => {
 });
 
 /** Simulates a user who opens the app in this browser. Returns a function that closes the app. */
-function openApp(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["getNotificationTarget"]>> = "page") {
+function openApp(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["getNotificationDisplayMode"]>> = "page") {
   host.signedInBrowserIds.add(id);
-  Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
-  return host.setRequestHandler("getNotificationTarget", async () => seesAlerts);
+  Object.assign(host.clientBrowser, { id, isOnHostComputer: id === "computer" });
+  return host.setRequestHandler("getNotificationDisplayMode", async () => seesAlerts);
 }
 
 async function subscribe(...ids: string[]) {
@@ -107,7 +107,7 @@ test.each([
   };
   await showAlert("Energy");
   await vi.waitFor(() => expect(getReachedDevices("Energy")).toEqual([...expected].sort()));
-  // Each device gets its pushes in order. Once the second alert has arrived, the first one can't arrive again.
+  // Waits for a second alert. As each device gets its pushes in order, a repeated first one would have arrived before.
   closeApp?.();
   await showAlert("Nerve", { id: 2 });
   await vi.waitFor(() => expect(getReachedDevices("Nerve")).toHaveLength(3));
@@ -115,17 +115,17 @@ test.each([
 });
 
 test("needs no subscription of the computer's browser if the desktop shows notifications", async () => {
-  const getPushWays = (id: string) => {
+  const getPushDelivery = (id: string) => {
     openApp(id);
     return host.webPush.getPushDelivery();
   };
-  expect(await getPushWays("phone")).toMatchObject({ appearsOnHostComputer: false });
+  expect(await getPushDelivery("phone")).toMatchObject({ appearsOnHostComputer: false });
   await subscribe("computer");
-  const { applicationServerKey } = await getPushWays("computer");
-  expect(await getPushWays("phone")).toEqual({ applicationServerKey, appearsOnHostComputer: true });
+  const { applicationServerKey } = await getPushDelivery("computer");
+  expect(await getPushDelivery("phone")).toEqual({ applicationServerKey, appearsOnHostComputer: true });
   desktop = await startTestDesktop(host.folder);
   startBackgroundWork(host.context, host, () => undefined);
-  expect([await getPushWays("phone"), await getPushWays("computer")]).toEqual([
+  expect([await getPushDelivery("phone"), await getPushDelivery("computer")]).toEqual([
     { applicationServerKey, appearsOnHostComputer: true },
     { applicationServerKey: null, appearsOnHostComputer: true },
   ]);
@@ -137,9 +137,9 @@ test("encrypts pushes for the browser, and replaces undelivered ones for the sam
   await showAlert("E", { id: 7, body: " ", channel: { ...alertChannel, id: "silent", sound: false } });
   await showAlert("Nerve", { id: 8 });
   await vi.waitFor(() => expect(receivedPushes).toHaveLength(3));
-  const [long, discreet] = receivedPushes.map(({ notification }) => notification);
+  const [long, silentPush] = receivedPushes.map(({ notification }) => notification);
   expect(long).toMatchObject({ title: "Energy", silent: false, tag: "test 7", data: { purpose: "test", id: 7 } });
-  expect(discreet).toMatchObject({ title: "E", body: " ", silent: true, tag: "test 7" });
+  expect(silentPush).toMatchObject({ title: "E", body: " ", silent: true, tag: "test 7" });
   const [first, second, other] = receivedPushes.map(({ headers }) => headers.topic);
   expect([second === first, other === first]).toEqual([true, false]);
   expect(receivedPushes[0]!.headers).toMatchObject({ urgency: "high", ttl: expect.stringMatching(/^3[56]\d\d$/) });
@@ -183,7 +183,10 @@ test("accepts a new push address only from the browser's own service worker", as
   const renewSubscription = (key: string, to: string, url = server.url) => {
     const renewedSubscriber = new TestSubscriber(`${url}/${to}`);
     browsers.set(to, renewedSubscriber);
-    return getWebPushSender(host.context).renewSubscription(key, JSON.stringify(renewedSubscriber.subscription));
+    return getWebPushSender(host.context).handleRenewedSubscription(
+      key,
+      JSON.stringify(renewedSubscriber.subscription),
+    );
   };
   host.signedInBrowserIds.delete("tablet");
   expect(await renewSubscription("tablet's key", "signed out")).toBeNull();

@@ -64,7 +64,7 @@ export class WebPushSender implements WebPush {
   constructor(context: HostContext) {
     this._context = context;
     this._subscribers = new JsonFileStore(join(context.folder, "host", "push_subscriptions.json"));
-    context.on("notification.gone", (one) => this._removeNotification(getNotificationTag(one)));
+    context.on("notification.gone", (one) => this._cancelUnsentPushes(getNotificationTag(one)));
     context.onShutdown(() => this._shutdownController.abort());
     unawaited(this.removeSignedOutSubscribers(), "push subscriptions");
   }
@@ -82,12 +82,12 @@ export class WebPushSender implements WebPush {
     };
   }
 
-  async subscribe({ endpoint, keys }: BrowserSubscription, workerKey?: string) {
+  async subscribe({ endpoint, keys }: BrowserSubscription, workerAuthKey?: string) {
     const browser = this._context.getClientBrowser();
     if (!browser || !isHttpsUrl(endpoint)) throw new PlatformError("refused", "This is no push service");
     const { id, isOnHostComputer } = browser;
     const { p256dh, auth } = keys;
-    const key = workerKey && hashText(workerKey);
+    const key = workerAuthKey && hashText(workerAuthKey);
     return this._subscribers.updateValues((all) => {
       const isRefused = [...all.values()].some((one) => one.endpoint === endpoint && one.isRefused);
       for (const [other, one] of all) {
@@ -104,11 +104,11 @@ export class WebPushSender implements WebPush {
   /**
    * Handles a new subscription from a browser's service worker. Null: the browser isn't subscribed or not signed in.
    */
-  async renewSubscription(workerKey: string, text: string): Promise<object | null> {
-    const key = hashText(workerKey);
+  async handleRenewedSubscription(workerAuthKey: string, subscriptionText: string): Promise<object | null> {
+    const key = hashText(workerAuthKey);
     const [id] = [...(await this._subscribers.readValues())].find(([, one]) => one.key === key) ?? [];
     if (!id || !this._context.isSignedIn(id)) return null;
-    const subscriptionJson = readJsonObject(text);
+    const subscriptionJson = readJsonObject(subscriptionText);
     const endpoint = subscriptionJson.text("endpoint");
     if (!isHttpsUrl(endpoint)) return null;
     const keys = {
@@ -151,7 +151,8 @@ export class WebPushSender implements WebPush {
     });
   }
 
-  private _removeNotification(tag: string) {
+  /** Drops unsent pushes of a removed notification. Browsers that already show it remove it at their next push. */
+  private _cancelUnsentPushes(tag: string) {
     for (const queue of this._queues.values()) queue.delete(tag);
     this._removedTags.add(tag);
     for (const old of [...this._removedTags].slice(0, -maxRemovedTags)) this._removedTags.delete(old);
@@ -211,12 +212,12 @@ export class WebPushSender implements WebPush {
         data: JSON.stringify({ ...notification, takenBack: [...this._removedTags] }),
         options: {
           ttl: timeToLiveSeconds,
-          urgency: isQuietNotification(one) ? "normal" : "high",
+          urgency: hasLowImportance(one) ? "normal" : "high",
           topic: getPushTopic(notification.tag),
         },
       },
       { endpoint, keys, expirationTime: null },
-      { ...(await this._getVapidKeys()), subject: this._context.config.contact },
+      { ...(await this._getVapidKeys()), subject: this._context.config.pushContact },
     );
     const signal = AbortSignal.any([this._shutdownController.signal, AbortSignal.timeout(requestTimeoutMs)]);
     // Follows no redirects, as they could lead to any address.
@@ -247,14 +248,14 @@ export class WebPushSender implements WebPush {
   }
 }
 
-const isQuietNotification = ({ channel: { importance } }: ShownNotification) =>
+const hasLowImportance = ({ channel: { importance } }: ShownNotification) =>
   importance === "min" || importance === "low";
 
 /** Returns the notification in the form in which a browser shows it while no client is open. */
 export function toPushedNotification(one: ShownNotification): WebNotification {
   const title = one.title.slice(0, maxTextLengths.title);
   const body = addLatenessToBody(one).slice(0, maxTextLengths.body);
-  return toWebNotification({ ...one, title, body }, isQuietNotification(one) || one.channel.sound === false);
+  return toWebNotification({ ...one, title, body }, hasLowImportance(one) || one.channel.sound === false);
 }
 
 const isHttpsUrl = (endpoint: string) => /^https:/.test(endpoint);

@@ -9,7 +9,7 @@ import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
 import { BackgroundPrefs } from "../../src/services/background_prefs.ts";
 import { prefs } from "../../src/services/prefs.ts";
-import { standIn, type TestApp, testApp } from "../../src/testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../src/testing.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { widgetBackgroundTaskDispatcher } from "../home_screen/background_refresh.ts";
 import { fetchAndPersistWidgetData } from "../home_screen/refresh_widgets.ts";
@@ -22,7 +22,7 @@ let app: TestApp;
 let server: WebSocketServer;
 
 beforeEach(async () => {
-  app = await testApp({ withLocalGame: true });
+  app = await createTestApp({ withLocalGame: true });
   getBackgroundWork(app.context).runTask = widgetBackgroundTaskDispatcher;
   server = new WebSocketServer({ port: 0 });
   server.on("connection", (socket) => getHomeWidgetStore(app.context).acceptSocket(socket));
@@ -69,7 +69,7 @@ test("updates a widget until it is removed, even while none is open", async () =
   await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   page.close();
   for (let passedMinutes = 3; passedMinutes <= 15; passedMinutes += 3) {
-    // Waits for a refresh in progress without starting another one.
+    // Waits for a refresh in progress. `true` prevents another one so soon after it.
     await fetchAndPersistWidgetData(true);
     const callsAndUpdateTime = [getWidgetInfo.mock.calls.length, await app.widgets.readValue("last_updated")];
     clock.step(3 * minute + 1000);
@@ -149,7 +149,7 @@ test("shows the current player's values, and drops late ones of the former playe
   });
   page.sendMessage({ link: "kuvoWidget://reload_clicked" });
   await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalled());
-  await the("UserController").removeApiKey();
+  await the("UserController").signOutEverywhere();
   const signedOutValues = { error_message: "No API key found!", main_layout_visibility: false, reloading: false };
   await vi.waitFor(() => expect(getShownValues()).toMatchObject(signedOutValues));
   replyAllowed.resolve();
@@ -172,11 +172,11 @@ test("tries another API key of the same player at once", async () => {
 test("explains the first installed widget once, at the next start", async () => {
   await the("SettingsProvider").whenLoaded;
   const showDialog = vi.fn().mockResolvedValue(undefined);
-  standIn("Navigation", { openDialog: showDialog });
+  registerMock("Navigation", { openDialog: showDialog });
   const start = () => homeWidgetsFeature.onStarted!();
   await start();
   expect(showDialog).not.toHaveBeenCalled();
-  // The user has only looked at the widget.
+  // The user opens the widget's web page, but doesn't install it on the home screen.
   const widget = await openWidget(mainWidgetMessage);
   await vi.waitFor(async () => expect(await app.widgets.getPlacedWidgets()).toHaveLength(1));
   widget.close();
@@ -184,7 +184,7 @@ test("explains the first installed widget once, at the next start", async () => 
   await start();
   expect(showDialog).not.toHaveBeenCalled();
   await openWidget({ ...mainWidgetMessage, isInstalled: true });
-  await vi.waitFor(async () => expect(await app.widgets.isInstalled()).toBe(true));
+  await vi.waitFor(async () => expect(await app.widgets.isAnyWidgetInstalled()).toBe(true));
   await start();
   await vi.waitFor(async () => expect(await prefs.getAppwidgetExplanationShown()).toBe(true));
   await start();

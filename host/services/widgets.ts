@@ -21,7 +21,7 @@ import {
 
 const dayMs = 86_400_000;
 /** Keys of the values that stay when the player changes: settings of the widgets and the state of their schedule. */
-const widgetSettingKeys = [
+const playerIndependentKeys = [
   "darkMode",
   "money_enabled",
   "removeShortcutsOneRowLayout",
@@ -60,11 +60,12 @@ export class HomeWidgetStore implements HomeWidgets {
 
   async deletePlayerValues() {
     await this._widgetValues.updateValues((all) => {
-      for (const key of [...all.keys()]) if (!widgetSettingKeys.includes(key)) all.delete(key);
+      for (const key of [...all.keys()]) if (!playerIndependentKeys.includes(key)) all.delete(key);
     });
     await this._sendUpdates();
   }
 
+  /** Returns the widgets that the user has placed and that are open, or were open within the last day. */
   async getPlacedWidgets() {
     const lastOpenTimes = await this._lastOpenTimes.readValues();
     const openWidgetNames = [...this._openWidgets.values()];
@@ -74,7 +75,7 @@ export class HomeWidgetStore implements HomeWidgets {
     });
   }
 
-  async isInstalled() {
+  async isAnyWidgetInstalled() {
     return (this._hasInstalledWidget || this._openWidgets.size > 0) && (await this.getPlacedWidgets()).length > 0;
   }
 
@@ -124,8 +125,10 @@ export class HomeWidgetStore implements HomeWidgets {
   /**
    * Records that the widget was open. A widget that the user has removed only comes back when the user opens it again.
    */
-  private _recordWidgetOpen(name: WidgetName, isNew: boolean) {
-    return this._lastOpenTimes.updateValues((all) => void ((isNew || all.has(name)) && all.set(name, clock.now())));
+  private _recordWidgetOpen(name: WidgetName, isOpenedByUser: boolean) {
+    return this._lastOpenTimes.updateValues((all) => {
+      if (isOpenedByUser || all.has(name)) all.set(name, clock.now());
+    });
   }
 
   private async _sendUpdates() {

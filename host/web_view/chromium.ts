@@ -19,12 +19,12 @@ export interface ChromiumOptions {
   context: HostContext;
   proxyPort: number;
   /** Called for each new page before its first script runs. Must not wait. */
-  onNewPage(page: Page): void;
+  onPageCreated(page: Page): void;
   onPageClosed(page: Page): void;
   /** Called when the page in front begins to accept input. */
   onPageInFront: () => void;
-  /** Lays out the page for the size of the box that shows it. */
-  layOutPage(page: Page): void;
+  /** Gives the page the size of the box that shows web pages in the app. */
+  applyViewSize(page: Page): void;
 }
 
 /** One run of the Chromium process, with its pages. */
@@ -74,7 +74,7 @@ export class Chromium {
     return new Chromium(options, launchedChromium, product.slice(product.indexOf("/") + 1));
   }
 
-  /** Starts to report pages. Listeners for browser events must be added before. */
+  /** Starts to report pages, and creates the helper page. Listeners for browser events must be added before. */
   async startReportingPages() {
     const { browserSession } = this;
     browserSession.on("Target.attachedToTarget", (event) => this._onPageAttached(event));
@@ -86,9 +86,9 @@ export class Chromium {
       page.isClosed = true;
       page.documents.removeDocumentsOfSession();
       if (this._frontPage === page) {
-        // Clears the front page, as the engine would otherwise show the neighbouring tab.
+        // Replaces the closed front page by the helper page. The engine would otherwise show the neighbouring tab.
         this._frontPage = undefined;
-        this._scheduleSparePage();
+        this._scheduleSparePageChange();
         this._applyFrontPage().catch(() => undefined);
       }
       this._options.onPageClosed(page);
@@ -119,19 +119,19 @@ export class Chromium {
   async openBlankPage(): Promise<Page> {
     const sparePage = this._sparePage;
     this._sparePage = undefined;
-    this._scheduleSparePage();
+    this._scheduleSparePageChange();
     if (!sparePage || sparePage.isClosed) return this._createPage();
     if (sparePage.isUnresponsive) {
       this.closePage(sparePage);
       return this._createPage();
     }
     // The size may have changed since the spare page was created.
-    this._options.layOutPage(sparePage);
+    this._options.applyViewSize(sparePage);
     return sparePage;
   }
 
   /** Schedules the creation or removal of the spare page, which exists only while the user looks at the browser. */
-  private _scheduleSparePage() {
+  private _scheduleSparePageChange() {
     clearTimeout(this._sparePageTimer);
     const isSparePageNeeded = this._frontPage !== undefined;
     if (isSparePageNeeded === (this._sparePage !== undefined)) return;
@@ -147,7 +147,7 @@ export class Chromium {
     // Another spare page may have been created meanwhile, or the user may have left the browser.
     if (this._sparePage) this.closePage(page);
     else this._sparePage = page;
-    this._scheduleSparePage();
+    this._scheduleSparePageChange();
   };
   private _closeSparePage = async () => {
     if (this._sparePage) this.closePage(this._sparePage);
@@ -187,7 +187,7 @@ export class Chromium {
       previousPage.session.post("Emulation.setFocusEmulationEnabled", { enabled: false });
     }
     this._frontPage = page;
-    this._scheduleSparePage();
+    this._scheduleSparePageChange();
     await this._applyFrontPage();
   }
   get frontPage() {
@@ -216,8 +216,8 @@ export class Chromium {
     const session = this._launchedChromium.connection.getOrCreateSession(sessionId);
     const page = new Page(this._options.context, targetId, session, this.pages.get(openerId ?? ""), canAccessOpener);
     this.pages.set(targetId, page);
-    this._options.layOutPage(page);
-    this._options.onNewPage(page);
+    this._options.applyViewSize(page);
+    this._options.onPageCreated(page);
     // Replaces the blank first document. A popup of the same site would otherwise keep its script world, and start
     // scripts wouldn't run in the popup's first document.
     if (canAccessOpener) session.post("Runtime.evaluate", { expression: "document.open();document.close()" });
@@ -242,7 +242,7 @@ export class Chromium {
     if (this._frontPage) page.session.post("Emulation.setFocusEmulationEnabled", { enabled: true });
     await page.session.send("Page.bringToFront");
     // Restores the size of the page, as the engine has just set it to that of the window.
-    this._options.layOutPage(page);
+    this._options.applyViewSize(page);
     if (page !== this._frontPage || page.isInFront) return;
     page.isInFront = true;
     this._options.onPageInFront();

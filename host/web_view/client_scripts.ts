@@ -69,7 +69,8 @@ export class ClientScripts {
 
   private async _installScripts() {
     const { session, isFormResponse } = this._page;
-    // The first document of a popup that a form opened ignores scripts that are installed after the popup.
+    // Keeps the scripts with which a form's popup was created until its first document has loaded, as that document
+    // would ignore newly installed ones.
     if (isFormResponse && !this._hasLoadedWebDocument) return;
     const startScripts = this._scripts.filter(({ runAt }) => runAt === "start");
     // The engine runs scripts in the order of their installation, so all scripts after a new one are installed again.
@@ -100,7 +101,7 @@ export class ClientScripts {
     );
     this._scriptsAfterLoad = [];
     if (!mainWorld) return;
-    for (const script of scriptsToRun) unawaited(this._page.evaluate(getRunnableSource(script), mainWorld), "script");
+    for (const script of scriptsToRun) unawaited(this._page.evaluate(chooseValidSource(script), mainWorld), "script");
   }
 }
 
@@ -113,21 +114,21 @@ function canCompileSource(source: string): boolean {
   }
 }
 
-/** Results of `getRunnableSource`, cached because scripts may be large and run in many pages. */
-const cachedRunnableSources = new WeakMap<PageScript, string>();
+/** Results of `chooseValidSource`, cached because scripts may be large and run in many pages. */
+const cachedValidSources = new WeakMap<PageScript, string>();
 
-/** Returns the script's source, or the unchanged source if only that is valid JavaScript. */
-export function getRunnableSource(script: PageScript): string {
-  const { source, originalSource } = script;
-  if (originalSource === undefined) return source;
+/** Returns the script's source as the app has adapted it, or the original source if only that is valid JavaScript. */
+export function chooseValidSource(script: PageScript): string {
+  const { source, fallbackSource } = script;
+  if (fallbackSource === undefined) return source;
   const text =
-    cachedRunnableSources.get(script) ??
-    (canCompileSource(source) || !canCompileSource(originalSource) ? source : originalSource);
-  cachedRunnableSources.set(script, text);
+    cachedValidSources.get(script) ??
+    (canCompileSource(source) || !canCompileSource(fallbackSource) ? source : fallbackSource);
+  cachedValidSources.set(script, text);
   return text;
 }
 
 /** Adds a check of the URL to a script, as the engine runs it in every frame and document. */
 function addUrlCheck(script: PageScript): string {
-  return `if (window === top && ${webUrlPattern}.test(location.href) && ${createUrlConditionCode(script)}) {\n${getRunnableSource(script)}\n}`;
+  return `if (window === top && ${webUrlPattern}.test(location.href) && ${createUrlConditionCode(script)}) {\n${chooseValidSource(script)}\n}`;
 }

@@ -1,14 +1,15 @@
 import type { Rect } from "../../src/platform/live_view_protocol.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { DocumentPosition } from "./page_script_messages.ts";
+import type { DocumentPlacement } from "./page_script_messages.ts";
 import { isolatedWorldName, messageBindingName, pageScriptsSource } from "./page_script_sources.ts";
 import type { ProtocolSession } from "./protocol.ts";
 
 /** One script world of one document in the engine: that of the web page's own scripts, or our isolated world. */
 export interface ScriptWorld {
   session: ProtocolSession;
-  /** Id that is unique only within the session, and another one that is unique in the whole engine. */
+  /** Id that is unique only within the session. */
   id: number;
+  /** Id that is unique in the whole engine. */
   uniqueId: string;
   frameId: string;
   origin: string;
@@ -17,13 +18,13 @@ export interface ScriptWorld {
 }
 
 /** Position and scale of a frame's document in the page's main document. */
-export interface FrameBox extends DocumentPosition {
+export interface FrameBox extends DocumentPlacement {
   /** The visible part of the frame, in the coordinates of the main document. */
   visibleRect: Rect;
 }
 
 /** Converts a rectangle from a document's coordinates to those of the surrounding document. */
-export const toOuterRect = ({ x, y, scale }: DocumentPosition, rect: Rect): Rect => ({
+export const toOuterRect = ({ x, y, scale }: DocumentPlacement, rect: Rect): Rect => ({
   x: x + rect.x * scale,
   y: y + rect.y * scale,
   width: rect.width * scale,
@@ -63,7 +64,7 @@ export class Documents {
     session.post("Page.enable");
     session.post("Runtime.enable");
     session.post("Runtime.addBinding", { name: messageBindingName, executionContextName: isolatedWorldName });
-    // The engine doesn't hold up frames of other sites, so their document may exist already.
+    // Frames of other sites aren't paused until this script is installed, so their document may exist already.
     const runImmediately = session !== this._pageSession;
     session.post("Page.addScriptToEvaluateOnNewDocument", {
       source: pageScriptsSource,

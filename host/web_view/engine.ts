@@ -21,8 +21,8 @@ import { FilteringProxy } from "./proxy.ts";
 import { createPlainHttpCheck, RequestInterceptor, toHttps } from "./requests.ts";
 import { View, type ViewEngine } from "./view.ts";
 
-/** Maximum time between the closing of a page and the exit of the engine, when the whole engine ends. */
-const maxExitDelayMs = 1000;
+/** If the engine exits within this time after a page was closed, the page closed because the whole engine was ending. */
+const maxPageCloseToExitMs = 1000;
 
 /** One run of the engine process, with everything that belongs to it. */
 export interface EngineRun extends ViewEngine {
@@ -39,26 +39,26 @@ export class Engine {
   /** Size of the box that shows web pages in the app, in CSS pixels. Hidden views are laid out for the same size. */
   viewSize = initialPageSize;
   /** Plain text of the formatted content on the engine's clipboard. Empty when there is none. */
-  copiedText = "";
+  clipboardPlainText = "";
   /** The view whose pictures the client gets now. Undefined: none. */
   private _shownView: View | undefined;
   /** The view that the user looked at last, also after leaving the browser. */
   private _lastShownView: View | undefined;
-  private readonly _pageChangeListeners = new Set<() => void>();
+  private readonly _pageCreatedOrShownListeners = new Set<() => void>();
   /** Scripts that run in every tab, in addition to the scripts of each view. */
   private _tabScripts: readonly PageScript[] = [];
   private _areTabsPaused = false;
   private _currentRun: Promise<EngineRun> | undefined;
   private _isShutDown = false;
   private readonly _proxy: FilteringProxy;
-  private readonly _bridgeNames: BridgeNames;
+  private readonly _bridgeGlobalNames: BridgeNames;
   private readonly _toHttps: (url: string) => string;
 
   constructor(context: HostContext) {
     this.context = context;
     this._proxy = new FilteringProxy(context.config.addressesByHostName);
     const secret = randomBytes(8).toString("hex");
-    this._bridgeNames = {
+    this._bridgeGlobalNames = {
       binding: `call_${secret}`,
       settleFunction: `settle_${secret}`,
       ...context.config.client.bridge,
@@ -107,7 +107,7 @@ export class Engine {
     if (this.views.has(id)) throw new PlatformError("refused", "A view with this id already exists");
     const view = new View(id, options.settings, () => this.start(), this._toHttps);
     view.isOutsideTabs = options.isOutsideTabs === true;
-    view.onNewPage = this._notifyPageChangeListeners;
+    view.onNewPage = this._notifyPageCreatedOrShown;
     this.views.set(id, view);
     try {
       const { newWindows } = await this.start();
@@ -140,7 +140,7 @@ export class Engine {
 
   private _installScripts(page: Page) {
     const view = this.views.get(page.viewId);
-    page.scripts.setScripts([...(view?.scripts ?? []), ...(view?.isOutsideTabs ? [] : this._tabScripts)]);
+    page.clientScripts.setScripts([...(view?.scripts ?? []), ...(view?.isOutsideTabs ? [] : this._tabScripts)]);
   }
 
   private _closePage(page: Page) {
@@ -169,12 +169,12 @@ export class Engine {
    * Calls the listener when a view gets a new page, also after a crash, and when a page comes to the front. Returns a
    * function that removes the listener.
    */
-  onPageChange(listener: () => void): () => void {
-    this._pageChangeListeners.add(listener);
-    return () => this._pageChangeListeners.delete(listener);
+  onPageCreatedOrShown(listener: () => void): () => void {
+    this._pageCreatedOrShownListeners.add(listener);
+    return () => this._pageCreatedOrShownListeners.delete(listener);
   }
-  private _notifyPageChangeListeners = () => {
-    for (const listener of this._pageChangeListeners) listener();
+  private _notifyPageCreatedOrShown = () => {
+    for (const listener of this._pageCreatedOrShownListeners) listener();
   };
 
   /** Waits while the user looks at another tab, unless that tab is blocked by the same dialog as this page. */
@@ -185,7 +185,7 @@ export class Engine {
     };
     while (isInBackground()) {
       await new Promise<void>((done) => {
-        const removeListener = this.onPageChange(() => {
+        const removeListener = this.onPageCreatedOrShown(() => {
           removeListener();
           done();
         });
@@ -198,7 +198,7 @@ export class Engine {
     this.viewSize = size;
     const engineRun = await this._currentRun;
     await engineRun?.chromium.setPixelRatio(size.ratio);
-    this.layOutPage(page);
+    this.applyViewSize(page);
   }
 
   /**
@@ -206,11 +206,11 @@ export class Engine {
    * would otherwise keep room for browser bars that don't exist.
    */
   forceLayout(page: Page) {
-    this.layOutPage(page, 1);
-    this.layOutPage(page);
+    this.applyViewSize(page, 1);
+    this.applyViewSize(page);
   }
 
-  layOutPage({ session }: Page, extraHeight = 0) {
+  applyViewSize({ session }: Page, extraHeight = 0) {
     const { width, ratio } = this.viewSize;
     const height = this.viewSize.height + extraHeight;
     session.post("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: ratio, mobile: true });
@@ -255,14 +255,14 @@ export class Engine {
   }
 
   private async _startEngine(): Promise<EngineRun> {
-    this.copiedText = "";
+    this.clipboardPlainText = "";
     const { context } = this;
     const chromium = await Chromium.start({
       context,
       proxyPort: await this._proxy.listen(),
-      onNewPage: (page) => this._setUpPage(page, engineRun),
-      layOutPage: (page) => this.layOutPage(page),
-      onPageInFront: this._notifyPageChangeListeners,
+      onPageCreated: (page) => this._setUpPage(page, engineRun),
+      applyViewSize: (page) => this.applyViewSize(page),
+      onPageInFront: this._notifyPageCreatedOrShown,
       onPageClosed: (page) => unawaited(this._onPageClosed(page, engineRun.chromium), "web view"),
     });
     const newWindows = new NewWindows(context, chromium);
@@ -306,8 +306,8 @@ export class Engine {
       chromium.closePage(page);
       return;
     }
-    page.prepareForScripts(this._bridgeNames);
-    forwardHandlerCalls(this.context, page, this._bridgeNames.settleFunction);
+    page.prepareForScripts(this._bridgeGlobalNames);
+    forwardHandlerCalls(this.context, page, this._bridgeGlobalNames.settleFunction);
     forwardDialogs(this.context, page, () => this._waitUntilShown(page));
     forwardConsole(page.session, (event) => page.emit(event));
     fileTransfers.reportFileChoosers(page);
@@ -338,7 +338,7 @@ export class Engine {
    * ended, the tab stays.
    */
   private async _onPageClosed(page: Page, { whenEnded }: Chromium) {
-    const hasEngineEnded = await Promise.race([whenEnded.then(() => true), setTimeout(maxExitDelayMs, false)]);
+    const hasEngineEnded = await Promise.race([whenEnded.then(() => true), setTimeout(maxPageCloseToExitMs, false)]);
     if (!this._isShutDown) page.emit(hasEngineEnded ? { is: "rendererGone", didCrash: false } : { is: "closeWindow" });
   }
 

@@ -15,7 +15,11 @@ test("deletes a download without a tap if it is too large, even if it is complet
   const events: WebViewEvent[] = [];
   platform.on("webView", (event) => void events.push(event));
   const browser = Object.assign(new EventEmitter(), { send: async () => ({}), post: () => undefined });
-  const page = { viewId: "view", consumeUserAction: () => false, downloadRateLimiter: { tryAcquire: () => true } };
+  const page = {
+    viewId: "view",
+    consumeDownloadPermission: () => false,
+    automaticDownloadRateLimiter: { tryAcquire: () => true },
+  };
   const chromium = {
     browserSession: browser,
     findPageOfFrame: () => page,

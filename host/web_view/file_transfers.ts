@@ -12,7 +12,7 @@ import type { Page, PageEvent } from "./page.ts";
 /** Time without data after which a download counts as broken, as the engine doesn't report lost connections. */
 const downloadStallTimeoutMs = 30_000;
 const progressIntervalMs = 200;
-const unknownFilesCheckIntervalMs = 2000;
+const orphanedFilesCheckIntervalMs = 2000;
 /**
  * Maximum size of a download in bytes, as the client holds the file in memory. The limit is lower without a tap, when
  * the user may not be there to cancel.
@@ -32,7 +32,7 @@ interface RunningDownload {
 }
 
 /** Returns the id of a download from its file's name. Unfinished files also have an extension. */
-const getDownloadId = (file: string) => file.replace(/\..*$/, "");
+const getDownloadIdOfFile = (file: string) => file.replace(/\..*$/, "");
 
 /** Maximum length of a file name on most disks. Many characters take several bytes. */
 const maxNameBytes = 255;
@@ -60,7 +60,7 @@ export class FileTransfers {
   private readonly _chromium: Chromium;
   private readonly _runningDownloads = new Map<string, RunningDownload>();
   /** Ids of files that belonged to no known download at the last check. */
-  private _unknownDownloadIds = new Set<string>();
+  private _orphanedFileIds = new Set<string>();
   /** Type and length of the last documents by URL, as some of them turn out to be downloads. */
   private readonly _recentResponses = new Map<string, { mime: string; length: number }>();
 
@@ -77,10 +77,11 @@ export class FileTransfers {
     makePrivateFolder(downloadPath);
     browserSession.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
       const page = this._chromium.findPageOfFrame(frameId);
-      const byTap = page?.consumeUserAction() ?? false;
+      const byTap = page?.consumeDownloadPermission() ?? false;
       // While the client is closed, refuses downloads without a tap: nobody would take them, and a page may start any
       // number.
-      const isAccepted = byTap || (this._context.isClientConnected() && page?.downloadRateLimiter.tryAcquire());
+      const isAccepted =
+        byTap || (this._context.isClientConnected() && page?.automaticDownloadRateLimiter.tryAcquire());
       if (!page || !allowsDownloads(page) || !isAccepted) {
         this.cancelDownload(guid);
         return;
@@ -109,8 +110,8 @@ export class FileTransfers {
       eventsEnabled: true,
     });
     const checkInterval = setInterval(
-      () => unawaited(this._deleteUnknownFiles(downloadPath), "downloads"),
-      unknownFilesCheckIntervalMs,
+      () => unawaited(this._deleteOrphanedFiles(downloadPath), "downloads"),
+      orphanedFilesCheckIntervalMs,
     ).unref();
     void this._chromium.whenEnded.then(() => clearInterval(checkInterval));
   }
@@ -119,16 +120,16 @@ export class FileTransfers {
    * Deletes files of unknown downloads. The engine doesn't report a download whose page was left early, and an endless
    * one would fill the disk.
    */
-  private async _deleteUnknownFiles(folder: string) {
+  private async _deleteOrphanedFiles(folder: string) {
     const files = (await readdir(folder, { withFileTypes: true })).filter((entry) => entry.isFile());
     const unknownFiles = files
       .map(({ name }) => name)
-      .filter((name) => !this._runningDownloads.has(getDownloadId(name)));
-    for (const name of unknownFiles.filter((one) => this._unknownDownloadIds.has(getDownloadId(one)))) {
-      this.cancelDownload(getDownloadId(name));
+      .filter((name) => !this._runningDownloads.has(getDownloadIdOfFile(name)));
+    for (const name of unknownFiles.filter((one) => this._orphanedFileIds.has(getDownloadIdOfFile(one)))) {
+      this.cancelDownload(getDownloadIdOfFile(name));
       await rm(join(folder, name), { force: true });
     }
-    this._unknownDownloadIds = new Set(unknownFiles.map(getDownloadId));
+    this._orphanedFileIds = new Set(unknownFiles.map(getDownloadIdOfFile));
   }
 
   rememberResponse(url: string, headers: { mime: string; length: number }) {

@@ -6,7 +6,7 @@ import type { Engine, EngineRun } from "./engine.ts";
 // Saves the user's session on the game's website in the secure store, and never sends it to the client.
 
 const sessionCookieName = "PHPSESSID";
-const sessionStorageKey = "kuvo_webViewSessionCookie";
+const storedSessionKey = "kuvo_webViewSessionCookie";
 
 const getGameSiteUrl = ({ context }: Engine) => context.config.client.gameSite;
 
@@ -25,14 +25,17 @@ async function deleteSessionCookies(engineRun: EngineRun, site: string) {
 
 export async function storeGameSession(engine: Engine) {
   const [session] = await findSessionCookies(await engine.start(), getGameSiteUrl(engine));
-  if (session) await getSecureStore(engine.context).set(sessionStorageKey, session.value);
+  if (session) await getSecureStore(engine.context).set(storedSessionKey, session.value);
 }
 
-/** Restores the saved session. If none is saved, the browser keeps its current one. */
+/**
+ * Restores the saved session in the browser. `newSessionValue` is saved first, unless it is empty. If no session is
+ * saved, the browser keeps its current one.
+ */
 export async function restoreGameSession(engine: Engine, newSessionValue = "") {
   const secureStore = getSecureStore(engine.context);
-  if (newSessionValue !== "") await secureStore.set(sessionStorageKey, newSessionValue);
-  const sessionValue = await secureStore.get(sessionStorageKey);
+  if (newSessionValue !== "") await secureStore.set(storedSessionKey, newSessionValue);
+  const sessionValue = await secureStore.get(storedSessionKey);
   if (!sessionValue) return;
   const siteUrl = getGameSiteUrl(engine);
   const engineRun = await engine.start();
@@ -59,7 +62,7 @@ export async function restoreGameSession(engine: Engine, newSessionValue = "") {
   log("The session cookie was restored");
 }
 
-export const deleteStoredGameSession = ({ context }: Engine) => getSecureStore(context).delete(sessionStorageKey);
+export const deleteStoredGameSession = ({ context }: Engine) => getSecureStore(context).delete(storedSessionKey);
 
 export async function endGameSession(engine: Engine) {
   await deleteStoredGameSession(engine);

@@ -1,7 +1,7 @@
-import type { SiteLogin } from "../../src/platform/web_views.ts";
+import type { HttpAuthLogin } from "../../src/platform/web_views.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 
-type LoginRealm = Pick<SiteLogin, "host" | "realm">;
+type LoginRealm = Pick<HttpAuthLogin, "host" | "realm">;
 
 const getLoginKey = ({ host, realm }: LoginRealm) => `${host} ${realm}`;
 
@@ -10,21 +10,21 @@ const getLoginKey = ({ host, realm }: LoginRealm) => `${host} ${realm}`;
  * Chromium ends. To delete a login, the next request to its host therefore carries a wrong one.
  */
 export class HttpLogins {
-  private readonly _loginsByKey = new Map<string, SiteLogin>();
+  private readonly _loginsByKey = new Map<string, HttpAuthLogin>();
   /** Logins that the user has deleted, but Chromium still has. */
-  private readonly _deletedLogins = new Map<string, LoginRealm>();
+  private readonly _deletedLoginsInChromium = new Map<string, LoginRealm>();
   /** Keys of stored logins that Chromium has lost together with a deleted login for the same host. */
   private readonly _keysLostByChromium = new Set<string>();
   /** Ids of running requests that carry a wrong login. */
   private readonly _wrongLoginRequestIds = new Set<string>();
-  /** URLs that are requested a second time, without a wrong login. */
-  private readonly _repeatedUrls = new Set<string>();
+  /** URLs that are requested again because a wrong login was refused. The new request carries no wrong login. */
+  private readonly _urlsRetriedAfterWrongLogin = new Set<string>();
 
-  get siteLogins(): SiteLogin[] {
+  get allLogins(): HttpAuthLogin[] {
     return [...this._loginsByKey.values()];
   }
 
-  addLogin(login: SiteLogin) {
+  addLogin(login: HttpAuthLogin) {
     keepOutOfLogs(login.password);
     this._loginsByKey.set(getLoginKey(login), login);
   }
@@ -32,7 +32,7 @@ export class HttpLogins {
   /**
    * Returns the stored login if only Chromium has lost it. Otherwise the site has refused the login, which is deleted.
    */
-  recoverOrDeleteLogin(loginRealm: LoginRealm): SiteLogin | undefined {
+  recoverOrDeleteLogin(loginRealm: LoginRealm): HttpAuthLogin | undefined {
     const loginKey = getLoginKey(loginRealm);
     const login = this._keysLostByChromium.delete(loginKey) ? this._loginsByKey.get(loginKey) : undefined;
     if (!login) this._loginsByKey.delete(loginKey);
@@ -43,7 +43,7 @@ export class HttpLogins {
     for (const loginRealm of loginRealms) {
       this._loginsByKey.delete(getLoginKey(loginRealm));
       this._keysLostByChromium.delete(getLoginKey(loginRealm));
-      this._deletedLogins.set(getLoginKey(loginRealm), loginRealm);
+      this._deletedLoginsInChromium.set(getLoginKey(loginRealm), loginRealm);
     }
   }
 
@@ -54,8 +54,8 @@ export class HttpLogins {
   buildWrongLoginHeaders(requestId: string, url: string, headers: Record<string, string>) {
     const { host } = new URL(url);
     if (
-      this._repeatedUrls.delete(url) ||
-      ![...this._deletedLogins.values()].some((loginRealm) => loginRealm.host === host)
+      this._urlsRetriedAfterWrongLogin.delete(url) ||
+      ![...this._deletedLoginsInChromium.values()].some((loginRealm) => loginRealm.host === host)
     )
       return undefined;
     this._wrongLoginRequestIds.add(requestId);
@@ -68,7 +68,7 @@ export class HttpLogins {
   handleWrongLoginRefusal(requestId: string, loginRealm: LoginRealm): boolean {
     if (!this._wrongLoginRequestIds.has(requestId)) return false;
     const loginKey = getLoginKey(loginRealm);
-    if (!this._deletedLogins.delete(loginKey) && this._loginsByKey.has(loginKey))
+    if (!this._deletedLoginsInChromium.delete(loginKey) && this._loginsByKey.has(loginKey))
       this._keysLostByChromium.add(loginKey);
     return true;
   }
@@ -78,7 +78,7 @@ export class HttpLogins {
    */
   checkReloadAfterWrongLogin(requestId: string, url: string, status: number | undefined): boolean {
     const isRefused = this._wrongLoginRequestIds.delete(requestId) && status === 401;
-    if (isRefused) this._repeatedUrls.add(url);
+    if (isRefused) this._urlsRetriedAfterWrongLogin.add(url);
     return isRefused;
   }
 }

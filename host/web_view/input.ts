@@ -33,16 +33,15 @@ export class PageInput {
   /** Number of the current gesture, which lasts from the first finger down to the last finger up. */
   gestureNumber = 0;
   private _isGestureCancelled = false;
-  /** Zoom of the page in the last picture. */
-  pictureScale = 1;
+  pageScaleInLastPicture = 1;
   /** Scroll position in the last picture. Undefined before the first picture. */
-  scrollX: number | undefined;
-  scrollY: number | undefined;
+  scrollXInLastPicture: number | undefined;
+  scrollYInLastPicture: number | undefined;
   /** The document with the focused field, and the document with the open list or picker. */
   focusedWorld: ScriptWorld | undefined;
   openPickerWorld: ScriptWorld | undefined;
   private readonly _page: Page;
-  private readonly _clipboard: { copiedText: string };
+  private readonly _clipboard: { clipboardPlainText: string };
   /** The only finger on the screen, as long as its touch may still be a tap. */
   private _tappingFinger: TouchPoint | undefined;
   private _clockDifferenceMs = Number.POSITIVE_INFINITY;
@@ -57,7 +56,7 @@ export class PageInput {
   private _typingQueueLength = 0;
 
   /** `clipboard`: holds the plain text of the formatted content on the engine's clipboard. */
-  constructor(page: Page, clipboard = { copiedText: "" }) {
+  constructor(page: Page, clipboard = { clipboardPlainText: "" }) {
     this._page = page;
     this._clipboard = clipboard;
   }
@@ -128,7 +127,7 @@ export class PageInput {
         const turnNumber = "turn" in request ? request.turn : undefined;
         if (turnNumber !== undefined) this._lastTypedInputNumber = turnNumber;
         this._enqueueTyping(async () => {
-          await this._sendTyped(request);
+          await this._sendEditRequest(request);
           if (turnNumber === undefined) return;
           // Doesn't wait for the page here, so that further input can be sent.
           this._lastKeySent.then(() => this._onTypedInputHandled(turnNumber)).catch(() => undefined);
@@ -197,7 +196,7 @@ export class PageInput {
     work().catch(() => undefined);
   }
 
-  private async _sendTyped(
+  private async _sendEditRequest(
     request: Exclude<InputRequest, { is: "touch" | "mouse" | "wheel" | "listDone" | "pickerDone" }>,
   ) {
     const page = this._page;
@@ -259,12 +258,12 @@ export class PageInput {
 
   private async _paste(text: string, html: string | undefined) {
     const { session } = this._page;
-    const isCopiedHere = text !== "" && removeWhitespace(text) === removeWhitespace(this._clipboard.copiedText);
+    const isCopiedHere = text !== "" && removeWhitespace(text) === removeWhitespace(this._clipboard.clipboardPlainText);
     const htmlToPaste = isCopiedHere && html !== "" ? "" : html || null;
     const pasteResult = await this._page.callPageScript("pasteText", [text, htmlToPaste], this.focusedWorld);
     if (pasteResult === "text" && text) await session.send("Input.insertText", { text });
     if (pasteResult !== "whole") return;
-    this._clipboard.copiedText = text;
+    this._clipboard.clipboardPlainText = text;
     await this._runEditCommand("paste");
   }
 

@@ -34,7 +34,7 @@ export interface LaunchedChromium {
   whenExited: Promise<void>;
 }
 
-/** Size of pages until the client shows one, in CSS pixels: that of a phone. */
+/** Size in CSS pixels and pixel ratio of pages until the client first shows one: those of a phone. */
 export const initialPageSize = { width: 412, height: 780, ratio: 1.5 };
 
 function buildArguments({ profileFolder, proxyPort, userAgent }: LaunchOptions): string[] {
@@ -70,15 +70,15 @@ function buildArguments({ profileFolder, proxyPort, userAgent }: LaunchOptions):
     "--mute-audio",
     // Allows all popups, as the client decides on each new window.
     "--disable-popup-blocking",
-    // Makes the invisible window too small to show a page. Chromium draws all of it, which would take longer than the
-    // pictures.
+    // Makes Chromium's own, invisible window tiny. Chromium draws this window in addition to our pictures, which would
+    // take longer than the pictures themselves.
     "--window-size=100,10",
     `--screen-info={2400x2400 devicePixelRatio=${initialPageSize.ratio}}`,
     `--proxy-server=socks5://127.0.0.1:${proxyPort}`,
     "--proxy-bypass-list=<-loopback>",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",
     ...(userAgent === null ? [] : [`--user-agent=${userAgent}`]),
-    // Disables the sandbox for root, as Chromium refuses to run with it.
+    // Disables the sandbox if the host runs as root, as Chromium refuses to start as root with a sandbox.
     ...(isRoot ? ["--no-sandbox"] : []),
   ];
 }
@@ -99,14 +99,14 @@ function removeLockOfOtherMachine(folder: string): boolean {
   return true;
 }
 
-/** Starts Chromium. Returns its exit code if it ends at once. */
+/** Starts Chromium once, without retries. Returns its exit code if it ends at once. */
 async function tryLaunch(options: LaunchOptions): Promise<LaunchedChromium | number> {
   const chromiumProcess = spawn(options.executablePath, buildArguments(options), {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     // Keeps Ctrl-C in the host's terminal from killing Chromium, which the host ends itself.
     detached: process.platform !== "win32",
   });
-  // Kills Chromium when the host exits, as a hanging Chromium would stay.
+  // Kills Chromium when the host exits, as a hanging Chromium would keep running.
   const killChromium = () => void chromiumProcess.kill("SIGKILL");
   process.once("exit", killChromium);
   const whenExited = new Promise<void>((done) => {
@@ -124,7 +124,10 @@ async function tryLaunch(options: LaunchOptions): Promise<LaunchedChromium | num
   }
 }
 
-/** Starts Chromium. If a killed host has left a Chromium behind, waits until that one has exited. */
+/**
+ * Writes the preferences and starts Chromium. If a killed host has left a Chromium behind, waits up to ten seconds for
+ * that one to exit.
+ */
 export async function launchChromium(options: LaunchOptions): Promise<LaunchedChromium> {
   makePrivateFolder(options.profileFolder);
   await writePreferences(options.profileFolder);
@@ -134,8 +137,8 @@ export async function launchChromium(options: LaunchOptions): Promise<LaunchedCh
     if (typeof launchResult !== "number") return launchResult;
     if (launchResult !== profileInUseExitCode) {
       log(`Chromium ended at once with code ${launchResult}`, "browser");
-      // Some systems, such as Ubuntu, allow no sandbox for programs in a home folder, or lack libraries that Chromium
-      // needs.
+      // Advises to install a browser if this is the Chromium that our script has downloaded. Some systems, such as
+      // Ubuntu, allow no sandbox for programs in a home folder, or lack libraries that Chromium needs.
       const installationAdvice =
         options.executablePath === getFetchedChromiumPath() ? `. ${getInstallationAdvice("")}` : "";
       const text = `The browser didn't start (code ${launchResult}): ${options.executablePath}${installationAdvice}`;

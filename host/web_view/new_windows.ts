@@ -11,8 +11,8 @@ const viewCreationTimeoutMs = 5000;
 export class NewWindows {
   private readonly _context: HostContext;
   private readonly _chromium: Chromium;
-  /** For each window without a view, by the id of its page: a function that ends the wait for that view. */
-  private readonly _pendingWindows = new Map<string, (isTaken: boolean) => void>();
+  /** Functions that resolve the offer of a window: true when a view has taken the window, false when it was closed. */
+  private readonly _offerResolversByWindowId = new Map<string, (isTaken: boolean) => void>();
   /** Offers by page, so that each window is offered only once. They resolve to whether a view has taken the window. */
   private readonly _offersByPage = new WeakMap<Page, Promise<boolean>>();
 
@@ -23,21 +23,25 @@ export class NewWindows {
 
   /**
    * Offers a new window to the client. Resolves to true once a view has taken the window. False: the window was closed
-   * before it sent any request.
+   * instead, before it sent any request.
    */
   offerToClient(page: Page, url: string | null): Promise<boolean> {
-    const offer = this._offersByPage.get(page) ?? this._askClient(page, url);
+    const offer = this._offersByPage.get(page) ?? this._offerOrClose(page, url);
     this._offersByPage.set(page, offer);
     return offer;
   }
 
-  private async _askClient(page: Page, url: string | null): Promise<boolean> {
+  /**
+   * Closes the window if no view takes it in time. Closes it without asking the client if the opener has no view or
+   * opens too many windows.
+   */
+  private async _offerOrClose(page: Page, url: string | null): Promise<boolean> {
     const { opener } = page;
     if (!opener?.viewId || !opener.newWindowRateLimiter.tryAcquire()) {
       this._chromium.closePage(page);
       return false;
     }
-    const windowTaken = new Promise<boolean>((done) => this._pendingWindows.set(page.targetId, done));
+    const offerResult = new Promise<boolean>((done) => this._offerResolversByWindowId.set(page.targetId, done));
     const windowRequest = {
       windowId: page.targetId,
       url: url?.slice(0, maxUrlLength) ?? null,
@@ -49,13 +53,13 @@ export class NewWindows {
       clientDecisionTimeoutMs,
       false,
     );
-    const timer = setTimeout(() => this._closeWindow(page), isWindowWanted ? viewCreationTimeoutMs : 0);
-    const isTaken = await windowTaken;
+    const timer = setTimeout(() => this._closeIfNotTaken(page), isWindowWanted ? viewCreationTimeoutMs : 0);
+    const isTaken = await offerResult;
     clearTimeout(timer);
     return isTaken;
   }
 
-  /** Returns the page of a window for its new view. Undefined if the window was closed meanwhile. */
+  /** Returns the page of a window for its new view. Undefined if the window was closed or already has a view. */
   findPageOfWindow(windowId: string): Page | undefined {
     const page = this._chromium.pages.get(windowId);
     if (!page || page.viewId) return undefined;
@@ -64,15 +68,15 @@ export class NewWindows {
 
   /** Lets a window load its first document. Call this once the window's view is ready. */
   continueLoading(page: Page) {
-    this._pendingWindows.get(page.targetId)?.(true);
-    this._pendingWindows.delete(page.targetId);
+    this._offerResolversByWindowId.get(page.targetId)?.(true);
+    this._offerResolversByWindowId.delete(page.targetId);
   }
 
-  private _closeWindow(page: Page) {
-    const resolveTaken = this._pendingWindows.get(page.targetId);
-    if (!resolveTaken) return;
-    this._pendingWindows.delete(page.targetId);
+  private _closeIfNotTaken(page: Page) {
+    const resolveOffer = this._offerResolversByWindowId.get(page.targetId);
+    if (!resolveOffer) return;
+    this._offerResolversByWindowId.delete(page.targetId);
     this._chromium.closePage(page);
-    resolveTaken(false);
+    resolveOffer(false);
   }
 }

@@ -33,8 +33,8 @@ type RetriedCommand =
  * restarts.
  */
 let lastDocumentNumber = Date.now();
-/** Maximum time that an old document may delay the next one. */
-const newDocumentTimeoutMs = 5000;
+/** Maximum time that the old document may block the next one after the server has responded. */
+const blockedNavigationTimeoutMs = 5000;
 /**
  * Functions that run with user activation, as after a tap, so that the web page may open a window or copy in response.
  */
@@ -49,9 +49,9 @@ const maxLoadBeforeFreezingMs = 60_000;
 const minOtherProgramReportIntervalMs = 10_000;
 /** Time after loading at which a document counts as drawn, even if it hasn't reported that. */
 const firstPaintTimeoutMs = 500;
-/** Time after a tap in which it counts as the reason for what the page does, as in ordinary browsers. */
-const tapValidityMs = 5000;
-const isTapStillValid = (at: number) => Date.now() - at < tapValidityMs;
+/** Time after a tap or key press in which it counts as the reason for what the page does, as in ordinary browsers. */
+const userActionValidityMs = 5000;
+const isRecentUserAction = (at: number) => Date.now() - at < userActionValidityMs;
 const emptyHitResult: HitResult = { type: 0, extra: null, url: null };
 
 /**
@@ -79,17 +79,21 @@ export class Page {
    */
   isNavigating = false;
   /** Whether the web page itself, not the app, has requested the next navigation. The client decides on those. */
-  hasRequestedNavigation = false;
+  hasWebPageRequestedNavigation = false;
   /** Whether the current navigation is a reload. */
   isReloading = false;
-  /** Whether the document is the response to a submitted form. */
+  /** Whether the document is the response to a POST request, such as a submitted form. */
   isFormResponse = false;
   /** Whether the page still has the blank document with which every tab begins. */
   isStillBlank = true;
-  /** Number of the current document. `paintedAt`: when it first drew itself, in epoch milliseconds. */
+  /** Number of the current document, unique across all pages. */
   documentNumber = ++lastDocumentNumber;
+  /** When the current document first drew itself, in epoch milliseconds. Undefined: not yet. */
   paintedAt: number | undefined;
-  /** Whether the app is navigating the page to another document. Input for the old document is ignored meanwhile. */
+  /**
+   * Whether the app is just navigating the page to another address. Input for the old document is ignored meanwhile.
+   * False during a reload.
+   */
   isNavigatedByApp = false;
   /** Whether the engine shows this page. Touches on any other page get lost. */
   isInFront = false;
@@ -102,10 +106,11 @@ export class Page {
   shouldDelayFreezing = false;
   /** When the user last tapped, typed or navigated in this page, in epoch milliseconds. 0: never. */
   lastUserActionAt = 0;
-  /** Limits how often the page may ask the user for a login, open windows and start downloads without a tap. */
-  readonly loginRateLimiter = new RateLimiter(5, 60_000);
+  /** Limits how often the page may ask the user for an HTTP login. */
+  readonly loginPromptRateLimiter = new RateLimiter(5, 60_000);
   readonly newWindowRateLimiter = new RateLimiter(10, 5000);
-  readonly downloadRateLimiter = new RateLimiter(10, 5000);
+  /** Limits downloads that start without a tap or key press. */
+  readonly automaticDownloadRateLimiter = new RateLimiter(10, 5000);
   /** URL of the last window that the page opened. */
   lastOpenedWindowUrl = "";
   /** Whether the page opened its last window because of a tap. */
@@ -117,9 +122,12 @@ export class Page {
   /** URLs of all frames by frame id. */
   readonly frameUrls = new Map<string, string>();
   readonly documents: Documents;
-  readonly scripts: ClientScripts;
-  /** Receives messages about fields, focus and selection, for the connection that shows the page. */
-  onLiveViewMessage: ((news: LiveViewMessage, world: ScriptWorld) => void) | undefined;
+  readonly clientScripts: ClientScripts;
+  /**
+   * Called for each message of our page scripts about fields, focus, selection and touches. Set while the client shows
+   * the page.
+   */
+  onLiveViewMessage: ((message: LiveViewMessage, world: ScriptWorld) => void) | undefined;
   /** Called when the current document has drawn itself for the first time. */
   onFirstPaint: (() => void) | undefined;
   /** Called when `isNavigatedByApp` changes. */
@@ -127,22 +135,23 @@ export class Page {
   /** Called when a web page calls the app through the bridge. `text`: the call as JSON. */
   onHandlerCall: ((text: string, world: ScriptWorld) => void) | undefined;
   /**
-   * Called when the page tries to open a URL of another program, such as a mail address. The engine itself opens none.
+   * Called when the page tries to open a URL of another program, such as a mail address. The engine never opens such
+   * URLs.
    */
   onOtherProgramUrl: ((url: string, isMainFrame: boolean) => void) | undefined;
   /** Called when a new document has replaced the old one. */
   onNewDocument: (() => void) | undefined;
-  /** Called when the old document has delayed the navigation to this URL for too long. */
+  /** Called when the old document has blocked the navigation to this URL for too long, e.g. by an endless script. */
   onNavigationBlocked: ((url: string) => void) | undefined;
-  private _navigationTimer: ReturnType<typeof setTimeout> | undefined;
+  private _blockedNavigationTimer: ReturnType<typeof setTimeout> | undefined;
   /** Called when the page has loaded, or has exceeded the time limit for loading. */
   onLoadEnd: (() => void) | undefined;
   /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
   private _lastDocumentActionAt = 0;
-  /** Times of recent user actions that haven't allowed a download yet, in epoch milliseconds. */
-  private _unusedActionTimes: number[];
-  /** The last navigation that the app started. `isStep`: whether it goes through the history. */
-  private _lastAppNavigation = { isStep: false };
+  /** Times of recent user actions, each of which still allows the page one download, in epoch milliseconds. */
+  private _downloadPermissionTimes: number[];
+  /** The last navigation that the app started. `isHistoryStep`: whether it goes back or forward in the history. */
+  private _lastAppNavigation = { isHistoryStep: false };
   private _lastOtherProgramReport = { lastUserActionAt: -1, at: 0 };
   private readonly _context: HostContext;
   private readonly _fields: PageFields;
@@ -155,25 +164,31 @@ export class Page {
   /** Makes address reports wait for each other, so that the client gets them in order. */
   private _addressReportQueue: Promise<unknown> = Promise.resolve();
 
-  constructor(context: HostContext, target: string, session: ProtocolSession, opener?: Page, canAccessOpener = false) {
+  constructor(
+    context: HostContext,
+    targetId: string,
+    session: ProtocolSession,
+    opener?: Page,
+    canAccessOpener = false,
+  ) {
     this._context = context;
-    this.targetId = target;
+    this.targetId = targetId;
     this.session = session;
     this.opener = opener;
     this.canAccessOpener = canAccessOpener;
     this._fields = new PageFields(this);
     this.documents = new Documents(session, this._onBindingCall, (world) => this._fields.removeDocument(world));
-    this.scripts = new ClientScripts(this);
+    this.clientScripts = new ClientScripts(this);
     this.lastUserActionAt = opener?.lastUserActionAt ?? 0;
     this._lastDocumentActionAt = opener?._lastDocumentActionAt ?? 0;
-    this._unusedActionTimes = [this.lastUserActionAt];
+    this._downloadPermissionTimes = [this.lastUserActionAt];
     this.isOpenedByTap = opener?.isLastWindowOpenedByTap ?? false;
     this._listenToSession();
   }
 
   /**
    * Installs everything that must exist before the page's first script. Must not wait, as the opener's scripts are
-   * blocked until then.
+   * blocked until this returns.
    */
   prepareForScripts(names: BridgeNames) {
     const { session } = this;
@@ -199,20 +214,27 @@ export class Page {
     this._recordUserAction();
     this._lastDocumentActionAt = this.lastUserActionAt;
   }
+  /** Records a tap, a key press or a navigation by the app. */
   private _recordUserAction() {
     this.lastUserActionAt = Date.now();
-    this._unusedActionTimes = [...this._unusedActionTimes.filter(isTapStillValid), this.lastUserActionAt];
+    this._downloadPermissionTimes = [
+      ...this._downloadPermissionTimes.filter(isRecentUserAction),
+      this.lastUserActionAt,
+    ];
   }
 
-  /** Whether the user has tapped or typed in the current document within the last seconds. */
+  /** Whether the user has tapped or typed in the current document within the last five seconds. */
   get hasRecentUserInput() {
-    return isTapStillValid(this._lastDocumentActionAt);
+    return isRecentUserAction(this._lastDocumentActionAt);
   }
 
-  /** Returns whether a recent user action allows the page to start a download. Each action allows only one. */
-  consumeUserAction(): boolean {
-    this._unusedActionTimes = this._unusedActionTimes.filter(isTapStillValid);
-    return this._unusedActionTimes.shift() !== undefined;
+  /**
+   * Returns whether a recent user action allows the page to start a download. Uses up the action, which allows only
+   * one.
+   */
+  consumeDownloadPermission(): boolean {
+    this._downloadPermissionTimes = this._downloadPermissionTimes.filter(isRecentUserAction);
+    return this._downloadPermissionTimes.shift() !== undefined;
   }
 
   /** The first of the pages that can access each other by script. A dialog in one of them blocks all. */
@@ -303,7 +325,7 @@ export class Page {
     return result.value as ReturnType<PageScriptFunctions[N]>;
   }
 
-  /** The frame in which the user last pressed. Undefined if that was the main document. */
+  /** Our isolated world of the frame in which the user last pressed. Undefined if that was the main document. */
   get pressedFrameWorld(): ScriptWorld | undefined {
     const world = this._pressedWorld;
     return world && world.frameId !== this.targetId && this.documents.isolatedWorlds.includes(world)
@@ -311,7 +333,10 @@ export class Page {
       : undefined;
   }
 
-  /** Converts a point of the picture to the coordinates of the frame in which the user last pressed. */
+  /**
+   * Converts a point of the picture to the coordinates of the frame in which the user last pressed. If that was the
+   * main document, returns the same point without a world.
+   */
   async toPressedFramePoint(
     x: number,
     y: number,
@@ -321,8 +346,11 @@ export class Page {
     return point ? { world, point } : { world: undefined, point: [x, y] };
   }
 
-  /** Makes all documents report their whole state again, for a connection that has just begun to show the page. */
-  requestDocumentReports() {
+  /**
+   * Makes all documents report their fields, focus and selection again, for a connection that has just begun to show
+   * the page.
+   */
+  requestFieldsAndSelection() {
     for (const world of this.documents.isolatedWorlds)
       this.callPageScript("reportFieldsAndSelection", [], world).catch(() => undefined);
   }
@@ -335,16 +363,16 @@ export class Page {
     params?: CommandParams<M>,
   ) {
     if (this.isClosed) throw createViewGoneError();
-    this.hasRequestedNavigation = false;
+    this.hasWebPageRequestedNavigation = false;
     this._recordUserAction();
-    const appNavigation = { isStep: method === "Page.navigateToHistoryEntry" };
+    const appNavigation = { isHistoryStep: method === "Page.navigateToHistoryEntry" };
     this._lastAppNavigation = appNavigation;
     this._setNavigatedByApp(method !== "Page.reload");
     // Handles the engine's response, which comes only when the new document exists. Without one, as for a download, the
     // page stays as it is.
     const onResponse = (reply?: { loaderId?: string; errorText?: string }) => {
       const hasDocument = reply?.loaderId && !reply.errorText;
-      if (this._lastAppNavigation === appNavigation && !appNavigation.isStep && !hasDocument)
+      if (this._lastAppNavigation === appNavigation && !appNavigation.isHistoryStep && !hasDocument)
         this._setNavigatedByApp(false);
     };
     this.session.send(method, params).then(
@@ -365,14 +393,14 @@ export class Page {
   }
 
   /**
-   * Starts a time limit for the new document once the server has responded. An endless script in the old document could
-   * block it forever.
+   * Calls `onNavigationBlocked` if no new document follows within some seconds after the server's response. An endless
+   * script in the old document could block it forever.
    */
-  startNewDocumentTimeout(url: string) {
-    clearTimeout(this._navigationTimer);
-    // Sets no time limit for a blank first document, which can't block the next one.
+  watchForBlockedNavigation(url: string) {
+    clearTimeout(this._blockedNavigationTimer);
+    // Leaves out a blank first document, as it can't block the next one.
     if (!this.isStillBlank)
-      this._navigationTimer = setTimeout(() => this.onNavigationBlocked?.(url), newDocumentTimeoutMs);
+      this._blockedNavigationTimer = setTimeout(() => this.onNavigationBlocked?.(url), blockedNavigationTimeoutMs);
   }
 
   /**
@@ -398,10 +426,11 @@ export class Page {
     }
   }
 
+  /** Ends all work with the page after its process has crashed or was killed, and reports that to the client. */
   markAsUnresponsive(didCrash: boolean) {
     if (this.isUnresponsive || this.isClosed) return;
     this.isUnresponsive = true;
-    clearTimeout(this._navigationTimer);
+    clearTimeout(this._blockedNavigationTimer);
     this.session.rejectPendingCalls(createCrashError());
     this.documents.removeDocumentsOfSession();
     this.emit({ is: "rendererGone", didCrash });
@@ -433,7 +462,7 @@ export class Page {
     session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
       if (needsOtherProgram(url)) this.reportOtherProgramUrl(url, frameId === targetId);
       else if (frameId === targetId && disposition === "currentTab")
-        this.hasRequestedNavigation = /^https?:/i.test(url);
+        this.hasWebPageRequestedNavigation = /^https?:/i.test(url);
     });
     session.on("Page.windowOpen", ({ url, userGesture }) => {
       this.lastOpenedWindowUrl = url;
@@ -458,21 +487,21 @@ export class Page {
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       this.frameUrls.set(frameId, url);
       if (frameId !== targetId) return;
-      this.hasRequestedNavigation = false;
+      this.hasWebPageRequestedNavigation = false;
       this.url = url;
-      if (this._lastAppNavigation.isStep) this._setNavigatedByApp(false);
+      if (this._lastAppNavigation.isHistoryStep) this._setNavigatedByApp(false);
       this._emitAddress();
     });
     session.on("Page.domContentEventFired", () => this.emit({ is: "progress", percent: 80 }));
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId !== targetId || !this._isLoading) return;
-      clearTimeout(this._navigationTimer);
+      clearTimeout(this._blockedNavigationTimer);
       this.isNavigating = false;
       this._isLoading = false;
       this.emit({ is: "progress", percent: 100 });
       // Reports the end of loading only for a new document, which downloads and refused navigations don't have.
       if (this._hasNewDocument) this.emit({ is: "loadStop", url: this.url });
-      if (this._lastAppNavigation.isStep) this._setNavigatedByApp(false);
+      if (this._lastAppNavigation.isHistoryStep) this._setNavigatedByApp(false);
       this._setShouldDelayFreezing(false);
       const { documentNumber } = this;
       // Treats the document as drawn if it hasn't reported that, such as an error page of the engine.
@@ -501,7 +530,7 @@ export class Page {
       this.session.post("Runtime.evaluate", { expression: "history.back()" });
       return;
     }
-    clearTimeout(this._navigationTimer);
+    clearTimeout(this._blockedNavigationTimer);
     this.isNavigating = false;
     this.isFrozen = false;
     this.isNavigatedByApp = false;
@@ -548,7 +577,7 @@ export class Page {
     } else if (message.is === "painted") {
       if (isFromMainFrame) this._setPainted(message.at);
     } else if (message.is === "title" || message.is === "fetched") {
-      // Ignores titles and requests of frames.
+      // Ignores the titles of frames, and data that frames have fetched.
       if (!isFromMainFrame) return;
       if (message.is === "title") this.title = message.title;
       this.emit(message);

@@ -28,7 +28,7 @@ beforeEach(() => {
 
 const reportFields = (world: ScriptWorld, ...fields: VisibleTextField[]) =>
   pageFields.handleMessage(
-    { is: "fields", scrollX: 0, scrollY: 30, fields, here: { x: -20, y: -60, scale: 2 }, frames: [] },
+    { is: "fields", scrollX: 0, scrollY: 30, fields, placement: { x: -20, y: -60, scale: 2 }, frameRects: [] },
     world,
   );
 
@@ -52,7 +52,7 @@ test("reports a lost focus only if no other document gets it", async () => {
     pageFields.handleMessage({ is: "focus", field: field as FocusedTextField | null }, world);
   const getReportedFocusNumbers = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms);
-    return liveViewMessages.splice(0).map((news) => news.is === "focus" && (news.field?.focus ?? null));
+    return liveViewMessages.splice(0).map((message) => message.is === "focus" && (message.field?.focus ?? null));
   };
   reportFocus(mainWorld, { focus: 1 });
   reportFocus(mainWorld, null);

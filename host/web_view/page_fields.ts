@@ -10,7 +10,7 @@ type HandledMessage = Exclude<PageScriptMessage, { is: "title" | "outside" | "fe
 interface PageForFields {
   readonly targetId: string;
   readonly documents: Documents;
-  readonly onLiveViewMessage: ((news: LiveViewMessage, world: ScriptWorld) => void) | undefined;
+  readonly onLiveViewMessage: ((message: LiveViewMessage, world: ScriptWorld) => void) | undefined;
   /** Calls a page script's function in a document. Returns undefined if the document is gone. */
   callPageScript<N extends keyof PageScriptFunctions>(
     name: N,
@@ -20,8 +20,8 @@ interface PageForFields {
 }
 
 /**
- * Time that no document may have the focus before this is reported. A phone's keyboard would otherwise close each time
- * the focus moves to another document.
+ * Delay before the client learns that no document of the page has the focus any more. A phone's keyboard would
+ * otherwise close each time the focus moves to another document.
  */
 const focusLossDelayMs = 100;
 /** Timeout for the position of a frame, as a navigating page doesn't answer. */
@@ -38,9 +38,10 @@ export class PageFields {
   private readonly _fieldsByWorld = new Map<ScriptWorld, FieldsMessage>();
   private readonly _frameBoxes = new Map<ScriptWorld, FrameBox>();
   private _lastReportNumber = 0;
-  /** The document that has the focus. `focus`: the number that the document itself has given this focus. */
-  private _focusedDocument: { world: ScriptWorld; focus: number } | undefined;
-  private _focusNumber = 0;
+  /** The document with the focused field, and the number that this document has given the focus. */
+  private _focusedDocument: { world: ScriptWorld; focusNumber: number } | undefined;
+  /** Number of the last focus that was reported to the client, counted across all documents. */
+  private _lastFocusNumber = 0;
   private _focusLossTimer: NodeJS.Timeout | undefined;
   /** The document whose selected text has handles and a menu in the client. */
   private _selectedWorld: ScriptWorld | undefined;
@@ -66,7 +67,7 @@ export class PageFields {
     else unawaited(this._forwardFromFrame(message, world), "frame");
   }
 
-  /** Removes a document that no longer exists. */
+  /** Forgets a document that no longer exists, and reports that its fields, focus and selection are gone. */
   removeDocument(world: ScriptWorld) {
     const hadFields = (this._fieldsByWorld.get(world)?.fields.length ?? 0) > 0;
     this._fieldsByWorld.delete(world);
@@ -99,12 +100,15 @@ export class PageFields {
     if (measuredBox && this._fieldsByWorld.has(world)) this._frameBoxes.set(world, measuredBox);
   }
 
-  /** Converts a rectangle in a frame to the box that shows the page, and cuts it to the visible part of the frame. */
+  /**
+   * Converts a rectangle from a frame's coordinates to those of the box that shows the page, and cuts it to the visible
+   * part of the frame. Its size is 0 while the frame's position is unknown.
+   */
   private _toPageRect(world: ScriptWorld, rect: Rect): Rect {
     const box = this._frameBoxes.get(world);
-    const mainPosition = this._mainFrameFields?.here;
-    if (!box || !mainPosition) return { x: 0, y: 0, width: 0, height: 0 };
-    return toOuterRect(mainPosition, intersectRects(toOuterRect(box, rect), box.visibleRect));
+    const mainPlacement = this._mainFrameFields?.placement;
+    if (!box || !mainPlacement) return { x: 0, y: 0, width: 0, height: 0 };
+    return toOuterRect(mainPlacement, intersectRects(toOuterRect(box, rect), box.visibleRect));
   }
 
   /**
@@ -114,11 +118,11 @@ export class PageFields {
   async toFramePoint(world: ScriptWorld, x: number, y: number): Promise<[x: number, y: number] | undefined> {
     await this._measureFrame(world);
     const box = this._frameBoxes.get(world);
-    const mainPosition = this._mainFrameFields?.here;
-    if (!box || !mainPosition) return undefined;
+    const mainPlacement = this._mainFrameFields?.placement;
+    if (!box || !mainPlacement) return undefined;
     return [
-      ((x - mainPosition.x) / mainPosition.scale - box.x) / box.scale,
-      ((y - mainPosition.y) / mainPosition.scale - box.y) / box.scale,
+      ((x - mainPlacement.x) / mainPlacement.scale - box.x) / box.scale,
+      ((y - mainPlacement.y) / mainPlacement.scale - box.y) / box.scale,
     ];
   }
 
@@ -156,13 +160,14 @@ export class PageFields {
       else reportFocusLoss();
       return;
     }
-    if (previousFocus?.world !== world || previousFocus.focus !== field.focus) this._focusNumber++;
-    this._focusedDocument = { world, focus: field.focus };
-    const focusMessage = { is: "focus", field: { ...field, focus: this._focusNumber } } as const;
+    if (previousFocus?.world !== world || previousFocus.focusNumber !== field.focus) this._lastFocusNumber++;
+    this._focusedDocument = { world, focusNumber: field.focus };
+    const focusMessage = { is: "focus", field: { ...field, focus: this._lastFocusNumber } } as const;
     if (this._isMainFrame(world)) this._page.onLiveViewMessage?.(focusMessage, world);
     else unawaited(this._forwardFromFrame(focusMessage, world), "focus");
   }
 
+  /** Sends a frame's message to the client, with positions converted to those in the box that shows the page. */
   private async _forwardFromFrame(message: LiveViewMessage, world: ScriptWorld) {
     const isList = message.is === "list" || message.is === "picker";
     // Measures the frame, but not at each typed letter, which also reports the focus.

@@ -1,14 +1,17 @@
 import type { LiveViewEvent, Rect } from "../../src/platform/live_view_protocol.ts";
 import type { HitResult } from "../../src/platform/web_views.ts";
 
-/** Position and scale of a document inside the box or the document that shows it. */
-export interface DocumentPosition {
+/**
+ * Where a document's top left corner lies in the surrounding document, or in the box that shows the page, and how much
+ * the document is magnified there.
+ */
+export interface DocumentPlacement {
   x: number;
   y: number;
   scale: number;
 }
 
-/** How far an element has moved in the picture, in CSS pixels. */
+/** How far an element has moved since the picture that the user saw, in CSS pixels. */
 export interface ElementShift {
   dx: number;
   dy: number;
@@ -24,7 +27,7 @@ export type LiveViewMessage =
         { is: "fields" | "focus" | "list" | "picker" | "selection" | "copied" | "cursor" | "missed" }
       >
     >
-  /** The user zooms by pinching. */
+  /** The user has zoomed by pinching. `scale`: the new zoom factor. */
   | { is: "scale"; scale: number }
   /** The page has left full screen. */
   | { is: "leftFullScreen" }
@@ -36,16 +39,19 @@ export type LiveViewMessage =
   | { is: "pulls" };
 
 /**
- * Positions of the editable fields. `here`: where the document lies in the box that shows it. `frames`: positions of
- * its frames, included so that the message is sent again when a frame moves.
+ * Positions of a document's editable fields. `frameRects`: positions of the frames in the document, included so that
+ * the message is sent again when a frame moves.
  */
-export type FieldsMessage = Extract<LiveViewMessage, { is: "fields" }> & { here: DocumentPosition; frames: Rect[] };
+export type FieldsMessage = Extract<LiveViewMessage, { is: "fields" }> & {
+  placement: DocumentPlacement;
+  frameRects: Rect[];
+};
 
 /** All messages from our page scripts to the host. Positions in a frame's messages are relative to the frame. */
 export type PageScriptMessage =
   | Exclude<LiveViewMessage, { is: "fields" }>
   | FieldsMessage
-  /** The focus is in a closed shadow root, which no script can access. */
+  /** The focus is in a closed shadow root, which scripts can only access after the host has opened it for them. */
   | { is: "closedPart" }
   /** The document was resized while a frame in it had the focus. The focused field may be hidden now. */
   | { is: "resized" }
@@ -69,10 +75,10 @@ export interface PageScriptFunctions {
   checkPressTarget(x: number, y: number, from: number, to: number): ElementShift | "scrolls" | "missed";
   /**
    * Handles a long press. Selects the word under the finger, unless that is a link or an image. `editable`: whether the
-   * finger is on a text field. `takes`: a menu opens or text was selected, so the page gets no more events of this
-   * finger.
+   * finger is on a text field. `hasEffect`: a menu opens or text was selected, so the web page gets no more events of
+   * this finger.
    */
-  handleLongPress(x: number, y: number): { hit: HitResult; editable: boolean; takes: boolean };
+  handleLongPress(x: number, y: number): { hit: HitResult; editable: boolean; hasEffect: boolean };
   moveSelectionEdge(edge: "start" | "end", x: number, y: number): void;
   selectAll(): void;
   clearSelection(): void;

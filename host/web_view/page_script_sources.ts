@@ -1,6 +1,6 @@
 /**
- * Loads the page scripts of the host as text. The functions in `in_page/` use the globals of a browser instead of those
- * of Node.js, so they are type-checked separately.
+ * Returns the source text of the function in a file of `in_page/`. Imports the file by a computed URL, as TypeScript
+ * would otherwise check it here, with the globals of Node.js instead of those of a browser.
  */
 const loadFunctionText = async (file: string): Promise<string> =>
   String(Object.values(await import(new URL(`./in_page/${file}.ts`, import.meta.url).href))[0]);
@@ -21,7 +21,7 @@ const [earlyPressesSource, tapTargetsSource, layoutHistorySource, tapGuardSource
   tapScriptFiles.map(loadFunctionText),
 );
 
-/** Names in the web page's own world that connect it to the app. */
+/** Names of the JavaScript globals that connect a web page's own scripts to the app. */
 export interface BridgeNames {
   /** The engine's function that sends a text to the host. The bridge removes it before other scripts run. */
   binding: string;
@@ -34,16 +34,16 @@ export interface BridgeNames {
 }
 
 /**
- * Size that even the shortest handler call counts for, in characters. Thousands of tiny calls would otherwise keep the
- * client busy.
+ * Added to the size of each handler call when the size of all unanswered calls is limited, in characters. Thousands of
+ * tiny calls would otherwise keep the client busy.
  */
-export const minCountedCallSize = 1000;
+export const extraSizePerCall = 1000;
 export const buildBridgeSource = (names: BridgeNames) =>
-  `(${bridgeSource})(${JSON.stringify(names)}, ${minCountedCallSize})`;
+  `(${bridgeSource})(${JSON.stringify(names)}, ${extraSizePerCall})`;
 
 /**
- * Maximum length of a page's URL in characters. The client stores URLs, and the engine freezes for a second when it
- * displays one with a million characters.
+ * Maximum length of the URLs that the client gets, in characters. Longer ones are cut off: the client stores URLs, and
+ * the engine freezes for a second when it displays one with a million characters.
  */
 export const maxUrlLength = 8000;
 

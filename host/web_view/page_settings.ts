@@ -18,14 +18,15 @@ export const defaultViewSettings: ViewSettings = {
 export class PageSettings {
   private readonly _page: Page;
   private readonly _chromiumVersion: string;
-  private readonly _device: HostConfig["device"];
+  /** The phone model that web pages see in the user agent. */
+  private readonly _reportedPhone: HostConfig["device"];
   private _appliedSettings: Partial<ViewSettings> = {};
   private _textZoomScript: Promise<{ identifier: string } | undefined> | undefined;
 
-  constructor(page: Page, version: string, device: HostConfig["device"]) {
+  constructor(page: Page, chromiumVersion: string, reportedPhone: HostConfig["device"]) {
     this._page = page;
-    this._chromiumVersion = version;
-    this._device = device;
+    this._chromiumVersion = chromiumVersion;
+    this._reportedPhone = reportedPhone;
   }
 
   applySettings(newSettings: ViewSettings) {
@@ -35,7 +36,7 @@ export class PageSettings {
     if (newSettings.agentSuffix !== previousSettings.agentSuffix) {
       session.post(
         "Emulation.setUserAgentOverride",
-        buildUserAgentOverride(this._chromiumVersion, this._device, newSettings.agentSuffix),
+        buildUserAgentOverride(this._chromiumVersion, this._reportedPhone, newSettings.agentSuffix),
       );
     }
     if (newSettings.background !== previousSettings.background) {
@@ -48,7 +49,7 @@ export class PageSettings {
       session.post("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] });
     }
     if (newSettings.cache !== (previousSettings.cache ?? true)) {
-      // Enables network events only to switch off the cache, as they slow the page down.
+      // Enables network events only while the cache is off, which needs them. They slow the page down.
       if (newSettings.cache) session.post("Network.disable");
       else {
         session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });

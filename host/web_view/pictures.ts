@@ -37,14 +37,17 @@ const retryDelayMs = 200;
  */
 const firstPictureTimeoutMs = 300;
 const maxScreencastStarts = 6;
-/** Older input is dropped if its page takes longer to come to the front or to change its size. */
+/** Maximum age of input that waits until its page has come to the front or changed its size. Older input is dropped. */
 const maxEarlyInputAgeMs = 5000;
-/** Maximum time between a change on the page and a picture that shows it. */
-const maxPictureDelayMs = 100;
-/** Time that a press waits for the page's answer before the host checks whether the page is navigating. */
-const pressTimeoutMs = 500;
-/** Time that the press then waits for a page that is only busy. */
-const busyPageTimeoutMs = 5000;
+/**
+ * A picture shows a new document even if it was made up to this long before the time that the document reports as its
+ * first paint.
+ */
+const paintTimeToleranceMs = 100;
+/** Time to wait for the page script that checks a press. After that, the host checks whether the page is navigating. */
+const pressCheckTimeoutMs = 500;
+/** Further time to wait for the page script that checks a press, if the page is busy but not navigating. */
+const extendedPressCheckTimeoutMs = 5000;
 
 type LongPressRequest = Extract<LiveViewRequest, { is: "hold" }>;
 
@@ -76,7 +79,9 @@ interface Screencast {
   stop(): void;
 }
 
-/** Shows views on this WebSocket as live pictures, and plays the user's input to them, until the connection closes. */
+/**
+ * Sends live pictures of views through this WebSocket, and the user's input to their pages, until the socket closes.
+ */
 export function servePictures(engine: Engine, socket: WebSocket) {
   const connection = new PictureConnection(engine, socket);
   socket.on("message", (data, isBinary) => {
@@ -118,7 +123,10 @@ class PictureConnection {
   private _lastPictureNumber = 0;
   private readonly _sentPictures = new SentPictures();
   private _lastDrawnPictureNumber = 0;
-  /** The engine's numbers of pictures that it waits to have acknowledged. It makes no new ones while there are two. */
+  /**
+   * The engine's numbers of the pictures that we haven't acknowledged. The engine makes no new ones while there are
+   * two.
+   */
   private _unacknowledgedFrames: number[] = [];
   private _lastAcknowledgedAt = 0;
   /** The JPEG data of the last picture. Identical pictures are skipped. */
@@ -127,12 +135,13 @@ class PictureConnection {
   private _newestFrameEpochSeconds = 0;
   /** Since when the engine has been free to make another picture, in epoch milliseconds. Infinity while it isn't. */
   private _engineFreeSince = 0;
-  /** Whether the page may have changed since the newest picture without a message from the engine. */
+  /** Whether the page may have changed since the newest picture without a further picture from the engine. */
   private _mayHaveMissedChange = false;
   private _lastInputAt = 0;
   private _lastScrollAt = 0;
   private _acknowledgeTimer: NodeJS.Timeout | undefined;
-  private _pictureTimer: NodeJS.Timeout | undefined;
+  /** Restarts the screencast if the engine sends no picture in time. */
+  private _missingPictureTimer: NodeJS.Timeout | undefined;
   private _roundTripMs = 0;
   /** Picture pixels per CSS pixel while the page scrolls. */
   private _scrollingPixelRatio = 1;
@@ -142,23 +151,23 @@ class PictureConnection {
   constructor(engine: Engine, socket: WebSocket) {
     this._engine = engine;
     this._socket = socket;
-    this._stopListening = engine.onPageChange(() => this._requestScreencastSwitch());
-    const measure = () => {
+    this._stopListening = engine.onPageCreatedOrShown(() => this._requestScreencastSwitch());
+    const measureRoundTrip = () => {
       const sentAt = performance.now();
       socket.once("pong", () => {
         this._roundTripMs = performance.now() - sentAt;
       });
       socket.ping();
     };
-    measure();
-    this._pingInterval = setInterval(measure, 5000);
+    measureRoundTrip();
+    this._pingInterval = setInterval(measureRoundTrip, 5000);
   }
 
   end() {
     this._shownViews = [];
     clearInterval(this._pingInterval);
     clearTimeout(this._acknowledgeTimer);
-    clearTimeout(this._pictureTimer);
+    clearTimeout(this._missingPictureTimer);
     this._stopListening();
     this._requestScreencastSwitch();
   }
@@ -181,7 +190,7 @@ class PictureConnection {
     if (request.is === "drawn") {
       this._lastDrawnPictureNumber = Math.max(this._lastDrawnPictureNumber, request.picture);
       this._sentPictures.markDrawn(request.picture);
-      this._acknowledgeFrames();
+      this._acknowledgeDueFrames();
       return;
     }
     const screencast = this._screencast;
@@ -193,13 +202,14 @@ class PictureConnection {
     this._lastInputAt = performance.now();
     const isMove = request.is === "wheel" || (request.is === "touch" && request.type === "move");
     if (isMove) this._onScroll(screencast);
-    this._acknowledgeFrames();
+    this._acknowledgeDueFrames();
     if (request.is === "touch" || request.is === "mouse") screencast.pressQueue.handleRequest(request);
     else if (request.is === "wheel") screencast.input.sendRequest(request);
-    else screencast.pressQueue.runAfterPresses(() => this._handleInput(screencast, request));
+    else screencast.pressQueue.runAfterPresses(() => this._handleNonPointerInput(screencast, request));
   }
 
-  private _handleInput(
+  /** Handles keys, typed text, editing commands and long presses. */
+  private _handleNonPointerInput(
     screencast: Screencast,
     request: Exclude<InputRequest, { is: "touch" | "mouse" | "wheel" }> | LongPressRequest,
   ) {
@@ -223,11 +233,13 @@ class PictureConnection {
     if (page.isNavigating || !page.hasPageScripts) return noElementShift;
     const pendingVerdict = page.callPageScript("checkPressTarget", [x, y, timeSpan.from, timeSpan.to]);
     const timeoutError = new Error("The page is busy");
-    const verdict = await withTimeout(pendingVerdict, pressTimeoutMs, timeoutError).catch((error) => {
+    const verdict = await withTimeout(pendingVerdict, pressCheckTimeoutMs, timeoutError).catch((error) => {
       if (error !== timeoutError) throw error;
       // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
       // time.
-      return page.isNavigating ? noElementShift : withTimeout(pendingVerdict, busyPageTimeoutMs, timeoutError);
+      return page.isNavigating
+        ? noElementShift
+        : withTimeout(pendingVerdict, extendedPressCheckTimeoutMs, timeoutError);
     });
     return isSeen() && verdict ? verdict : "missed";
   }
@@ -303,7 +315,7 @@ class PictureConnection {
       if (frameId === page.targetId && this._screencast?.page === page) this._restartIfNoPicture(this._screencast);
     });
     const removeNavigationListener = page.session.on("Page.frameNavigated", ({ frame }) => {
-      if (!frame.parentId && this._screencast?.page === page) this._resetInputState(this._screencast);
+      if (!frame.parentId && this._screencast?.page === page) this._resetFocusAndSelection(this._screencast);
     });
     page.onLiveViewMessage = (message, world) => this._onLiveViewMessage(message, world);
     const reportNavigatedByApp = () =>
@@ -311,7 +323,7 @@ class PictureConnection {
     page.onNavigatedByAppChange = reportNavigatedByApp;
     page.onFirstPaint = () => {
       if (this._screencast?.page !== page) return;
-      this._reportDocument(this._screencast);
+      this._reportDocumentIfShown(this._screencast);
       // Restarts the screencast for an empty document, as it looks like the previous empty one and causes no picture.
       if (this._screencast.reportedDocumentNumber !== page.documentNumber)
         this._restartIfNoPicture(this._screencast, 1, page.paintedAt);
@@ -336,7 +348,7 @@ class PictureConnection {
     this._lastJpeg = "";
     this._startScreencast(this._screencast);
     this._restartIfNoPicture(this._screencast);
-    page.requestDocumentReports();
+    page.requestFieldsAndSelection();
     // Reports a navigation that is under way, as the user may still see the old document, whose input is ignored.
     if (page.isNavigatedByApp) reportNavigatedByApp();
     this._handleEarlyInput();
@@ -350,8 +362,11 @@ class PictureConnection {
     return this._earlyInput.splice(0).filter(({ at }) => at > since);
   }
 
-  /** Resets focus, selection and open lists, whose end a replaced document doesn't report. */
-  private _resetInputState({ shownView: { viewNumber: view }, input }: Screencast) {
+  /**
+   * Tells the client that no field has the focus, nothing is selected and no list is open. A replaced document doesn't
+   * report that.
+   */
+  private _resetFocusAndSelection({ shownView: { viewNumber: view }, input }: Screencast) {
     input.focusedWorld = undefined;
     input.openPickerWorld = undefined;
     input.onTypingHandled = undefined;
@@ -364,12 +379,12 @@ class PictureConnection {
    * Reports a new document to the client once a picture shows it. Until then, the user's input is meant for the old
    * one.
    */
-  private _reportDocument(screencast: Screencast) {
+  private _reportDocumentIfShown(screencast: Screencast) {
     const { documentNumber: document, paintedAt } = screencast.page;
     if (
       screencast.reportedDocumentNumber === document ||
       paintedAt === undefined ||
-      this._newestFrameEpochSeconds * 1000 < paintedAt - maxPictureDelayMs
+      this._newestFrameEpochSeconds * 1000 < paintedAt - paintTimeToleranceMs
     )
       return;
     screencast.reportedDocumentNumber = document;
@@ -389,8 +404,8 @@ class PictureConnection {
    */
   private _restartIfNoPicture(screencast: Screencast, attempt = 1, since = Date.now()) {
     // Two restarts at a time would interrupt each other's pictures.
-    clearTimeout(this._pictureTimer);
-    this._pictureTimer = setTimeout(
+    clearTimeout(this._missingPictureTimer);
+    this._missingPictureTimer = setTimeout(
       () => {
         if (
           this._screencast !== screencast ||
@@ -403,7 +418,7 @@ class PictureConnection {
       },
       firstPictureTimeoutMs * 2 ** (attempt - 1),
     );
-    this._pictureTimer.unref();
+    this._missingPictureTimer.unref();
   }
 
   private _startScreencast({ page, shownView, hasReducedResolution }: Screencast) {
@@ -454,7 +469,7 @@ class PictureConnection {
     const { pageScaleFactor, scrollOffsetX, scrollOffsetY, deviceWidth, deviceHeight, timestamp = 0 } = metadata;
     const jpeg = Buffer.from(data, "base64");
     const { width, height } = readJpegSize(jpeg);
-    // Some pictures still have the proportions of the old size after a resize.
+    // Skips pictures that still have the proportions of the old size after a resize.
     const hasOldProportions = Math.abs((width / height) * (deviceHeight / deviceWidth) - 1) > 0.02;
     // Skips pictures that are older than the last one. The engine encodes two at a time, and the newer one may be ready
     // first.
@@ -466,11 +481,15 @@ class PictureConnection {
     // While two pictures are unacknowledged, the engine skips changes and never sends them later.
     this._mayHaveMissedChange = this._unacknowledgedFrames.length > 0 || timestamp * 1000 < this._engineFreeSince;
     const { input } = screencast;
-    const isFirst = input.scrollX === undefined;
+    const isFirst = input.scrollXInLastPicture === undefined;
     const hasMoved =
-      scrollOffsetX !== input.scrollX || scrollOffsetY !== input.scrollY || pageScaleFactor !== input.pictureScale;
+      scrollOffsetX !== input.scrollXInLastPicture ||
+      scrollOffsetY !== input.scrollYInLastPicture ||
+      pageScaleFactor !== input.pageScaleInLastPicture;
     if (hasMoved) {
-      Object.assign(input, { scrollX: scrollOffsetX, scrollY: scrollOffsetY, pictureScale: pageScaleFactor });
+      input.scrollXInLastPicture = scrollOffsetX;
+      input.scrollYInLastPicture = scrollOffsetY;
+      input.pageScaleInLastPicture = pageScaleFactor;
       if (!input.hasFingerDown) input.pageScale = pageScaleFactor;
       if (!isFirst) this._onScroll(screencast);
     }
@@ -490,18 +509,19 @@ class PictureConnection {
       this._socket.send(encodePicture(picture, jpeg));
     } else this._sentPictures.markNewestAsCurrent(timestamp * 1000);
     this._lastJpeg = data;
-    this._reportDocument(screencast);
+    this._reportDocumentIfShown(screencast);
     this._unacknowledgedFrames.push(sessionId);
     // The engine makes no further pictures until one of the two is acknowledged, so changes from now on stay unseen.
     if (this._unacknowledgedFrames.length > 1) this._sentPictures.markNewestAsOutdated(Date.now());
-    this._acknowledgeFrames();
+    this._acknowledgeDueFrames();
   }
 
   /**
    * Acknowledges pictures, so that the engine makes new ones: at once after user input, otherwise at intervals. Limits
-   * the pictures on their way, as a slow connection would otherwise show ever older ones.
+   * the pictures on their way, as a slow connection would otherwise show ever older ones. After scrolling, returns to
+   * the full resolution.
    */
-  private _acknowledgeFrames() {
+  private _acknowledgeDueFrames() {
     clearTimeout(this._acknowledgeTimer);
     const screencast = this._screencast;
     if (!screencast) return;
@@ -514,7 +534,7 @@ class PictureConnection {
     ) {
       const waitMs = isAtFullFrameRate ? 0 : this._lastAcknowledgedAt + idlePictureIntervalMs - now;
       if (waitMs > 0) {
-        this._acknowledgeTimer = setTimeout(() => this._acknowledgeFrames(), waitMs);
+        this._acknowledgeTimer = setTimeout(() => this._acknowledgeDueFrames(), waitMs);
         return;
       }
       this._lastAcknowledgedAt = now;
@@ -524,7 +544,7 @@ class PictureConnection {
     if (!screencast.hasReducedResolution) return;
     const sharpPictureInMs = sharpPictureDelayMs - (now - this._lastScrollAt);
     if (sharpPictureInMs <= 0) this._restartScreencast(screencast, false);
-    else this._acknowledgeTimer = setTimeout(() => this._acknowledgeFrames(), sharpPictureInMs);
+    else this._acknowledgeTimer = setTimeout(() => this._acknowledgeDueFrames(), sharpPictureInMs);
   }
 
   /** Acknowledges a picture, so that the engine can make another one. */
@@ -536,6 +556,7 @@ class PictureConnection {
     screencast.page.session.send("Page.screencastFrameAck", { sessionId }).then(onAcknowledged, onAcknowledged);
   }
 
+  /** Reduces the resolution while the page scrolls, so that pictures arrive sooner. */
   private _onScroll(screencast: Screencast) {
     this._lastScrollAt = performance.now();
     if (!screencast.hasReducedResolution) this._restartScreencast(screencast, true);
@@ -554,12 +575,14 @@ class PictureConnection {
     }
     const { gestureNumber, focusedWorld } = input;
     const longPressResult = await page.callPageScript("handleLongPress", point, world);
-    if (longPressResult?.takes) input.cancelTouch(gestureNumber);
+    if (!longPressResult) return;
+    const { hit, editable, hasEffect } = longPressResult;
+    if (hasEffect) input.cancelTouch(gestureNumber);
     const isFocusInOtherDocument = focusedWorld && focusedWorld.frameId !== (world?.frameId ?? page.targetId);
     // Removes the focus from a field in another document, as copying would otherwise still use that field.
-    if (isFocusInOtherDocument && longPressResult?.takes && longPressResult.hit.type === 0 && !longPressResult.editable)
+    if (isFocusInOtherDocument && hasEffect && hit.type === 0 && !editable)
       await page.callPageScript("blurFocusedElement", [], focusedWorld);
-    if (longPressResult) this._sendEvent({ is: "held", view, x, y, ...longPressResult });
+    this._sendEvent({ is: "held", view, x, y, hit, editable, takes: hasEffect });
   }
 
   private _onLiveViewMessage(message: LiveViewMessage, world: ScriptWorld) {
@@ -577,7 +600,7 @@ class PictureConnection {
     }
     if (message.is === "pressed") return;
     if (message.is === "pulls") {
-      if (!input.scrollY) this._sendEvent({ is: "pull", view });
+      if (!input.scrollYInLastPicture) this._sendEvent({ is: "pull", view });
       return;
     }
     if (message.is === "focus") {
@@ -590,7 +613,8 @@ class PictureConnection {
       return;
     }
     if (message.is === "list" || message.is === "picker") input.openPickerWorld = world;
-    if (message.is === "copied" && message.text) this._engine.copiedText = message.isFormatted ? message.text : "";
+    if (message.is === "copied" && message.text)
+      this._engine.clipboardPlainText = message.isFormatted ? message.text : "";
     this._sendEvent({ ...message, view } as LiveViewEvent);
   }
 }

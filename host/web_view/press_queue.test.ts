@@ -12,7 +12,8 @@ function createPressQueue(verdicts: Promise<PressVerdict>[]) {
     () => verdicts.shift()!,
     () => results.push("missed"),
   );
-  const finger = (...ys: number[]) => {
+  /** Puts a finger down at the first height, moves it to the others and lifts it. */
+  const tapOrSwipe = (...ys: number[]) => {
     const touch = (type: "start" | "move" | "end", ...points: { id: number; x: number; y: number }[]) =>
       pressQueue.handleRequest({ is: "touch", view: 1, type, points });
     const [first = 0, ...rest] = ys;
@@ -20,36 +21,36 @@ function createPressQueue(verdicts: Promise<PressVerdict>[]) {
     for (const y of rest) touch("move", { id: 0, x: 0, y });
     touch("end");
   };
-  return { results, pressQueue, finger };
+  return { results, pressQueue, tapOrSwipe };
 }
 const waitForTimers = () => new Promise((next) => setTimeout(next));
 
 test("delays a press and the text typed after it until the verdict, but never a finger that scrolls", async () => {
   let judge: (verdict: PressVerdict) => void = () => undefined;
-  const { results, pressQueue, finger } = createPressQueue([
+  const { results, pressQueue, tapOrSwipe } = createPressQueue([
     new Promise((next) => (judge = next)),
     new Promise(() => undefined),
     Promise.resolve("missed"),
     Promise.resolve("scrolls"),
     Promise.resolve("missed"),
   ]);
-  finger(0);
+  tapOrSwipe(0);
   pressQueue.runAfterPresses(() => results.push("typed"));
-  finger(0, 30, 60);
+  tapOrSwipe(0, 30, 60);
   expect(results.splice(0)).toEqual([]);
   judge({ dx: 0, dy: 40 });
   await waitForTimers();
   // The first press follows the element that the user meant.
   expect(results.splice(0)).toEqual(["start 40", "end", "typed", "start 0", "move 30", "move 60", "end"]);
 
-  finger(0);
+  tapOrSwipe(0);
   await waitForTimers();
   expect(results.splice(0)).toEqual(["missed"]);
   // The press stops the scrolling page, but taps nothing.
-  finger(0);
+  tapOrSwipe(0);
   await waitForTimers();
   expect(results.splice(0)).toEqual(["start 0", "cancel", "missed"]);
-  finger(0, 40);
+  tapOrSwipe(0, 40);
   await waitForTimers();
   expect(results.splice(0)).toEqual(["start 0", "move 40", "end"]);
 });

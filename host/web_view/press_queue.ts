@@ -20,8 +20,11 @@ interface QueuedPress {
 
 /** Maximum movement of a tap in pixels. A finger that moves further scrolls. */
 const maxTapDistance = 10;
-/** The engine may treat a shorter movement as a tap, so the touch is then cancelled instead of ended. */
-const minScrollDistance = 25;
+/**
+ * Maximum movement in pixels that the engine may treat as a tap. A touch that mustn't tap is cancelled instead of ended
+ * if it moved less.
+ */
+const maxEngineTapDistance = 25;
 export const noElementShift: ElementShift = { dx: 0, dy: 0 };
 
 const isSingleButton = (buttons: number) => (buttons & (buttons - 1)) === 0;
@@ -40,6 +43,7 @@ function moveRequestPoints(request: PointerRequest, { dx, dy }: ElementShift): P
 export class PressQueue {
   private readonly _sendToPage: (request: PointerRequest) => void;
   private readonly _checkPress: (x: number, y: number, seen: SeenPicture | undefined) => Promise<PressVerdict>;
+  /** Called for each press that tapped nothing. `isScrolling`: the press only stopped a scrolling page. */
   private readonly _onMissed: (isScrolling: boolean) => void;
   /** Presses in the order of their start. All but the last have ended. */
   private _presses: QueuedPress[] = [];
@@ -94,7 +98,7 @@ export class PressQueue {
     this._processQueue();
   }
 
-  /** Runs the function once all earlier presses have been checked. */
+  /** Runs the function once all earlier presses have been checked, and sent to the page or dropped. */
   runAfterPresses(action: () => void) {
     const lastPress = this._presses.at(-1);
     if (lastPress?.delayedActions.length) lastPress.delayedActions.push(action);
@@ -108,7 +112,7 @@ export class PressQueue {
       if (maxDistance > maxTapDistance || (verdict !== undefined && verdict !== "missed")) {
         for (const one of delayedActions.splice(0))
           typeof one === "function" ? one() : this._sendToPage(this._adaptRequestToVerdict(one, press));
-        if (hasEnded && verdict === "scrolls" && maxDistance < minScrollDistance) this._onMissed(true);
+        if (hasEnded && verdict === "scrolls" && maxDistance < maxEngineTapDistance) this._onMissed(true);
       } else if (verdict === "missed") {
         // Keeps the touch events, as the finger may still begin to scroll.
         press.delayedActions = delayedActions.filter((one) => typeof one !== "function");
@@ -125,6 +129,6 @@ export class PressQueue {
     if (typeof verdict === "object") return moveRequestPoints(request, verdict);
     // Cancels a touch that only stops a scrolling page, so that it doesn't tap anything.
     const isEnd = request.is === "touch" && request.type === "end" && request.points.length === 0;
-    return isEnd && maxDistance < minScrollDistance ? { ...request, type: "cancel" } : request;
+    return isEnd && maxDistance < maxEngineTapDistance ? { ...request, type: "cancel" } : request;
   }
 }

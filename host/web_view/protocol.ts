@@ -12,7 +12,7 @@ export type ProtocolEvent<E extends keyof ProtocolEvents> = ProtocolEvents[E][0]
 
 /** Maximum size of a message. Larger ones are skipped, as a web page may log any amount of text. */
 const maxMessageBytes = 16 * 1024 * 1024;
-/** Number of bytes kept of a skipped message, to find out its type. */
+/** Number of bytes kept of a skipped message, to find out which command or event it belongs to. */
 const maxSkippedMessagePreviewBytes = 400;
 
 /** Splits a stream of bytes into messages, each of which ends with a zero byte. */
@@ -78,6 +78,7 @@ interface ProtocolMessage {
 
 /** One session of the browser's debugging protocol: with the browser as a whole, or with one page or frame. */
 export class ProtocolSession {
+  /** Empty for the session with the browser as a whole. */
   readonly id: string;
   private readonly _connection: ProtocolConnection;
   private readonly _listeners = new Map<string, ((event: never) => unknown)[]>();
@@ -115,7 +116,7 @@ export class ProtocolSession {
 
   /** Rejects all open calls, as Chromium never answers them after a page has crashed. */
   rejectPendingCalls(error: PlatformError) {
-    this._connection.rejectPendingCalls(this.id, error);
+    this._connection.rejectPendingCallsOfSession(this.id, error);
   }
 
   /** Calls the listeners for an event that the engine has sent. */
@@ -171,7 +172,7 @@ export class ProtocolConnection {
   }
 
   endSession(id: string) {
-    this.rejectPendingCalls(id, new PlatformError("disposed", "The web view is gone"));
+    this.rejectPendingCallsOfSession(id, new PlatformError("disposed", "The web view is gone"));
     this._sessions.delete(id);
   }
 
@@ -191,7 +192,7 @@ export class ProtocolConnection {
     });
   }
 
-  rejectPendingCalls(sessionId: string, error: PlatformError) {
+  rejectPendingCallsOfSession(sessionId: string, error: PlatformError) {
     for (const [id, call] of this._pendingCalls) {
       if (call.sessionId !== sessionId) continue;
       this._pendingCalls.delete(id);

@@ -7,9 +7,9 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { FilteringProxy } from "./proxy.ts";
 
 const siteRequests: string[] = [];
-const site = createServer((question, answer) => {
-  siteRequests.push(`${question.headers.host}${question.url}`);
-  answer.writeHead(201).end("site");
+const site = createServer((request, response) => {
+  siteRequests.push(`${request.headers.host}${request.url}`);
+  response.writeHead(201).end("site");
 });
 let proxy: FilteringProxy;
 let proxyPort = 0;

@@ -1,9 +1,9 @@
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { networkInterfaces } from "node:os";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import { createLookup, type ResolvedAddress, resolveHost } from "../services/resolve_host.ts";
+import { createFixedLookup, type ResolvedAddress, resolveHost } from "../services/resolve_host.ts";
 
-/** Hosts that Chromium contacts for itself, without any web page. */
+/** Blocked because Chromium contacts these hosts for itself, without any web page. */
 const blockedHosts = new Set([
   "clients2.google.com",
   "optimizationguide-pa.googleapis.com",
@@ -57,6 +57,7 @@ export class FilteringProxy {
     for (const socket of this._sockets) socket.destroy();
   }
 
+  /** Resolves a host name to its IP addresses. Throws if the host is blocked. */
   private async _resolveAllowedAddress(host: string, port: number): Promise<ResolvedAddress> {
     if (blockedHosts.has(host)) throw new PlatformError("refused", "Not asked for by any page");
     const resolvedAddress = await resolveHost(host, port, this._addressesByHostName, false);
@@ -94,7 +95,7 @@ export class FilteringProxy {
         const serverSocket = connect({
           host,
           port: resolvedAddress.port,
-          lookup: createLookup(resolvedAddress),
+          lookup: createFixedLookup(resolvedAddress),
           noDelay: true,
           ...keepAliveOptions,
         });

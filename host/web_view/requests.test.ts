@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { createHostConfig } from "../configuration.ts";
 import { createPlainHttpCheck, toHttps } from "./requests.ts";
 import { buildMobileUserAgent } from "./user_agent.ts";
-import { normalizeUrl } from "./view.ts";
+import { checkAndNormalizeUrl } from "./view.ts";
 
 test.each([
   ["http://www.game.test/a?b=http://x", "https://www.game.test/a?b=http://x"],
@@ -19,8 +19,8 @@ test.each([
 });
 
 test("opens only web addresses", () => {
-  expect(normalizeUrl("https://a.test/ä b")).toBe("https://a.test/%C3%A4%20b");
-  expect(normalizeUrl("about:blank")).toBe("about:blank");
+  expect(checkAndNormalizeUrl("https://a.test/ä b")).toBe("https://a.test/%C3%A4%20b");
+  expect(checkAndNormalizeUrl("about:blank")).toBe("about:blank");
   const refusedUrls = [
     "file:///etc/hostname",
     "javascript:1",
@@ -30,7 +30,7 @@ test("opens only web addresses", () => {
     "x",
     "",
   ];
-  for (const url of refusedUrls) expect(() => normalizeUrl(url)).toThrow("Only http and https");
+  for (const url of refusedUrls) expect(() => checkAndNormalizeUrl(url)).toThrow("Only http and https");
 });
 
 test("sends the user agent of an ordinary phone's browser", () => {

@@ -8,11 +8,11 @@ import type { ProtocolEvent } from "./protocol.ts";
 type PausedRequest = ProtocolEvent<"Fetch.requestPaused">;
 
 const clientDecisionTimeoutMs = 5000;
-/** Timeout for the user to enter a login. */
+/** Time for the user to enter a login for HTTP authentication. */
 const loginTimeoutMs = 5 * 60_000;
 /**
- * Maximum length of a requested URL in characters. Ordinary servers accept no longer one, and the engine would be busy
- * with it for long.
+ * Maximum length of a requested URL in characters. Requests with a longer one are aborted: ordinary servers refuse
+ * them, too, and the engine would be busy with the URL for long.
  */
 const maxRequestUrlLength = 32_000;
 
@@ -26,9 +26,7 @@ export interface RequestCallbacks {
   onResponse(url: string, headers: { mime: string; length: number }): void;
 }
 
-/**
- * Returns a function that checks whether a URL may stay http, because the configuration names its server with http.
- */
+/** Returns a function that checks whether a URL may stay http, because the configuration names its server with http. */
 export function createPlainHttpCheck({ client, addressesByHostName }: HostContext["config"]): (url: URL) => boolean {
   const configuredUrls = [client.gameSite, client.gameApi, ...Object.values(client.serviceUrls)].filter((url) =>
     URL.canParse(url),
@@ -37,9 +35,9 @@ export function createPlainHttpCheck({ client, addressesByHostName }: HostContex
   return (url) => httpOrigins.has(url.origin) || addressesByHostName[url.hostname] !== undefined;
 }
 
-/** Changes an http URL to https, unless `staysHttp` returns true for it. Returns other URLs unchanged. */
-export function toHttps(url: string, staysHttp: (url: URL) => boolean): string {
-  if (!/^http:/i.test(url) || !URL.canParse(url) || staysHttp(new URL(url))) return url;
+/** Changes an http URL to https, unless `canStayHttp` returns true for it. Returns other URLs unchanged. */
+export function toHttps(url: string, canStayHttp: (url: URL) => boolean): string {
+  if (!/^http:/i.test(url) || !URL.canParse(url) || canStayHttp(new URL(url))) return url;
   const httpsUrl = new URL(url);
   httpsUrl.protocol = "https:";
   return httpsUrl.href;
@@ -57,7 +55,7 @@ export class RequestInterceptor {
   private readonly _canStayHttp: (url: URL) => boolean;
   /** HTML that the app has provided for the next document of a page. */
   private readonly _providedHtml = new Map<Page, string>();
-  /** Pages whose current navigation was started by the web page itself. Redirects belong to the same navigation. */
+  /** Pages whose current navigation was started by the web page itself, not by the app. The client decides on those. */
   private readonly _pagesNavigatingThemselves = new WeakSet<Page>();
   /** New windows whose first navigation the client has already allowed. */
   private readonly _allowedWindows = new WeakSet<Page>();
@@ -103,8 +101,8 @@ export class RequestInterceptor {
   }
 
   /**
-   * Blocks a redirect of a frame to a URL of another program, over which the engine would crash. Returns whether there
-   * was one.
+   * Blocks the redirect of a frame to a URL that only another program can open, as the engine would crash. Returns
+   * whether there was such a redirect.
    */
   private _blockOtherProgramRedirect({ requestId, frameId, responseHeaders }: PausedRequest): boolean {
     const redirectTarget = responseHeaders?.find(({ name }) => name.toLowerCase() === "location")?.value ?? "";
@@ -114,6 +112,7 @@ export class RequestInterceptor {
     return true;
   }
 
+  /** Handles the request for a page's main document, and later the response, before the engine gets them. */
   private async _onDocumentRequest(page: Page, event: PausedRequest) {
     const { browserSession } = this._chromium;
     const { requestId, request } = event;
@@ -147,10 +146,10 @@ export class RequestInterceptor {
       if (!redirectTarget) page.isFormResponse = request.method !== "GET";
       const [mime = ""] = getHeader("content-type").split(";");
       this._callbacks.onResponse(request.url, { mime: mime.trim(), length: Number(getHeader("content-length")) || 0 });
-      // Sets a time limit for documents that the app has requested. Others aren't requested again after a timeout, as
-      // the request may have spent something in the game.
+      // Sets a time limit only for documents that the app has requested. After a timeout, the document is requested
+      // again. A request of the web page itself may have spent something in the game, and must not be repeated.
       if (!redirectTarget && !this._pagesNavigatingThemselves.has(page))
-        page.startNewDocumentTimeout(request.url + (request.urlFragment ?? ""));
+        page.watchForBlockedNavigation(request.url + (request.urlFragment ?? ""));
       browserSession.post("Fetch.continueRequest", { requestId });
       return;
     }
@@ -169,9 +168,9 @@ export class RequestInterceptor {
     // Determines who has started the navigation. A redirect belongs to the navigation that it continues.
     if (!event.redirectedRequestId) {
       const isAlreadyAllowed = this._allowedWindows.delete(page);
-      if (page.hasRequestedNavigation && !isAlreadyAllowed) this._pagesNavigatingThemselves.add(page);
+      if (page.hasWebPageRequestedNavigation && !isAlreadyAllowed) this._pagesNavigatingThemselves.add(page);
       else this._pagesNavigatingThemselves.delete(page);
-      page.hasRequestedNavigation = false;
+      page.hasWebPageRequestedNavigation = false;
     }
     // Reloads the result of a form without sending the form again, which would train or buy a second time.
     if (page.isReloading && request.method !== "GET") {
@@ -193,7 +192,7 @@ export class RequestInterceptor {
       if (!(await this._callbacks.onNewWindow(page, request.url + (request.urlFragment ?? "")))) return;
       if (request.method === "GET") {
         refuseRequest();
-        this._restartNavigation(page, request);
+        this._restartWindowNavigation(page, request);
         return;
       }
     } else if (this._pagesNavigatingThemselves.has(page)) {
@@ -207,10 +206,11 @@ export class RequestInterceptor {
   }
 
   /**
-   * Restarts the first navigation of a new window, as start scripts only run from the second document on. Navigates
-   * from inside the window if possible, to send the same cookies and referrer as the opener.
+   * Restarts the first navigation of a new window, as userscripts that run at the start only work from the window's
+   * second document on. Navigates from inside the window if possible, to send the same cookies and referrer as the
+   * opener.
    */
-  private _restartNavigation(page: Page, { url, urlFragment = "", headers }: PausedRequest["request"]) {
+  private _restartWindowNavigation(page: Page, { url, urlFragment = "", headers }: PausedRequest["request"]) {
     this._allowedWindows.add(page);
     const fullUrl = url + urlFragment;
     if (page.canAccessOpener) {
@@ -252,7 +252,7 @@ export class RequestInterceptor {
 
   private async _findLogin(page: Page, loginRealm: { host: string; realm: string }) {
     const storedLogin = this.httpLogins.recoverOrDeleteLogin(loginRealm);
-    if (storedLogin || !page.loginRateLimiter.tryAcquire()) return storedLogin;
+    if (storedLogin || !page.loginPromptRateLimiter.tryAcquire()) return storedLogin;
     const login = await this._context.requestFromClient(
       "webView.login",
       [page.viewId, loginRealm],

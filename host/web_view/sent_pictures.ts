@@ -1,9 +1,9 @@
-/** Maximum time between a change of the page and a picture that shows it, for changes made just before the picture. */
+/** Maximum age of what a picture shows: the page may have changed in this time before the picture was made. */
 const maxCaptureDelayMs = 60;
-/** Maximum time until a visible change appears in a picture, on an idle machine. */
-const maxIdlePictureDelayMs = 100;
-/** Maximum time until a visible change appears in a picture, on a busy machine. */
-const maxBusyPictureDelayMs = 400;
+/** Maximum time until a change of the page appears in a picture, on an idle machine. */
+const maxDelayOnIdleMachineMs = 100;
+/** Maximum time until a change of the page appears in a picture, on a busy machine. */
+const maxDelayOnBusyMachineMs = 400;
 /** Minimum time that a user needs to react to a new picture. */
 const minUserReactionMs = 140;
 /** Maximum number of remembered pictures. Enough for the slowest connection. */
@@ -11,9 +11,11 @@ const maxRememberedPictures = 600;
 
 interface SentPicture {
   number: number;
-  /** When the picture was made, in epoch milliseconds. */
+  /** When this picture, or the last one that looked the same, was made, in epoch milliseconds. */
   madeAt: number;
-  /** Until when the page looked like this picture, in epoch milliseconds. Undefined: the page still looks like this. */
+  /**
+   * When the page stopped looking like this picture, in epoch milliseconds. Undefined: the page still looks like this.
+   */
   outdatedSince?: number;
   /** When the app confirmed that the picture was on the screen, in epoch milliseconds. */
   drawnAt?: number;
@@ -35,7 +37,9 @@ export class SentPictures {
     this._firstPictureOfDocument = this._pictures.at(-1)?.number ?? 0;
   }
 
-  /** Records that the page still looks like the newest picture. */
+  /**
+   * Records that the page still looks like the newest picture. `madeAt`: when the engine made a further identical one.
+   */
   markNewestAsCurrent(madeAt: number) {
     const newest = this._pictures.at(-1);
     if (newest) Object.assign(newest, { madeAt, outdatedSince: undefined });
@@ -63,12 +67,12 @@ export class SentPictures {
     );
     if (!picture || picture.number < this._firstPictureOfDocument) return undefined;
     const { madeAt, outdatedSince = now } = picture;
-    // Uses the time before this picture if the next picture followed at once, as that one may show changes that this
-    // one lacks.
+    // If the next picture followed at once, the page may already have changed when this picture was made. Then uses the
+    // time just before.
     const from =
-      outdatedSince - madeAt < maxIdlePictureDelayMs
+      outdatedSince - madeAt < maxDelayOnIdleMachineMs
         ? madeAt - maxCaptureDelayMs
-        : Math.max(madeAt, outdatedSince - maxBusyPictureDelayMs);
+        : Math.max(madeAt, outdatedSince - maxDelayOnBusyMachineMs);
     return { from, to: Math.max(from, madeAt) };
   }
 }

@@ -21,6 +21,7 @@ export class TestSite {
     string,
     SiteResponse | ((request: IncomingMessage) => SiteResponse | Promise<SiteResponse>)
   >();
+  /** Received requests, such as "GET www.game.test/a". */
   readonly requests: string[] = [];
   private readonly _server: Server;
 
@@ -81,14 +82,15 @@ export class TestScreen {
     if (request.is === "show" || request.is === "hide" || request.is === "drawn") this._send(request);
     else {
       this._inputQueue = this._inputQueue.then(async () => {
-        const { document, picture, at } = await this._waitForPicture(request.view);
+        const { document, picture, at } = await this._waitForVisibleDocument(request.view);
         const remainingMs = at + 150 - performance.now();
         if (remainingMs > 0) await new Promise((done) => setTimeout(done, remainingMs));
         this._send({ seen: { document, picture: Math.max(picture, this._lastPictureNumber) }, ...request });
       });
     }
   }
-  private async _waitForPicture(view: number) {
+  /** Waits until a picture shows the view's current document. */
+  private async _waitForVisibleDocument(view: number) {
     for (;;) {
       const shownDocument = this._documents.get(view);
       if (shownDocument && shownDocument.picture <= this._lastPictureNumber) return shownDocument;

@@ -11,7 +11,7 @@ export function buildMobileUserAgent(version: string, device: HostConfig["device
 }
 
 /**
- * Returns the settings for the user agent and for the separate fields that describe it, which would otherwise be empty.
+ * Returns the user agent of a phone's browser with matching client hints, which the engine would otherwise leave empty.
  */
 export function buildUserAgentOverride(
   version: string,

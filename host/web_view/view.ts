@@ -21,10 +21,10 @@ export interface ViewEngine {
 const storageTypesExceptCookies = "file_systems,indexeddb,local_storage,websql,service_workers,cache_storage";
 
 /**
- * Returns the normalized URL. Throws for everything but http, https and about:blank, as other URLs could read files of
- * the host or run scripts.
+ * Normalizes a URL. Throws for everything but http, https and about:blank, as other URLs could read files of the host
+ * or run scripts.
  */
-export function normalizeUrl(url: string): string {
+export function checkAndNormalizeUrl(url: string): string {
   if (/^about:blank(#.*)?$/i.test(url)) return url;
   if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) {
     throw new PlatformError("refused", "Only http and https addresses can be opened");
@@ -39,10 +39,10 @@ export function normalizeUrl(url: string): string {
 export class View {
   readonly id: string;
   scripts: readonly PageScript[] = [];
-  /** Whether this view was paused by itself, as opposed to `pauseAll`, which pauses all tabs. */
+  /** Whether the client has paused this single view. `pauseAllTabs`, which pauses all tabs, doesn't change this. */
   isPaused = false;
   /**
-   * Whether the view isn't one of the browser's tabs. `pauseAll` and the scripts for all tabs then don't apply to it.
+   * Whether the view isn't one of the browser's tabs. `pauseAllTabs` and the scripts for all tabs then don't apply to it.
    */
   isOutsideTabs = false;
   settings: ViewSettings;
@@ -91,12 +91,12 @@ export class View {
   }
 
   async load(url: string) {
-    const address = this._toHttps(normalizeUrl(url));
+    const address = this._toHttps(checkAndNormalizeUrl(url));
     (await this._ensureLivePage()).navigate("Page.navigate", { url: address });
   }
 
   async loadHtml(html: string, baseUrl: string) {
-    const address = normalizeUrl(baseUrl);
+    const address = checkAndNormalizeUrl(baseUrl);
     const page = await this._ensureLivePage();
     const { requestInterceptor } = await this._startEngine();
     requestInterceptor.provideHtml(page, html);
@@ -128,7 +128,7 @@ export class View {
     if (!page.isNavigating) return (await page.evaluate("document.documentElement.outerHTML")) as string | null;
     // Takes the HTML from a snapshot, as a page that is navigating runs no scripts.
     const { data } = await page.session.send("Page.captureSnapshot", { format: "mhtml" });
-    return extractHtml(data);
+    return extractHtmlFromMhtml(data);
   }
 
   async setSettings(settings: Partial<ViewSettings>) {
@@ -157,7 +157,7 @@ export class View {
     const { usage, quota } = await this.livePage.session.send("Storage.getUsageAndQuota", { origin: this._origin });
     return { usage, quota };
   }
-  async deleteSiteData() {
+  async deleteNonCookieData() {
     await this.livePage.session.send("Storage.clearDataForOrigin", {
       origin: this._origin,
       storageTypes: storageTypesExceptCookies,
@@ -202,7 +202,7 @@ export class View {
 }
 
 /** Extracts the main document from an MHTML snapshot: the first part that is HTML. */
-function extractHtml(mhtml: string): string | null {
+function extractHtmlFromMhtml(mhtml: string): string | null {
   const htmlPart = /\r\nContent-Type: text\/html\r\n(?:[^\r]+\r\n)*\r\n([\s\S]*?)\r\n------MultipartBoundary/.exec(
     mhtml,
   )?.[1];

@@ -15,7 +15,7 @@ export function createWebViewService(context: HostContext): WebViews {
   const getChromium = async () => (await engine.start()).chromium;
 
   return {
-    getMissingSoftware: async () =>
+    getInstallationAdvice: async () =>
       findChromium(context.config.chromium) ? null : getInstallationAdvice(context.config.chromium),
     prewarm: async () => void (await engine.start()),
 
@@ -29,8 +29,8 @@ export function createWebViewService(context: HostContext): WebViews {
     goBack: async (id) => getView(id).navigateHistory(-1),
     goForward: async (id) => getView(id).navigateHistory(1),
     async getUrl(id) {
-      const { page: shownPage } = getView(id);
-      return shownPage && !shownPage.isUnresponsive && !shownPage.isClosed ? shownPage.url : null;
+      const { page } = getView(id);
+      return page && !page.isUnresponsive && !page.isClosed ? page.url : null;
     },
     getHtml: async (id) => getView(id).getHtml(),
 
@@ -53,8 +53,8 @@ export function createWebViewService(context: HostContext): WebViews {
 
     pause: async (id) => engine.setViewPaused(getView(id), true),
     resume: async (id) => engine.setViewPaused(getView(id), false),
-    pauseAll: () => engine.setAllTabsPaused(true),
-    resumeAll: () => engine.setAllTabsPaused(false),
+    pauseAllTabs: () => engine.setAllTabsPaused(true),
+    resumeAllTabs: () => engine.setAllTabsPaused(false),
 
     clearCache: async () => void (await (await getChromium()).helperSession.send("Network.clearBrowserCache")),
     getCookies: async (url) => getCookies(await getChromium(), url),
@@ -67,20 +67,20 @@ export function createWebViewService(context: HostContext): WebViews {
     async deleteAllCookies() {
       const engineRun = await engine.start();
       await engineRun.chromium.browserSession.send("Storage.clearCookies");
-      // Saves the backup of the cookies at once, as a crash would otherwise restore the deleted ones.
+      // Saves the cookie backup at once. After a crash, an older backup would restore the deleted cookies.
       await engineRun.cookieBackup.save();
     },
     storeGameSession: () => storeGameSession(engine),
-    restoreGameSession: (inClear) => restoreGameSession(engine, inClear),
+    restoreGameSession: (plainTextSession) => restoreGameSession(engine, plainTextSession),
     deleteStoredGameSession: () => deleteStoredGameSession(engine),
     endGameSession: () => endGameSession(engine),
     getStorageItems: async (id, kind) => getView(id).getStorageItems(kind),
     setStorageItem: async (id, kind, key, value) => getView(id).setStorageItem(kind, key, value),
     removeStorageItem: async (id, kind, key) => getView(id).removeStorageItem(kind, key),
     getStorageUsage: async (id) => getView(id).getStorageUsage(),
-    deleteSiteData: async (id) => getView(id).deleteSiteData(),
-    getSiteLogins: async () => (await engine.start()).requestInterceptor.httpLogins.siteLogins,
-    deleteSiteLogins: async (which) => (await engine.start()).requestInterceptor.httpLogins.deleteLogins(which),
+    deleteNonCookieData: async (id) => getView(id).deleteNonCookieData(),
+    getHttpAuthLogins: async () => (await engine.start()).requestInterceptor.httpLogins.allLogins,
+    deleteHttpAuthLogins: async (logins) => (await engine.start()).requestInterceptor.httpLogins.deleteLogins(logins),
     getLoadedFile: async (id, url) => getLivePage(id).getLoadedFile(url),
 
     cancelDownload: async (id) => (await engine.start()).fileTransfers.cancelDownload(id),

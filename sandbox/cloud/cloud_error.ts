@@ -1,11 +1,12 @@
 /** An error response in the cloud's format. */
 export class CloudError extends Error {
-  override readonly name = "CloudRefusal";
-  readonly code: number;
-  readonly status: string;
-  constructor(code: number, status: string, message: string = status) {
+  override readonly name = "CloudError";
+  readonly httpStatus: number;
+  /** Such as "NOT_FOUND". */
+  readonly errorName: string;
+  constructor(httpStatus: number, errorName: string, message: string = errorName) {
     super(message);
-    this.code = code;
-    this.status = status;
+    this.httpStatus = httpStatus;
+    this.errorName = errorName;
   }
 }

@@ -35,8 +35,8 @@ export interface CloudOptions {
   /** Returns the player who owns an API key, or undefined if it is unknown. */
   findKeyOwner(key: string): KeyOwner | undefined;
   /** Data that only the server writes: the top level of the realtime database, and documents by path. */
-  serverData?: { realtime(): Record<string, unknown>; findDocument(path: string): CloudFields | undefined };
-  /** Lifetime of a user's access token in seconds. */
+  serverData?: { getRealtimeData(): Record<string, unknown>; findDocument(path: string): CloudFields | undefined };
+  /** Lifetime of a user's access token in seconds; an hour if absent. */
   tokenLifetimeSeconds?: number;
 }
 
@@ -47,12 +47,12 @@ export class CloudState {
   readonly options: CloudOptions;
   /** The cloud's users by user id. */
   readonly users: JsonFileStore<{ refreshToken: string }>;
-  /** By path, such as "players/UID". */
+  /** The document database, by path. "players/UID" is the document of a cloud user, with their alert settings. */
   readonly documents: JsonFileStore<CloudDocument>;
   /** Online backups by player id. */
   readonly backups: JsonFileStore<Backup>;
-  /** Undelivered pushes by the receiver's token. */
-  private readonly _pushes: JsonFileStore<CloudPush[]>;
+  /** Undelivered pushes of each registered push token. */
+  private readonly _waitingPushesByToken: JsonFileStore<CloudPush[]>;
   private readonly _secrets: JsonFileStore<string>;
   private readonly _openStreams = new Map<string, ServerResponse>();
 
@@ -62,13 +62,14 @@ export class CloudState {
     this.users = createStore("users");
     this.documents = createStore("documents");
     this.backups = createStore("backups");
-    this._pushes = createStore("pushes");
+    this._waitingPushesByToken = createStore("pushes");
     this._secrets = createStore("secrets");
   }
 
   /**
-   * Returns a random secret, which is created once. "sender" is the password for sending pushes and editing files from
-   * outside.
+   * Returns a secret, which is created at random when first requested and then stays the same. "tokens" signs access
+   * tokens, "sender" is the password for sending pushes and editing files over HTTP, "chat" the chat service's API
+   * token.
    */
   async getSecret(name: "tokens" | "sender" | "chat"): Promise<string> {
     const storedSecret = (await this._secrets.readValues()).get(name);
@@ -81,8 +82,8 @@ export class CloudState {
   }
 
   /**
-   * Reads an editable file. "remote_config" holds texts by key, "realtime" the tree of the realtime database. Both can
-   * be edited at any time.
+   * Reads "remote_config" (texts by key) or "realtime" (top-level entries of the realtime database, which replace the
+   * game's own). The version is the time of the file's last change; 0 if the file doesn't exist.
    */
   async readEditableFile(name: EditableFileName): Promise<{ content: Record<string, unknown>; version: number }> {
     const filePath = join(this.options.folder, `${name}.json`);
@@ -98,23 +99,23 @@ export class CloudState {
     return replaceFile(join(this.options.folder, `${name}.json`), JSON.stringify(content, null, 2));
   }
 
-  async registerPushToken(): Promise<string> {
+  async createPushToken(): Promise<string> {
     const token = randomBytes(24).toString("base64url");
-    await this._pushes.updateValues((all) => void all.set(token, []));
+    await this._waitingPushesByToken.updateValues((all) => void all.set(token, []));
     return token;
   }
-  async unregisterPushToken(token: string) {
-    await this._pushes.updateValues((all) => void all.delete(token));
+  async deletePushToken(token: string) {
+    await this._waitingPushesByToken.updateValues((all) => void all.delete(token));
     this._openStreams.get(token)?.end();
   }
 
   async isPushTokenRegistered(token: string): Promise<boolean> {
-    return (await this._pushes.readValues()).has(token);
+    return (await this._waitingPushesByToken.readValues()).has(token);
   }
 
-  /** Sends a push. Returns false if no device has this token. */
+  /** Sends a push, or keeps it until the device connects. Returns false if the token isn't registered. */
   async sendPush(token: string, message: CloudPush): Promise<boolean> {
-    const isKnownToken = await this._pushes.updateValues((all) => {
+    const isKnownToken = await this._waitingPushesByToken.updateValues((all) => {
       const waitingPushes = all.get(token);
       if (waitingPushes) all.set(token, [...waitingPushes, message].slice(-maxWaitingPushes));
       return waitingPushes !== undefined;
@@ -125,7 +126,7 @@ export class CloudState {
 
   /** Sends all pushes for this token to the response from now on, starting with undelivered ones. */
   async streamPushes(token: string, response: ServerResponse) {
-    if (!(await this._pushes.readValues()).has(token)) throw new CloudError(404, "UNREGISTERED");
+    if (!(await this._waitingPushesByToken.readValues()).has(token)) throw new CloudError(404, "UNREGISTERED");
     response.writeHead(200, { "content-type": "text/event-stream" }).flushHeaders();
     this._openStreams.get(token)?.end();
     this._openStreams.set(token, response);
@@ -138,7 +139,7 @@ export class CloudState {
   private async _sendWaitingPushes(token: string) {
     const stream = this._openStreams.get(token);
     if (!stream) return;
-    const waitingPushes = await this._pushes.updateValues((all) => {
+    const waitingPushes = await this._waitingPushesByToken.updateValues((all) => {
       const messages = all.get(token) ?? [];
       if (all.has(token)) all.set(token, []);
       return messages;

@@ -13,6 +13,7 @@ export interface CloudDocument {
 export interface DocumentWrite {
   update?: { name: string; fields?: WireFields };
   updateMask?: { fieldPaths?: string[] };
+  /** With `exists`, the change fails if there is no such document yet. */
   currentDocument?: { exists?: boolean };
   delete?: string;
 }
@@ -41,12 +42,17 @@ function setValueAtPath(fields: WireFields, [first = "", ...rest]: string[], val
 }
 
 /** Applies one write of a commit to the documents, which are stored by path. */
-export function applyWrite(all: Map<string, CloudDocument>, path: string, write: DocumentWrite, updateTime: string) {
+export function applyWrite(
+  documents: Map<string, CloudDocument>,
+  path: string,
+  write: DocumentWrite,
+  updateTime: string,
+) {
   if (!write.update) {
-    all.delete(path);
+    documents.delete(path);
     return;
   }
-  const old = all.get(path);
+  const old = documents.get(path);
   if (write.currentDocument?.exists && !old) {
     throw new CloudError(404, "NOT_FOUND", `No document to update: ${write.update.name}`);
   }
@@ -60,5 +66,5 @@ export function applyWrite(all: Map<string, CloudDocument>, path: string, write:
           old?.fields ?? {},
         )
     : sentData;
-  all.set(path, { fields, createTime: old?.createTime ?? updateTime, updateTime });
+  documents.set(path, { fields, createTime: old?.createTime ?? updateTime, updateTime });
 }

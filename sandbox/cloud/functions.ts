@@ -9,11 +9,12 @@ import type { WireFields } from "./documents.ts";
 
 interface FunctionContext {
   state: CloudState;
-  /** The signed-in user's id; null without one. */
-  uid: string | null;
+  /** Cloud user id of the app that calls the function; null if it isn't signed in to the cloud. */
+  callerUid: string | null;
 }
 
-const getTextField = (fields: WireFields | undefined, name: string) => String(fields?.[name]?.stringValue ?? "");
+/** Returns a text field of a document, or "" if it has none. */
+const getDocumentText = (fields: WireFields | undefined, name: string) => String(fields?.[name]?.stringValue ?? "");
 
 /** Converts a value from the cloud's format to plain JSON. */
 function toPlainValue(value: WireFields[string]): unknown {
@@ -27,31 +28,32 @@ function toPlainValue(value: WireFields[string]): unknown {
 const toPlainFields = (fields: WireFields) =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, toPlainValue(value)]));
 
-const getPlayerDocument = async ({ documents }: CloudState, uid: string | null) =>
+/** Returns the document with a cloud user's alert settings, in the cloud's format. */
+const getUserDocumentFields = async ({ documents }: CloudState, uid: string | null) =>
   (await documents.readValues()).get(`players/${uid}`)?.fields;
 
-/** Returns all players' documents, in the cloud's format and as plain values. */
-export async function getPlayerDocuments({ documents }: CloudState) {
-  const playerDocuments = [...(await documents.readValues())].filter(([path]) => path.startsWith("players/"));
-  return playerDocuments.map(([path, { fields: wireFields }]) => ({
+/** Returns the documents of all cloud users, with their fields in the cloud's format and as plain values. */
+export async function getAllUserDocuments({ documents }: CloudState) {
+  const userDocuments = [...(await documents.readValues())].filter(([path]) => path.startsWith("players/"));
+  return userDocuments.map(([path, { fields: wireFields }]) => ({
     path,
     wireFields,
     fields: toPlainFields(wireFields) as Record<string, unknown>,
   }));
 }
 
-/** Sends an alert to the device in the player's document. Returns false if there is none. */
+/** Sends a push to the device that a user's document names. Returns false if that device isn't registered. */
 export async function sendAlert(
   state: CloudState,
-  player: WireFields | undefined,
+  userDocument: WireFields | undefined,
   subject: ChannelSubject,
   title: string,
   body: string,
   data: Record<string, string> = {},
 ): Promise<boolean> {
-  const vibration = await getNotificationChannelsModifiers(getTextField(player, "vibration") || "medium");
+  const vibration = await getNotificationChannelsModifiers(getDocumentText(userDocument, "vibration") || "medium");
   const { id } = getChannel(subject, vibration);
-  return state.sendPush(getTextField(player, "token"), {
+  return state.sendPush(getDocumentText(userDocument, "token"), {
     notification: { title, body },
     data: { channelId: id, title, body, ...data },
   });
@@ -62,22 +64,22 @@ export async function sendAlert(
  * an id is sent, too, it must match.
  */
 function createBackupFunction(
-  answer: (
-    player: string,
+  handle: (
+    playerId: string,
     backup: Backup | undefined,
     sentData: BackupRequest,
-    caller: FunctionContext,
+    context: FunctionContext,
   ) => Promise<object>,
 ) {
-  return async (data: unknown, caller: FunctionContext) => {
+  return async (data: unknown, context: FunctionContext) => {
     const sentData: BackupRequest = JSON.parse(String(data));
-    const player = caller.state.options.findKeyOwner(String(sentData.key))?.id;
-    if (player === undefined) return JSON.stringify({ success: false, message: "Your API key isn't known" });
-    if (sentData.id && sentData.id !== player) {
+    const playerId = context.state.options.findKeyOwner(String(sentData.key))?.id;
+    if (playerId === undefined) return JSON.stringify({ success: false, message: "Your API key isn't known" });
+    if (sentData.id && sentData.id !== playerId) {
       return JSON.stringify({ success: false, message: "Your API key belongs to another player" });
     }
-    const backup = (await caller.state.backups.readValues()).get(String(player));
-    return JSON.stringify(await answer(String(player), backup, sentData, caller));
+    const backup = (await context.state.backups.readValues()).get(String(playerId));
+    return JSON.stringify(await handle(String(playerId), backup, sentData, context));
   };
 }
 type BackupRequest = Record<string, unknown>;
@@ -93,8 +95,8 @@ const shareableSettingGroups: Record<string, string[]> = {
 
 type AssistRequest = Record<string, string | undefined>;
 
-/** Returns the facts about the opponent that the caller has chosen to share. */
-function describeOpponent(attack: AssistRequest): string[] {
+/** Returns texts such as "level 38", one for each fact about the opponent that the request contains. */
+function listOpponentFacts(attack: AssistRequest): string[] {
   const { attackLevel, attackLife, attackAge, exactStats, ffsStats, fairFight, estimatedStats } = attack;
   const { xanax, refills, drinks } = attack;
   const [estimatedTotal] = (estimatedStats ?? "").split("\n");
@@ -111,39 +113,41 @@ function describeOpponent(attack: AssistRequest): string[] {
 }
 
 /** The cloud's functions by name. */
-export const cloudFunctions: Record<string, (data: unknown, caller: FunctionContext) => Promise<unknown>> = {
+export const cloudFunctions: Record<string, (data: unknown, context: FunctionContext) => Promise<unknown>> = {
   /**
-   * Returns the newest other user with this API key, so that a player who has lost their cloud user gets their alerts
-   * back.
+   * Returns the id and document of the newest other cloud user with this API key. From it, an app that had to create a
+   * new cloud user restores its alert settings.
    */
-  async lookupPlayerByApiKey(data, { state, uid }) {
+  async lookupPlayerByApiKey(data, { state, callerUid }) {
     const { apiKey, currentUid } = data as { apiKey?: string; currentUid?: string };
-    if (!uid) throw new CloudError(401, "UNAUTHENTICATED");
+    if (!callerUid) throw new CloudError(401, "UNAUTHENTICATED");
     if (!apiKey) throw new CloudError(400, "INVALID_ARGUMENT");
     const newestDocument = [...(await state.documents.readValues())]
-      .filter(([path, { fields }]) => path.startsWith("players/") && getTextField(fields, "apiKey") === apiKey)
+      .filter(([path, { fields }]) => path.startsWith("players/") && getDocumentText(fields, "apiKey") === apiKey)
       .map(([path, document]) => ({ ...document, uid: path.slice("players/".length) }))
       .filter((other) => other.uid !== currentUid)
       .sort((a, b) => b.updateTime.localeCompare(a.updateTime))[0];
     return newestDocument ? { uid: newestDocument.uid, data: toPlainFields(newestDocument.fields) } : null;
   },
 
-  async "troubleshooting-sendTroubleshootingAutoNotification"(_, { state, uid }) {
-    const player = await getPlayerDocument(state, uid);
-    return sendAlert(state, player, "Alerts test", "Test notification", "Your alerts reach this device!");
+  async "troubleshooting-sendTroubleshootingAutoNotification"(_, { state, callerUid }) {
+    const userDocument = await getUserDocumentFields(state, callerUid);
+    return sendAlert(state, userDocument, "Alerts test", "Test notification", "Your alerts reach this device!");
   },
 
   /**
-   * Alerts all members of the caller's faction who want to help in attacks. Returns how many were alerted. API keys
-   * identify the members, because anybody can write a wrong name or faction into their own document.
+   * Asks all members of the caller's faction who have switched on such alerts for help in an attack. Returns how many
+   * were alerted, or -2 if the caller has no faction. Factions are looked up by API key, because users could write a
+   * wrong faction into their document.
    */
-  async "factionAssist-sendAssistMessage"(data, { state, uid }) {
-    const getKeyOwner = (fields: WireFields | undefined) => state.options.findKeyOwner(getTextField(fields, "apiKey"));
-    const caller = getKeyOwner(await getPlayerDocument(state, uid));
+  async "factionAssist-sendAssistMessage"(data, { state, callerUid }) {
+    const getKeyOwner = (fields: WireFields | undefined) =>
+      state.options.findKeyOwner(getDocumentText(fields, "apiKey"));
+    const caller = getKeyOwner(await getUserDocumentFields(state, callerUid));
     if (!caller?.faction) return -2;
     const attack = data as AssistRequest;
     const opponentName = attack.attackName || `ID ${attack.attackId}`;
-    const body = `${caller.name} needs help with ${[opponentName, ...describeOpponent(attack)].join(", ")}`;
+    const body = `${caller.name} needs help with ${[opponentName, ...listOpponentFacts(attack)].join(", ")}`;
     const { attackLevel, attackAge } = attack;
     const discreetFacts = [attackLevel && `Level ${attackLevel}`, attackAge && `${attackAge} days old`].filter(Boolean);
     const details = { assistId: String(attack.attackId), bulkDetails: "" };
@@ -159,30 +163,30 @@ export const cloudFunctions: Record<string, (data: unknown, caller: FunctionCont
     return alertedCount;
   },
 
-  "prefsBackup-saveUserPrefs": createBackupFunction(async (player, backup, { prefs }, { state }) => {
+  "prefsBackup-saveUserPrefs": createBackupFunction(async (playerId, backup, { prefs }, { state }) => {
     const newPrefs = { ...backup?.prefs, ...(prefs as Backup["prefs"]) };
     await state.backups.updateValues(
-      (all) => void all.set(player, { prefs: newPrefs, share: backup?.share ?? disabledSharingSettings }),
+      (all) => void all.set(playerId, { prefs: newPrefs, share: backup?.share ?? disabledSharingSettings }),
     );
     return { success: true, message: "Your settings were saved" };
   }),
-  "prefsBackup-getUserPrefs": createBackupFunction(async (_player, backup) => ({
+  "prefsBackup-getUserPrefs": createBackupFunction(async (_playerId, backup) => ({
     success: true,
     message: backup ? "Your settings were restored" : "You have no settings online yet",
     prefs: backup?.prefs ?? {},
     configuration: backup?.share ?? disabledSharingSettings,
   })),
-  "prefsBackup-deleteUserPrefs": createBackupFunction(async (player, _backup, _sent, { state }) => {
-    await state.backups.updateValues((all) => void all.delete(player));
+  "prefsBackup-deleteUserPrefs": createBackupFunction(async (playerId, _backup, _sent, { state }) => {
+    await state.backups.updateValues((all) => void all.delete(playerId));
     return { success: true, message: "Your online settings were deleted" };
   }),
-  "prefsBackup-setOwnSharePrefs": createBackupFunction(async (player, backup, sentData, { state }) => {
+  "prefsBackup-setOwnSharePrefs": createBackupFunction(async (playerId, backup, sentData, { state }) => {
     const share = {
       ownShareEnabled: sentData.ownShareEnabled === true,
       ownSharePassword: String(sentData.ownSharePassword),
       ownSharePrefs: sentData.ownSharePrefs as string[],
     };
-    await state.backups.updateValues((all) => void all.set(player, { prefs: backup?.prefs ?? {}, share }));
+    await state.backups.updateValues((all) => void all.set(playerId, { prefs: backup?.prefs ?? {}, share }));
     return { success: true, message: "Your share settings were saved" };
   }),
   async "prefsBackup-getImportShare"(data, { state }) {

@@ -7,7 +7,7 @@ import { errorText, log } from "../../src/utils/log.ts";
 import { CloudError } from "./cloud_error.ts";
 import { type CloudPush, type CloudState, editableFileNames } from "./cloud_state.ts";
 import { applyWrite, type DocumentWrite } from "./documents.ts";
-import { cloudFunctions, getPlayerDocuments } from "./functions.ts";
+import { cloudFunctions, getAllUserDocuments } from "./functions.ts";
 
 const configCheckIntervalMs = 500;
 
@@ -16,8 +16,8 @@ interface CloudCall {
   request: IncomingMessage;
   response: ServerResponse;
   url: URL;
-  /** The groups that the route's pattern has matched. */
-  pathParts: string[];
+  /** The variable parts of the path, such as a push token: the groups of the route's pattern. */
+  pathParams: string[];
   readText(): Promise<string>;
   readJson(): Promise<Record<string, unknown>>;
 }
@@ -69,13 +69,13 @@ async function requirePushSenderPassword({ state, request }: CloudCall) {
 }
 
 /**
- * Checks access to a document and returns its path, such as "players/UID". Players can access only their own document
- * there, and can read all other collections.
+ * Converts a document's full name to its path, such as "players/UID", and refuses access to other users' documents.
+ * Documents outside "players" can be read by all users, but not written.
  */
-function checkDocumentAccess(name: string, caller: string | null, isWrite: boolean): string {
+function checkDocumentAccess(name: string, callerUid: string | null, isWrite: boolean): string {
   const [, collection, id] = /\/documents\/([^/]+)\/([^/]+)$/.exec(name) ?? [];
   if (!collection || !id) throw new CloudError(400, "INVALID_ARGUMENT", "That is no document's name");
-  const isAllowed = caller !== null && (collection === "players" ? id === caller : !isWrite);
+  const isAllowed = callerUid !== null && (collection === "players" ? id === callerUid : !isWrite);
   if (!isAllowed) throw new CloudError(403, "PERMISSION_DENIED", "Missing or insufficient permissions.");
   return `${collection}/${id}`;
 }
@@ -86,11 +86,11 @@ function getServerDocument({ options }: CloudState, path: string, time: string) 
 }
 
 /**
- * Deletes documents of lost users with this API key. A device that has lost its user can't delete the old document
- * itself. Documents whose device still receives pushes belong to another device and stay.
+ * Deletes the user documents with this API key whose device no longer receives pushes. An app that had to create a new
+ * cloud user can't delete its previous document itself.
  */
-async function deleteAbandonedUserDocuments(state: CloudState, apiKey: unknown) {
-  for (const { path, fields } of await getPlayerDocuments(state)) {
+async function deleteDocumentsWithoutDevice(state: CloudState, apiKey: unknown) {
+  for (const { path, fields } of await getAllUserDocuments(state)) {
     if (!apiKey || fields.apiKey !== apiKey || (await state.isPushTokenRegistered(String(fields.token)))) continue;
     await state.documents.updateValues((all) => void all.delete(path));
   }
@@ -99,7 +99,7 @@ async function deleteAbandonedUserDocuments(state: CloudState, apiKey: unknown) 
 const identityToolkitPattern = "identitytoolkit\\.googleapis\\.com/v1/accounts";
 const remoteConfigPattern = "firebaseremoteconfig(?:realtime)?\\.googleapis\\.com/v1/projects/[^/]+/namespaces";
 
-const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promise<unknown>][] = [
+const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promise<unknown>][] = [
   [
     "POST",
     new RegExp(`^${identityToolkitPattern}:signUp$`),
@@ -136,14 +136,14 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     "POST",
     /^v1\/projects\/[^/]+\/databases\/\(default\)\/documents:batchGet$/,
     async (call) => {
-      const caller = await getSignedInUserId(call);
+      const callerUid = await getSignedInUserId(call);
       const { documents = [] } = (await call.readJson()) as { documents?: string[] };
       const all = await call.state.documents.readValues();
       const readTime = new Date().toISOString();
       return documents.map((name) => {
         const foundDocument =
-          all.get(checkDocumentAccess(name, caller, false)) ??
-          getServerDocument(call.state, checkDocumentAccess(name, caller, false), readTime);
+          all.get(checkDocumentAccess(name, callerUid, false)) ??
+          getServerDocument(call.state, checkDocumentAccess(name, callerUid, false), readTime);
         return foundDocument ? { found: { name, ...foundDocument }, readTime } : { missing: name, readTime };
       });
     },
@@ -152,10 +152,10 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     "POST",
     /^v1\/projects\/[^/]+\/databases\/\(default\)\/documents:commit$/,
     async (call) => {
-      const caller = await getSignedInUserId(call);
+      const callerUid = await getSignedInUserId(call);
       const { writes = [] } = (await call.readJson()) as { writes?: DocumentWrite[] };
       const documentPaths = writes.map((write) =>
-        checkDocumentAccess(write.update?.name ?? write.delete ?? "", caller, true),
+        checkDocumentAccess(write.update?.name ?? write.delete ?? "", callerUid, true),
       );
       const updateTime = new Date().toISOString();
       const previousDocuments = await call.state.documents.readValues();
@@ -171,7 +171,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
         for (const [path, document] of newDocuments) all.set(path, document);
       });
       for (const { fields } of deletedDocuments)
-        await deleteAbandonedUserDocuments(call.state, fields.apiKey?.stringValue);
+        await deleteDocumentsWithoutDevice(call.state, fields.apiKey?.stringValue);
       return { writeResults: writes.map(() => ({ updateTime })), commitTime: updateTime };
     },
   ],
@@ -189,21 +189,21 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
       return { name: `projects/kuvo-local/messages/${randomUUID()}` };
     },
   ],
-  ["POST", /^push\/register$/, async ({ state }) => ({ token: await state.registerPushToken() })],
+  ["POST", /^push\/register$/, async ({ state }) => ({ token: await state.createPushToken() })],
   [
     "DELETE",
     /^push\/([\w-]+)$/,
-    async ({ state, pathParts }) => {
-      await state.unregisterPushToken(pathParts[0]!);
+    async ({ state, pathParams }) => {
+      await state.deletePushToken(pathParams[0]!);
       return {};
     },
   ],
   [
     "GET",
     /^push\/stream\/([\w-]+)$/,
-    async ({ state, request, response, pathParts }) => {
-      await state.streamPushes(pathParts[0]!, response);
-      await savePushSenderConfig(state, request, pathParts[0]!);
+    async ({ state, request, response, pathParams }) => {
+      await state.streamPushes(pathParams[0]!, response);
+      await savePushSenderConfig(state, request, pathParams[0]!);
     },
   ],
   [
@@ -250,7 +250,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     /^control\/(\w+)$/,
     async (call) => {
       await requirePushSenderPassword(call);
-      const name = editableFileNames.find((file) => file === call.pathParts[0]);
+      const name = editableFileNames.find((file) => file === call.pathParams[0]);
       if (!name) throw new CloudError(404, "NOT_FOUND");
       await call.state.writeEditableFile(name, await call.readJson());
       return {};
@@ -262,8 +262,8 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     async (call) => {
       if ((await getSignedInUserId(call)) === null) throw new CloudError(401, "UNAUTHENTICATED");
       const { content } = await call.state.readEditableFile("realtime");
-      let value: unknown = { ...call.state.options.serverData?.realtime(), ...content };
-      for (const key of call.pathParts[0]!.split("/")) {
+      let value: unknown = { ...call.state.options.serverData?.getRealtimeData(), ...content };
+      for (const key of call.pathParams[0]!.split("/")) {
         value = typeof value === "object" && value && Object.hasOwn(value, key) ? (value as never)[key] : null;
       }
       return value;
@@ -273,11 +273,13 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     "POST",
     /^[^/]+\/[^/]+\/([^/]+)$/,
     async (call) => {
-      const name = call.pathParts[0]!;
+      const name = call.pathParams[0]!;
       const cloudFunction = Object.hasOwn(cloudFunctions, name) ? cloudFunctions[name] : undefined;
       if (!cloudFunction) throw new CloudError(404, "NOT_FOUND");
       const { data = null } = await call.readJson();
-      return { result: await cloudFunction(data as never, { state: call.state, uid: await getSignedInUserId(call) }) };
+      return {
+        result: await cloudFunction(data as never, { state: call.state, callerUid: await getSignedInUserId(call) }),
+      };
     },
   ],
 ];
@@ -297,17 +299,17 @@ async function readBody(request: IncomingMessage): Promise<string> {
   return Buffer.concat(chunks).toString("utf8");
 }
 
-/** Handles a request like the real cloud project. The path may begin with "/cloud". */
+/** Handles a request to any of the cloud's services, told apart by the path. The path may begin with "/cloud". */
 export async function handleCloudRequest(request: IncomingMessage, response: ServerResponse, state: CloudState) {
   try {
     const url = new URL(request.url ?? "/", "http://cloud");
     const path = decodeURIComponent(url.pathname).replace(/^\/(cloud\/)?/, "");
-    for (const [method, pattern, answer] of routes) {
+    for (const [method, pattern, handle] of routes) {
       const pathMatch = method === request.method ? pattern.exec(path) : null;
       if (!pathMatch) continue;
       const readText = () => readBody(request);
       const readJson = async () => JSON.parse((await readText()) || "{}");
-      const reply = await answer({ state, request, response, url, pathParts: pathMatch.slice(1), readText, readJson });
+      const reply = await handle({ state, request, response, url, pathParams: pathMatch.slice(1), readText, readJson });
       if (reply === undefined) return;
       response.setHeader("content-type", "application/json");
       response.end(JSON.stringify(reply));
@@ -318,9 +320,9 @@ export async function handleCloudRequest(request: IncomingMessage, response: Ser
     const cloudError = error instanceof CloudError ? error : new CloudError(500, "INTERNAL");
     if (cloudError !== error) log(`cloud stand-in: ${errorText(error)}`, "sandbox");
     if (response.headersSent) return void response.destroy();
-    const { code, status, message } = cloudError;
-    response.writeHead(code, { "content-type": "application/json" });
-    const errorResponse = { error: { code, status, message } };
+    const { httpStatus, errorName, message } = cloudError;
+    response.writeHead(httpStatus, { "content-type": "application/json" });
+    const errorResponse = { error: { code: httpStatus, status: errorName, message } };
     response.end(JSON.stringify(request.url?.endsWith(":batchGet") ? [errorResponse] : errorResponse));
   }
 }

@@ -8,7 +8,7 @@ import { type CloudOptions, CloudState } from "./cloud_state.ts";
 import { handleCloudRequest } from "./local_cloud.ts";
 
 export interface TestCloud {
-  /** Options for `createTestPlatform`. */
+  /** The option `localGame` of `createTestPlatform` and `createTestApp`, to connect the app to this cloud. */
   localGame: LocalGame;
   state: CloudState;
   /** The data folder, to be used by a host that connects to this cloud. */

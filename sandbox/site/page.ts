@@ -21,7 +21,7 @@ export interface Page {
   handleForm?(request: PageRequest, form: URLSearchParams): string;
 }
 
-/** A response to a web page's script: HTML or JSON. */
+/** Responds to requests that scripts of the game's web pages send to an address, with a part of a page or with JSON. */
 export interface ScriptResponder {
   path: string;
   query: Record<string, RegExp>;
@@ -33,7 +33,7 @@ export const drawPlayerLink = (player: Player) => html`<a href="profiles.php?XID
 export const drawHeading = (title: string) => html`<div class="content-title"><h4>${title}</h4></div>`;
 export const drawButton = (text: string, name: string, value: string | number) =>
   html`<button name="${name}" value="${value}">${text}</button>`;
-export const drawForm = (content: Html | Html[]) => html`<form method="post">${content}</form>`;
+export const drawPostForm = (content: Html | Html[]) => html`<form method="post">${content}</form>`;
 
 /** Content that appears only some time after the page has loaded, as on many of the game's web pages. */
 export const drawDelayedContent = (content: Html, ms = 300) => html`<template data-late="${ms}">${content}</template>`;

@@ -4,20 +4,25 @@ import type { Page, PageRequest, ScriptResponder } from "./page.ts";
 const rowsPerPage = 10;
 
 /**
- * Returns a web page with a long list. The page's script loads the first rows after the page, and further rows when the
- * player turns the page.
+ * Defines a page of the game's website with a long list, ten rows at a time. The page is empty at first. Its script
+ * then requests the rows from the returned `listResponder`, and others when the player clicks a page number.
  */
-export function createPagedList(path: string, title: string, rows: (request: PageRequest) => Html[], list: string) {
+export function definePagedList(
+  path: string,
+  title: string,
+  drawRows: (request: PageRequest) => Html[],
+  listClass: string,
+) {
   const getPartAddress = (start: number) => `${path}?step=list&start=${start}`;
   const page: Page = { path, title, draw: () => html`<div data-part="${getPartAddress(0)}"></div>` };
   const listResponder: ScriptResponder = {
     path,
     query: { step: /^list$/ },
     respond(request) {
-      const allRows = rows(request);
+      const allRows = drawRows(request);
       const startIndex = Number(request.query.get("start")) || 0;
       const pageStarts = allRows.flatMap((_, n) => (n % rowsPerPage === 0 ? n : []));
-      return html`<ul class="${list}">${allRows.slice(startIndex, startIndex + rowsPerPage)}</ul>
+      return html`<ul class="${listClass}">${allRows.slice(startIndex, startIndex + rowsPerPage)}</ul>
       <p class="gallery-wrapper">${pageStarts.map(
         (from, n) =>
           html`<a class="button" href="#start=${from}" data-turn="${getPartAddress(from)}"${from === startIndex && html` aria-current="page"`}>${n + 1}</a> `,

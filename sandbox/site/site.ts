@@ -14,7 +14,7 @@ import type { World } from "../world.ts";
 import { Html, html } from "./html.ts";
 import { drawHeading, type Page, type PageRequest } from "./page.ts";
 import { pageScripts, pages, scriptResponders } from "./pages.ts";
-import { siteScript, styleSheet, themeScript } from "./static.ts";
+import { commonPageScript, styleSheet, themeScript } from "./static.ts";
 
 export interface SiteRequest {
   method: string;
@@ -23,11 +23,11 @@ export interface SiteRequest {
   query: URLSearchParams;
   cookie: string;
   form: URLSearchParams;
-  /** The unparsed text of the form. */
+  /** The request's body as text: the form before parsing, or JSON. */
   body: string;
 }
 
-export interface SiteReply {
+export interface SiteResponse {
   status: number;
   headers: Record<string, string>;
   body: string | Buffer;
@@ -36,7 +36,7 @@ export interface SiteReply {
 const contentSecurityPolicy =
   "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data:; connect-src 'self'; form-action 'self'; frame-ancestors 'self'; base-uri 'none'";
 
-const htmlResponse = (content: Html, status = 200, headers: Record<string, string> = {}): SiteReply => ({
+const createHtmlResponse = (content: Html, status = 200, headers: Record<string, string> = {}): SiteResponse => ({
   status,
   headers: {
     "content-type": "text/html; charset=utf-8",
@@ -47,8 +47,8 @@ const htmlResponse = (content: Html, status = 200, headers: Record<string, strin
   body: content.text,
 });
 
-/** The chat's latest messages, shown on every page. */
-const drawChat = ({ name }: Player) => html`<aside id="chatRoot">
+/** Draws a chat box with three fixed messages, because the real website has one on every page. */
+const drawChatBox = ({ name }: Player) => html`<aside id="chatRoot">
 <h5 class="chat-list-button__global"><a href="chat.php">Chat</a></h5>
 <div class="chat-box-body__global">${[
   "Rusty Magpie: Selling two teapots, barely used.",
@@ -81,7 +81,7 @@ ${
 <main class="content-wrapper">${drawHeading(title)}
 ${content}
 </main>
-${player && drawChat(player)}
+${player && drawChatBox(player)}
 </body>
 </html>
 `;
@@ -114,21 +114,21 @@ export function getSignedInPlayer(world: World, cookie: string): Player | undefi
   return Object.hasOwn(sessions, token) ? world.getPlayer(sessions[token]!) : undefined;
 }
 
-function logIn(world: World, form: URLSearchParams): SiteReply {
+function logIn(world: World, form: URLSearchParams): SiteResponse {
   const player = world.state.players.find(({ id, key }) => key && String(id) === form.get("player"));
   if (!player || form.get("password") !== websitePassword) {
-    return htmlResponse(drawPageLayout("Login", drawLoginForm(world, "Incorrect player or password.")), 403);
+    return createHtmlResponse(drawPageLayout("Login", drawLoginForm(world, "Incorrect player or password.")), 403);
   }
   return startSession(world, player, "index.php");
 }
 
-function startSession(world: World, player: Player, location: string): SiteReply {
+function startSession(world: World, player: Player, location: string): SiteResponse {
   const token = randomBytes(24).toString("base64url");
   world.state.sessions[token] = player.id;
-  player.seen = world.nowSeconds();
+  player.lastActionAt = world.nowSeconds();
   world.save();
   const headers = { location, "set-cookie": `PHPSESSID=${token}; Path=/; HttpOnly; SameSite=Lax` };
-  return htmlResponse(html`Welcome`, 303, headers);
+  return createHtmlResponse(html`Welcome`, 303, headers);
 }
 
 /** Returns the address to open after a login. Addresses of other sites are reduced to their path on this site. */
@@ -138,35 +138,39 @@ function getRedirectPath(requestedUrl: string | null): string {
   return `${pathname.replace(/^\/+/, "") || "index.php"}${search}${hash}`;
 }
 
-const jsonResponse = (value: JsonWritable): SiteReply => ({
+const createJsonResponse = (value: JsonWritable): SiteResponse => ({
   status: 200,
   headers: { "content-type": "application/json", "cache-control": "no-store" },
   body: writeJson(value),
 });
 
-/** Handles requests that need no login. */
-async function handleLoggedOutRequest(world: World, request: SiteRequest): Promise<SiteReply | undefined> {
+/** Handles requests that need no login, such as the login itself. Returns undefined for all others. */
+async function handleLoggedOutRequest(world: World, request: SiteRequest): Promise<SiteResponse | undefined> {
   const { method, path, query, form, body } = request;
   const isFormSent = method === "POST";
   if (isFormSent && path === "login.php") return logIn(world, form);
   if (isFormSent && path === "page.php" && query.get("sid") === "ZendraMobileApp")
-    return jsonResponse(await handleAppSignIn(world, body));
-  if (isFormSent && path === "googleSignIn.php") return jsonResponse(createIdToken(world, body));
+    return createJsonResponse(await handleAppSignIn(world, body));
+  if (isFormSent && path === "googleSignIn.php") return createJsonResponse(createIdToken(world, body));
   if (path === "citywatch-auth.php") {
     const player = getPlayerByLoginLink(world, query);
     if (player) return startSession(world, player, getRedirectPath(query.get("redirectUrl")));
-    return htmlResponse(drawPageLayout("Login", drawLoginForm(world, "Email address or password incorrect")), 403);
+    return createHtmlResponse(
+      drawPageLayout("Login", drawLoginForm(world, "Email address or password incorrect")),
+      403,
+    );
   }
   if (path !== "mobileCaptcha.php") return undefined;
-  if (!isFormSent) return htmlResponse(drawPageLayout("Captcha", drawCaptchaForm()));
-  if (solveCaptcha(world, query.get("email") ?? "", form.get("answer") ?? "")) return jsonResponse({ success: true });
-  return htmlResponse(drawPageLayout("Captcha", drawCaptchaForm("That isn't right.")));
+  if (!isFormSent) return createHtmlResponse(drawPageLayout("Captcha", drawCaptchaForm()));
+  if (solveCaptcha(world, query.get("email") ?? "", form.get("answer") ?? ""))
+    return createJsonResponse({ success: true });
+  return createHtmlResponse(drawPageLayout("Captcha", drawCaptchaForm("That isn't right.")));
 }
 
 const staticFiles: Record<string, [type: string, body: string]> = {
   "style.css": ["text/css", styleSheet],
   "theme.js": ["text/javascript", themeScript],
-  "site.js": ["text/javascript", `${siteScript}\n${pageScripts}`],
+  "site.js": ["text/javascript", `${commonPageScript}\n${pageScripts}`],
   "mark.svg": ["image/svg+xml", createLetterTileSvg("Zendra", "Z")],
   "images/v2/main/ajax-loader.gif": ["image/svg+xml", createLetterTileSvg("Loading", "…")],
   "files/newspaper.txt": [
@@ -175,7 +179,7 @@ const staticFiles: Record<string, [type: string, body: string]> = {
   ],
 };
 
-function getFile(world: World, path: string): SiteReply | undefined {
+function getFileResponse(world: World, path: string): SiteResponse | undefined {
   const createCachedResponse = (type: string, body: string | Buffer, extraHeaders = {}) => ({
     status: 200,
     headers: { "content-type": type, "cache-control": "max-age=3600", ...extraHeaders },
@@ -198,9 +202,9 @@ function getFile(world: World, path: string): SiteReply | undefined {
     : undefined;
 }
 
-export async function handleSiteRequest(world: World, request: SiteRequest): Promise<SiteReply> {
+export async function handleSiteRequest(world: World, request: SiteRequest): Promise<SiteResponse> {
   const { method, path, query, cookie, form } = request;
-  const fileResponse = getFile(world, path);
+  const fileResponse = getFileResponse(world, path);
   if (fileResponse) return fileResponse;
   const loggedOutResponse = await handleLoggedOutRequest(world, request);
   if (loggedOutResponse) {
@@ -210,26 +214,29 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
   if (method === "POST" && path === "logout.php") {
     delete world.state.sessions[getSessionToken(cookie)];
     world.save();
-    return htmlResponse(html`Goodbye`, 303, { location: "login.php", "set-cookie": "PHPSESSID=; Path=/; Max-Age=0" });
+    return createHtmlResponse(html`Goodbye`, 303, {
+      location: "login.php",
+      "set-cookie": "PHPSESSID=; Path=/; Max-Age=0",
+    });
   }
 
   const player = getSignedInPlayer(world, cookie);
-  if (!player) return htmlResponse(drawPageLayout("Login", drawLoginForm(world)));
-  if (path === "login.php") return htmlResponse(html`Welcome`, 303, { location: "index.php" });
+  if (!player) return createHtmlResponse(drawPageLayout("Login", drawLoginForm(world)));
+  if (path === "login.php") return createHtmlResponse(html`Welcome`, 303, { location: "index.php" });
   const matchesRequest = (one: Pick<Page, "path" | "query">) =>
     one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? ""));
-  player.seen = world.nowSeconds();
+  player.lastActionAt = world.nowSeconds();
   const pageRequest: PageRequest = { world, player, query };
   const scriptResponse = scriptResponders.find(matchesRequest);
   if (scriptResponse) {
     const scriptReply = scriptResponse.respond(pageRequest, form);
     world.save();
-    if (scriptReply instanceof Html) return htmlResponse(scriptReply);
-    return jsonResponse(scriptReply);
+    if (scriptReply instanceof Html) return createHtmlResponse(scriptReply);
+    return createJsonResponse(scriptReply);
   }
   const page = pages.find(matchesRequest);
   if (!page)
-    return htmlResponse(
+    return createHtmlResponse(
       drawPageLayout(
         "Not found",
         html`<p>The local game doesn't have this page. <a href="index.php">Home</a></p>`,
@@ -242,7 +249,7 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
   const title = typeof page.title === "string" ? page.title : page.title(pageRequest);
   const content = page.draw(pageRequest);
   world.save();
-  return htmlResponse(
+  return createHtmlResponse(
     drawPageLayout(
       title,
       html`${resultNote && html`<p class="note" role="status">${resultNote}</p>`}${content}`,

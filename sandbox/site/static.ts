@@ -122,8 +122,8 @@ addEventListener("storage", showMode);
 showMode();
 `;
 
-export const siteScript = `
-// A cookie that the game's website sends with every request from its scripts.
+export const commonPageScript = `
+// Sets a cookie whose value the app's tools must repeat as "rfcv" in their requests, as on the real website.
 if (!/rfc_v=/.test(document.cookie)) document.cookie = "rfc_v=" + Math.random().toString(36).slice(2) + "; path=/";
 // Sends a request to the website, as the scripts of the game's web pages do.
 function ajaxWrapper({ url, type = "GET", data, oncomplete, onerror }) {
@@ -135,15 +135,15 @@ function ajaxWrapper({ url, type = "GET", data, oncomplete, onerror }) {
   request.send(data);
 }
 // Elements with "data-part" load their content from that address. A click on "data-turn" loads another address there.
-function bring(part, url) {
+function loadPart(part, url) {
   part.innerHTML = "<img src=images/v2/main/ajax-loader.gif alt=Loading>";
   ajaxWrapper({ url, oncomplete: ({ responseText }) => (part.innerHTML = responseText) });
 }
-for (const part of document.querySelectorAll("[data-part]")) bring(part, part.dataset.part);
+for (const part of document.querySelectorAll("[data-part]")) loadPart(part, part.dataset.part);
 document.addEventListener("click", (event) => {
   const turn = event.target.closest("[data-turn]");
   if (!turn) return;
-  bring(turn.closest("[data-part]"), turn.dataset.turn);
+  loadPart(turn.closest("[data-part]"), turn.dataset.turn);
 });
 document.addEventListener("click", ({ target }) => {
   const { alert: text, confirm: question } = target.dataset;
@@ -151,25 +151,26 @@ document.addEventListener("click", ({ target }) => {
   if (question) target.textContent = confirm(question) ? "Cancelled for ever" : "Saved at the last moment";
 });
 // Opens a message for "#/p=read&ID=12", and the form for a new one for "#/p=compose&XID=34".
-function follow() {
-  const asked = new URLSearchParams(location.hash.replace(/^#\\/?/, ""));
-  const message = asked.get("p") === "read" && document.getElementById("message" + asked.get("ID"));
+function openMessageFromHash() {
+  const hashParameters = new URLSearchParams(location.hash.replace(/^#\\/?/, ""));
+  const isToRead = hashParameters.get("p") === "read";
+  const message = isToRead && document.getElementById("message" + hashParameters.get("ID"));
   if (message) {
     message.open = true;
     message.scrollIntoView();
   }
-  const to = asked.get("p") === "compose" && document.querySelector("input[name=to]");
-  if (to) {
-    to.value = asked.get("XID");
-    to.scrollIntoView();
+  const receiverInput = hashParameters.get("p") === "compose" && document.querySelector("input[name=to]");
+  if (receiverInput) {
+    receiverInput.value = hashParameters.get("XID");
+    receiverInput.scrollIntoView();
   }
 }
-addEventListener("hashchange", follow);
-follow();
-function drawLate() {
+addEventListener("hashchange", openMessageFromHash);
+openMessageFromHash();
+function showDelayedContent() {
   for (const part of document.querySelectorAll("template[data-late]")) {
     setTimeout(() => part.replaceWith(part.content), Number(part.dataset.late));
   }
 }
-drawLate();
+showDelayedContent();
 `;

@@ -1,6 +1,6 @@
 import { seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { drawButton, drawForm } from "../site/page.ts";
+import { drawButton, drawPostForm } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 
@@ -27,7 +27,7 @@ export const apiKeysSubject: Subject = {
       title: "API Keys",
       draw: ({ player }) => html`<p>Programs that ask the game in your name need one of these.</p>
       <ul>${[player.key, ...player.moreKeys].map((key) => html`<li><code>${key}</code></li>`)}</ul>
-      ${drawForm(drawButton("Make a new key", "make", "key"))}`,
+      ${drawPostForm(drawButton("Make a new key", "make", "key"))}`,
       handleForm({ player }) {
         if (player.moreKeys.length >= 10) return "You have enough keys.";
         player.moreKeys.push(createKey(player));

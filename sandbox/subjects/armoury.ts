@@ -1,4 +1,4 @@
-import { itemEffectsByType } from "../catalogue.ts";
+import { barEffectByItemType } from "../catalogue.ts";
 import { html } from "../site/html.ts";
 import type { PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -54,7 +54,7 @@ if (armoury) {
 export const armourySubject: Subject = {
   initialFactionValues: {
     armoury: (_, world) =>
-      Object.fromEntries(Object.keys(itemEffectsByType).map((type, n) => [getItemIdOfType(world, type), 20 + n * 7])),
+      Object.fromEntries(Object.keys(barEffectByItemType).map((type, n) => [getItemIdOfType(world, type), 20 + n * 7])),
     points: () => 1_200,
   },
   scriptResponders: [

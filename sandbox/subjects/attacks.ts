@@ -1,9 +1,16 @@
 import { type ApiCall, getRequestedLimit, requireOwnFaction, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
 import { findPlayer, type JsonFields, requireNumber, toJsonFields } from "../control_fields.ts";
-import { getMainPlayers } from "../population.ts";
+import { getPlayersByRole } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { drawButton, drawForm, drawPlayerLink, getPlayerFromQuery, type Page, type PageRequest } from "../site/page.ts";
+import {
+  drawButton,
+  drawPlayerLink,
+  drawPostForm,
+  getPlayerFromQuery,
+  type Page,
+  type PageRequest,
+} from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
@@ -39,7 +46,7 @@ interface Attack {
 
 /** Returns attacks of the last two days for a new world. */
 function createAttacks(world: World): Attack[] {
-  const { mara, friends, rivals, foe } = getMainPlayers(world);
+  const { mara, friends, rivals, foe } = getPlayersByRole(world);
   const attackResults = ["Attacked", "Mugged", "Hospitalized", "Hospitalized", "Lost", "Stalemate", "Escape", "Assist"];
   return Array.from({ length: 90 }, (_, n) => {
     const isOurAttack = seededRandom("ours", n) < 0.55;
@@ -120,10 +127,10 @@ function listAttacks(call: ApiCall, list: Attack[]): ApiResponse {
   };
 }
 
-const isWarBetween = (world: World, one: Player, opponent: Player) =>
+const isAtWarWith = (world: World, player: Player, opponent: Player) =>
   getWars(world).some(({ sides, start, end }) => {
     const ids = sides.map((side) => side.faction.id);
-    return start <= world.nowSeconds() && !end && ids.includes(one.faction) && ids.includes(opponent.faction);
+    return start <= world.nowSeconds() && !end && ids.includes(player.faction) && ids.includes(opponent.faction);
   });
 
 /** Returns attacks that didn't come from a user's action, but from the daily routine of the other players. */
@@ -144,7 +151,7 @@ function getSimulatedAttacks(world: World): Attack[] {
       result: "Hospitalized",
       stealthed: seededRandom("stealth", player.id, ended) < 0.2,
       chain: 0,
-      war: isWarBetween(world, attacker, player),
+      war: isAtWarWith(world, attacker, player),
       fairFight: seededInteger(100, 300, "fair", player.id, ended) / 100,
       abroad: false,
     };
@@ -152,7 +159,13 @@ function getSimulatedAttacks(world: World): Attack[] {
 }
 
 /** Records a fight in both factions' lists and puts the loser into hospital. */
-function recordAttack(world: World, player: Player, target: Player, won: boolean, seconds = 45 * minuteSeconds) {
+function recordAttack(
+  world: World,
+  player: Player,
+  target: Player,
+  won: boolean,
+  hospitalSeconds = 45 * minuteSeconds,
+) {
   const now = world.nowSeconds();
   const faction = world.getFaction(player.faction);
   const chainHitCount = won && faction ? addChainHit(world, faction) : 0;
@@ -165,14 +178,14 @@ function recordAttack(world: World, player: Player, target: Player, won: boolean
     result: won ? "Hospitalized" : "Lost",
     stealthed: false,
     chain: chainHitCount,
-    war: isWarBetween(world, player, target),
+    war: isAtWarWith(world, player, target),
     fairFight: Math.round(Math.min(3, Math.max(1, 1 + getTotalStats(target) / getTotalStats(player))) * 100) / 100,
     abroad: false,
   });
   addEvent(world, target, `${getPlayerLinkText(player)} attacked ${won ? "and hospitalized you" : "you and lost"}`);
   const [winner, loser] = won ? [player, target] : [target, player];
-  const hospital = { until: now + seconds, place: homeCity, details: getAttackerText(winner) };
-  loser.plight = { hospital, passing: !loser.key };
+  const hospital = { until: now + hospitalSeconds, place: homeCity, details: getAttackerText(winner) };
+  loser.storedStatusCauses = { hospital, passing: !loser.key };
 }
 
 function tryToAttack(world: World, player: Player, target: Player): string {
@@ -200,9 +213,9 @@ function drawAttackPage(request: PageRequest) {
     <p>${drawPlayerLink(target)}, level ${target.level}</p>
     <p><meter value="${current}" max="${maximum}"></meter> ${current} / ${maximum} life</p>
     <p>${getStatus(world, target).description}</p>
-    ${drawForm(drawButton("Start fight", "do", "attack"))}`;
+    ${drawPostForm(drawButton("Start fight", "do", "attack"))}`;
 }
-const createAttackPage = (path: string, sid: string): Page => ({
+const defineAttackPage = (path: string, sid: string): Page => ({
   path,
   query: { sid: new RegExp(`^${sid}$`), user2ID: /^\d+$/ },
   title: "Attacking",
@@ -239,9 +252,9 @@ export const attacksSubject: Subject = {
     },
   },
   pages: [
-    createAttackPage("loader.php", "attack"),
-    createAttackPage("page.php", "attack"),
-    createAttackPage("loader2.php", "getInAttack"),
+    defineAttackPage("loader.php", "attack"),
+    defineAttackPage("page.php", "attack"),
+    defineAttackPage("loader2.php", "getInAttack"),
   ],
   playerPropertySetters: {
     /** Lets another player put this one into hospital: the attacker's name or id, or `{ by, seconds }`. */

@@ -7,7 +7,7 @@ import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** Awards that the player has pinned on the awards site, at most three. */
+    /** Ids of the awards that the player has pinned on the awards site, at most three. */
     pinnedAwards: string[];
   }
 }
@@ -93,7 +93,9 @@ const awardCategories = [
     "Warm Soup, Wrong Ward, Loose Stitch, Visiting Hours, Bed by the Window, Signed Plaster, Borrowed Crutches, Night Nurse's Friend, Ninth Bandage, Own Pillow",
   ],
 ] as const;
-/** Each award has four levels with rising goals. */
+/**
+ * The four levels in which players can earn each award: suffix of the name, and goal of the category's easiest award.
+ */
 const awardLevels = [
   ["", 10],
   [" II", 50],
@@ -113,8 +115,8 @@ const allAwards = awardCategories.flatMap(([category, activityVerb, activityObje
         title,
         name: title + levelSuffix,
         goal,
-        deed: activityVerb,
-        things: activityObject,
+        activityVerb,
+        activityObject,
       };
     }),
   ),
@@ -129,7 +131,7 @@ function getProgress(world: World, player: Player, { title, goal }: Award) {
   return {
     current: Math.min(goal, activityCount),
     isDone: activityCount >= goal,
-    awarded: world.nowSeconds() - daysSinceAward * daySeconds,
+    awardedAt: world.nowSeconds() - daysSinceAward * daySeconds,
   };
 }
 
@@ -141,8 +143,8 @@ function listAwards(world: World, player: Player): ApiResponse {
   const awardCounts: Record<string, { nAwarded: number; nAwards: number }> = {};
   const graphRows: [string, number, number, number, number][] = [];
   for (const award of allAwards) {
-    const { id, category, isMedal, name, goal, deed, things } = award;
-    const { current, isDone: isAchieved, awarded } = getProgress(world, player, award);
+    const { id, category, isMedal, name, goal, activityVerb, activityObject } = award;
+    const { current, isDone: isAchieved, awardedAt } = getProgress(world, player, award);
     const circulation = getCirculation(award);
     const rScore = Math.round((100_000 / circulation) * 1e4) / 1e4;
     for (const key of ["AllAwards", isMedal ? "AllMedals" : "AllHonors", category]) {
@@ -152,7 +154,7 @@ function listAwards(world: World, player: Player): ApiResponse {
     }
     graphRows.push([name, circulation, Number(isAchieved), 0, rScore / 100]);
     const timeFields = isAchieved
-      ? { left: 0, awarded_time: awarded }
+      ? { left: 0, awarded_time: awardedAt }
       : Number(id) % 4 === 0
         ? {}
         : { left: Number(id) % 9 ? goal / 90 : -1 };
@@ -163,7 +165,7 @@ function listAwards(world: World, player: Player): ApiResponse {
       name,
       category,
       awardType: isMedal ? "Medal" : "Honor",
-      description: `${deed} ${goal.toLocaleString("en-US")} ${things}`,
+      description: `${activityVerb} ${goal.toLocaleString("en-US")} ${activityObject}`,
       achieve: isAchieved ? 1 : current / goal,
       current: Number(id) % 2 ? current : String(current),
       goal,

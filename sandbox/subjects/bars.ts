@@ -65,7 +65,7 @@ export function setBar(world: World, player: Player, name: BarName, value: numbe
 export const getCooldownSeconds = (world: World, player: Player, name: CooldownName) =>
   Math.max(0, player.cooldowns[name] - world.nowSeconds());
 
-export function drawBars(world: World, player: Player) {
+export function drawBarsAndCooldowns(world: World, player: Player) {
   const bars = barNames.map((name) => {
     const { current, maximum } = getBar(world, player, name);
     return html`<p class="bar ${name} bar___h1 ${name}___h1"><span>${name}</span> <meter value="${current}" max="${maximum}"></meter> ${current} / ${maximum}</p>`;
@@ -154,7 +154,7 @@ export const barsSubject: Subject = {
       },
     },
   },
-  icons(world, player, isOwnPlayer) {
+  getStatusIcons(world, player, isOwnPlayer) {
     if (!isOwnPlayer) return [];
     const icons: StatusIcon[] = [];
     const { current, maximum } = getBar(world, player, "life");

@@ -1,7 +1,7 @@
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
-import { createPagedList } from "../site/paged_list.ts";
+import { definePagedList } from "../site/paged_list.ts";
 import { createInitialValueGetter, type Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
 import { getStatus } from "./status.ts";
@@ -21,7 +21,7 @@ const drawBounties = ({ world }: PageRequest) =>
       <a href="loader.php?sid=attack&user2ID=${player.id}">Attack</a></li>`;
   });
 
-const { page, listResponder } = createPagedList("bounties.php", "Bounties", drawBounties, "bounties-list");
+const { page, listResponder } = definePagedList("bounties.php", "Bounties", drawBounties, "bounties-list");
 
 export const bountiesSubject: Subject = {
   initialPlayerValues: {
@@ -33,7 +33,7 @@ export const bountiesSubject: Subject = {
       },
     ),
   },
-  icons(_, { bounty }) {
+  getStatusIcons(_, { bounty }) {
     if (!bounty) return [];
     const description = `On this person's head for ${formatDollars(bounty.amount)} : "${bounty.reason}"`;
     return [{ id: 13, title: "Bounty", description }];

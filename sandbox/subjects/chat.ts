@@ -1,5 +1,5 @@
 import { ControlError, toJsonFields } from "../control_fields.ts";
-import { getMainPlayers } from "../population.ts";
+import { getPlayersByRole } from "../population.ts";
 import { html } from "../site/html.ts";
 import { drawButton } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -16,6 +16,7 @@ export interface ChatMessage {
   id: number;
   channel: string;
   from: number;
+  /** When the message was sent, in epoch seconds. */
   at: number;
   text: string;
 }
@@ -23,7 +24,7 @@ export interface ChatMessage {
 /** A player's settings in the chat service, and the push tokens of their devices. */
 export interface ChatUser {
   tokens: string[];
-  /** Push setting by channel; "" is the general one. */
+  /** When to send pushes, such as "off" for never, by channel. "" is the setting for all channels. */
   push: Record<string, string>;
   /** Do-not-disturb settings, with the chat service's field names. */
   quiet: { [name: string]: boolean | number | string };
@@ -60,7 +61,7 @@ const getChannelName = (channel: string) => channel.replace(/-.*/, "").replace(/
 export const chatSubject: Subject = {
   initialStateValues: {
     chat: (_, world) => {
-      const { odette, ines } = getMainPlayers(world);
+      const { odette, ines } = getPlayersByRole(world);
       const channel = `faction-${odette.faction}`;
       const createChatMessage = (from: Player, text: string) => ({
         id: world.createId(),

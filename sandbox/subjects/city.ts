@@ -3,7 +3,7 @@ import { drawButton, type PageRequest } from "../site/page.ts";
 import { cityMapStreetNames, type Subject } from "../subject.ts";
 import { drawItemMap } from "./lost_items.ts";
 
-const newspaperStories = [
+const newspaperHeadlines = [
   "A gull stole the mayor's hat",
   "Soup prices rise",
   "Tram late, nobody surprised",
@@ -27,7 +27,10 @@ const drawNewspaper = () => html`
     </form>
     ${Array.from(
       { length: 80 },
-      (_, n) => html`<article><h5>${newspaperStories[n % newspaperStories.length]!}, part ${Math.floor(n / 4) + 1}</h5>
+      (
+        _,
+        n,
+      ) => html`<article><h5>${newspaperHeadlines[n % newspaperHeadlines.length]!}, part ${Math.floor(n / 4) + 1}</h5>
       <p>${"Witnesses saw nothing, twice. The harbour master promised to look into it as soon as the fog lifts. ".repeat(3)}</p></article>`,
     )}`;
 
@@ -70,8 +73,8 @@ export const citySubject: Subject = {
   pageScript: `
 // Requests each card separately, like some of the game's older web pages.
 const cards = document.querySelector("[data-cards]");
-const asked = Array.from({ length: cards?.dataset.cards ?? 0 }, (_, n) => fetch("archive.php?card=" + n));
-Promise.all(asked).then((all) => cards?.append(all.length + " cards"));`,
+const requests = Array.from({ length: cards?.dataset.cards ?? 0 }, (_, n) => fetch("archive.php?card=" + n));
+Promise.all(requests).then((responses) => cards?.append(responses.length + " cards"));`,
   cityMapEntries: [
     ["Getting bored", "newspaper.php", "Newspaper"],
     ["Getting bored", "museum.php", "Museum"],

@@ -1,7 +1,7 @@
 import { type ApiCall, GameApiError, getRequestedPlayer } from "../api_call.ts";
 import { seededInteger, seededPick } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { drawButton, drawForm } from "../site/page.ts";
+import { drawButton, drawPostForm } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
@@ -119,7 +119,7 @@ const companyProducts = [
 ] as const;
 
 const drawCompanyPage = () =>
-  drawForm(html`<table><tr><th>Article</th><th>Stock</th><th>Sold a day</th><th>Order</th></tr>
+  drawPostForm(html`<table><tr><th>Article</th><th>Stock</th><th>Sold a day</th><th>Order</th></tr>
     ${companyProducts.map(
       ([name, stock, sold]) => html`<tr data-stock="${stock}" data-sold="${sold}"><td>${name}</td><td>${stock}</td>
         <td>${sold}</td><td><input name="${name}" type="number" min="0" size="4" aria-label="${name}"></td></tr>`,
@@ -184,7 +184,7 @@ export const companiesSubject: Subject = {
       },
     },
   },
-  icons(_, player) {
+  getStatusIcons(_, player) {
     const company = getCompany(player);
     if (!company) return [];
     return [{ id: 27, title: "Company", description: `${player.job} of ${company.name} (${company.kind})` }];

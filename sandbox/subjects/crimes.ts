@@ -1,6 +1,6 @@
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { drawButton, drawForm, drawHeading, type PageRequest } from "../site/page.ts";
+import { drawButton, drawHeading, drawPostForm, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import { createInitialValueGetter, type Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
@@ -12,7 +12,7 @@ import { getStatusCauses, getUnableToActReason } from "./status.ts";
 declare module "../state.ts" {
   interface Player {
     /** Number of crimes that the player has committed. */
-    crimes: number;
+    crimeCount: number;
   }
 }
 
@@ -51,11 +51,14 @@ function commitCrime(world: World, player: Player, cost: number, maxReward: numb
   const currentNerve = getBar(world, player, "nerve").current;
   if (currentNerve < cost) return "You don't dare.";
   setBar(world, player, "nerve", currentNerve - cost);
-  player.crimes++;
-  const randomValue = seededRandom("crime", player.id, player.crimes);
+  player.crimeCount++;
+  const randomValue = seededRandom("crime", player.id, player.crimeCount);
   if (randomValue < 0.1) {
-    const jailedUntil = world.nowSeconds() + seededInteger(5, 40, "term", player.id, player.crimes) * minuteSeconds;
-    player.plight = { ...getStatusCauses(world, player), jail: { until: jailedUntil, details: "Caught in the act" } };
+    const jailedUntil = world.nowSeconds() + seededInteger(5, 40, "term", player.id, player.crimeCount) * minuteSeconds;
+    player.storedStatusCauses = {
+      ...getStatusCauses(world, player),
+      jail: { until: jailedUntil, details: "Caught in the act" },
+    };
     return "Somebody was watching. You are in jail.";
   }
   const rewardDollars = Math.round(maxReward * randomValue);
@@ -67,7 +70,7 @@ const drawCrimes = ({
   world,
   player,
 }: PageRequest) => html`<p>You have ${getBar(world, player, "nerve").current} nerve.</p>
-  ${drawForm(crimeKinds.map(([name, nerve], n) => html`<p class="choice"><span>${name} (${nerve}&nbsp;nerve)</span> ${drawButton("Go", "crime", n)}</p>`))}`;
+  ${drawPostForm(crimeKinds.map(([name, nerve], n) => html`<p class="choice"><span>${name} (${nerve}&nbsp;nerve)</span> ${drawButton("Go", "crime", n)}</p>`))}`;
 
 /** Handles a crime from the old crimes page, which sends the crime's name and its nerve cost. */
 function handleOldCrimeForm(request: PageRequest, sentForm: URLSearchParams): string {
@@ -80,7 +83,7 @@ function handleOldCrimeForm(request: PageRequest, sentForm: URLSearchParams): st
 
 export const crimesSubject: Subject = {
   initialPlayerValues: {
-    crimes: createInitialValueGetter(
+    crimeCount: createInitialValueGetter(
       () => ({ MaraQuill: 6_210, TobiasFenn: 14_800, OdetteMarsh: 420, PietNovice: 0, InesCalloway: 41_000 }),
       ({ id, level }) => Math.round(level ** 2 * (1 + seededRandom("crimes", id) * 4)),
     ),

@@ -7,10 +7,10 @@ import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** Ids of the completed courses. */
-    courses: number[];
-    /** The course that the player is taking. */
-    course: { id: number; until: number } | null;
+    /** Ids of the courses that the player had completed before the latest one, see `latestCourse`. */
+    earlierCourseIds: number[];
+    /** The latest course with its end in epoch seconds, which may be in the past; null without one. */
+    latestCourse: { id: number; until: number } | null;
   }
 }
 
@@ -39,19 +39,20 @@ const courses = courseSubjects.flatMap(([subject, lesson], s) =>
   })),
 );
 
-function getEducation(world: World, { course, courses }: Player) {
-  if (!course || course.until > world.nowSeconds()) return { complete: courses, current: course };
-  return { complete: [...courses, course.id], current: null };
+function getEducation(world: World, { latestCourse, earlierCourseIds }: Player) {
+  if (!latestCourse || latestCourse.until > world.nowSeconds())
+    return { complete: earlierCourseIds, current: latestCourse };
+  return { complete: [...earlierCourseIds, latestCourse.id], current: null };
 }
 
 export const educationSubject: Subject = {
   initialPlayerValues: {
-    courses: createInitialValueGetter(
+    earlierCourseIds: createInitialValueGetter(
       () => ({ MaraQuill: [1, 2, 4, 10, 11, 16], PietNovice: [] }),
       (player) =>
         courses.map(({ id }) => id).filter((id) => seededRandom("course", player.id, id) < player.level / 120),
     ),
-    course: createInitialValueGetter(
+    latestCourse: createInitialValueGetter(
       (now) => ({ MaraQuill: { id: 3, until: now + 3 * daySeconds + 5 * hourSeconds } }),
       () => null,
     ),
@@ -77,9 +78,10 @@ export const educationSubject: Subject = {
       },
     },
   },
-  icons(world, { course }, isOwnPlayer) {
-    if (!isOwnPlayer || !course || course.until > world.nowSeconds()) return [];
-    const { name } = courses.find(({ id }) => id === course.id)!;
+  /** Tells the player that the latest course has ended. */
+  getStatusIcons(world, { latestCourse }, isOwnPlayer) {
+    if (!isOwnPlayer || !latestCourse || latestCourse.until > world.nowSeconds()) return [];
+    const { name } = courses.find(({ id }) => id === latestCourse.id)!;
     return [{ id: 20, title: "Education", description: `You have completed ${name}` }];
   },
 };

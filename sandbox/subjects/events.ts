@@ -1,10 +1,10 @@
 import { type ApiCall, getRequestedLimit, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
-import { getMainPlayers } from "../population.ts";
+import { getPlayersByRole } from "../population.ts";
 import { seededInteger } from "../seeded_random.ts";
 import { Html, html } from "../site/html.ts";
 import type { Player, State } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
-import { escapeHtml, formatAge } from "../texts.ts";
+import { escapeHtml, formatTimeAgo } from "../texts.ts";
 import { daySeconds, hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -23,7 +23,7 @@ export function addEvent(world: World, player: Player, html: string, at = world.
 }
 
 function createEvents(world: World): State["events"] {
-  const { mara, tobias, odette, piet, ines, foe } = getMainPlayers(world);
+  const { mara, tobias, odette, piet, ines, foe } = getPlayersByRole(world);
   const now = world.nowSeconds();
   const events: State["events"] = [];
   const addInitialEvent = (to: Player, secondsAgo: number, html: string, read = true) =>
@@ -115,7 +115,7 @@ export const eventsSubject: Subject = {
         const playerEvents = getEvents(world, player);
         const page = html`<ul class="events">${playerEvents.map(
           ({ at, html: text, read }) =>
-            html`<li class="${read ? "read" : "unread"}"><span>${formatAge(world.nowSeconds() - at)}</span> ${new Html(text)}</li>`,
+            html`<li class="${read ? "read" : "unread"}"><span>${formatTimeAgo(world.nowSeconds() - at)}</span> ${new Html(text)}</li>`,
         )}</ul>`;
         for (const event of playerEvents) event.read = true;
         return page;

@@ -150,16 +150,17 @@ function createTargetsResponse({ world, query }: ServiceCall, me: Player): Servi
   };
 }
 
-const createError = (code: number, error: string): ServiceResponse => ({ status: 400, body: { code, error } });
+const createErrorResponse = (code: number, error: string): ServiceResponse => ({ status: 400, body: { code, error } });
 
 function registerKey({ world, body }: ServiceCall): ServiceResponse {
   const { scouted } = world.state;
   const { key = "", agree_to_data_policy: hasAgreed } = JSON.parse(body) as Record<string, unknown>;
   scouted.attempts = [...scouted.attempts.filter((at) => at > world.nowSeconds() - minuteSeconds), world.nowSeconds()];
-  if (scouted.attempts.length > 5) return createError(7, "Too many attempts");
-  if (typeof key !== "string" || !world.getPlayerByKey(key)) return createError(6, "The game doesn't know this key");
-  if (hasAgreed !== true) return createError(2, "The data policy must be agreed to");
-  if (scouted.keys.includes(key)) return createError(8, "This key is registered already");
+  if (scouted.attempts.length > 5) return createErrorResponse(7, "Too many attempts");
+  if (typeof key !== "string" || !world.getPlayerByKey(key))
+    return createErrorResponse(6, "The game doesn't know this key");
+  if (hasAgreed !== true) return createErrorResponse(2, "The data policy must be agreed to");
+  if (scouted.keys.includes(key)) return createErrorResponse(8, "This key is registered already");
   scouted.keys.push(key);
   world.save();
   return { body: { success: true, key, message: "Welcome! Your first estimates are being made." } };
@@ -185,7 +186,7 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   switch (endpoint) {
     case "/get-stats": {
       const ids = (query.get("targets") ?? "").split(",").map(Number);
-      if (ids.length > 205) return createError(4, "Too many targets");
+      if (ids.length > 205) return createErrorResponse(4, "Too many targets");
       return { body: ids.map((id): JsonWritable => estimateStats(world, me, world.getPlayer(id), id)) };
     }
     case "/get-targets":
@@ -201,5 +202,5 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
 
 export const ffscouterSubject: Subject = {
   initialStateValues: { scouted: () => ({ keys: [], attempts: [] }) },
-  services: { ffscouter: handleRequest },
+  serviceHandlers: { ffscouter: handleRequest },
 };

@@ -9,14 +9,16 @@ import { getLocation, getStatus, getStatusCauses } from "./status.ts";
 declare module "../state.ts" {
   interface Player {
     /** Number of items bought on the current journey, which is identified by its departure. */
-    souvenirs: { departed: number; count: number };
+    latestForeignPurchases: { departed: number; count: number };
   }
 }
 
 const maxItemsPerTrip = 15;
 
 const countItemsBoughtOnTrip = (world: World, player: Player) =>
-  player.souvenirs.departed === getStatusCauses(world, player).flight?.departed ? player.souvenirs.count : 0;
+  player.latestForeignPurchases.departed === getStatusCauses(world, player).flight?.departed
+    ? player.latestForeignPurchases.count
+    : 0;
 
 export function drawForeignShop(world: World, player: Player) {
   const boughtCount = countItemsBoughtOnTrip(world, player);
@@ -61,13 +63,16 @@ export function buyInForeignShop(world: World, player: Player, sentForm: URLSear
   if (player.money.wallet < offer.price * amount) return "You can't pay for so many.";
   player.money.wallet -= offer.price * amount;
   player.items[offer.item.id] = (player.items[offer.item.id] ?? 0) + amount;
-  player.souvenirs = { departed: getStatusCauses(world, player).flight?.departed ?? 0, count: boughtCount + amount };
+  player.latestForeignPurchases = {
+    departed: getStatusCauses(world, player).flight?.departed ?? 0,
+    count: boughtCount + amount,
+  };
   return `You bought ${amount} x ${offer.item.name}.`;
 }
 
 /** The shops abroad. They appear on the travel page. */
 export const foreignShopsSubject: Subject = {
-  initialPlayerValues: { souvenirs: () => ({ departed: 0, count: 0 }) },
+  initialPlayerValues: { latestForeignPurchases: () => ({ departed: 0, count: 0 }) },
   pageScript: `
 document.addEventListener("click", (event) => {
   const { target } = event;

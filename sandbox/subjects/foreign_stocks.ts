@@ -111,7 +111,7 @@ function saveStockReport(world: World, site: StockSite, body: string): ServiceRe
   return { body: { message: "Thank you" } };
 }
 
-export function handleOvikTravel({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
+export function handleOvikTravelRequest({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
   if (path === "/api/v1/travel/export/") return createStocksResponse(world, "ovik");
   if (path === "/api/v1/travel/import/" && method === "POST") return saveStockReport(world, "ovik", body);
   return undefined;
@@ -159,7 +159,7 @@ export function getStockHistory(world: World, name: string) {
 /** Stocks in foreign shops, and the sites that collect them. The shops themselves are in `foreign_shops.ts`. */
 export const foreignStocksSubject: Subject = {
   initialStateValues: { stockReports: () => ({ ovik: {}, prometheus: {} }) },
-  services: {
+  serviceHandlers: {
     prometheus({ world, method, path, body }) {
       if (path !== "/api/travel") return undefined;
       return method === "POST" ? saveStockReport(world, "prometheus", body) : createStocksResponse(world, "prometheus");

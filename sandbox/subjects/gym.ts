@@ -1,7 +1,7 @@
 import { type ApiCall, requireOwnPlayer } from "../api_call.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { drawButton, drawForm } from "../site/page.ts";
+import { drawButton, drawPostForm } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
 import type { World } from "../world.ts";
@@ -24,13 +24,14 @@ export const getTotalStats = (player: Player) => player.strength + player.defens
 
 /** Returns the bonuses and penalties on a battle stat, in percent. */
 function getStatEffects(player: Player, stat: StatName) {
-  const statEffects = [{ value: Math.min(20, player.courses.length), reason: "from education" }];
+  const statEffects = [{ value: Math.min(20, player.earlierCourseIds.length), reason: "from education" }];
   if (player.faction)
     statEffects.push({
       value: seededInteger(1, 15, stat, player.faction),
       reason: "from your faction's training hall",
     });
-  if (stat === "speed" && player.home > 2) statEffects.push({ value: -3, reason: "from too many stairs at home" });
+  if (stat === "speed" && player.ownedPropertyKind > 2)
+    statEffects.push({ value: -3, reason: "from too many stairs at home" });
   return statEffects
     .filter(({ value }) => value !== 0)
     .map(({ value, reason }) => ({
@@ -66,7 +67,7 @@ function trainStat(world: World, player: Player, stat: string): string {
   return `You trained ${trainingCount} times and gained ${statGain.toLocaleString("en-US")} ${statName}.`;
 }
 
-const createInitialStat = (stat: StatName) =>
+const createInitialStatGetter = (stat: StatName) =>
   createInitialValueGetter<Player, number>(
     () => ({ PietNovice: 10 }),
     ({ id, level }) => Math.round(2 ** (6 + level / 5) * (0.6 + seededRandom(stat, id)) * 10),
@@ -74,10 +75,10 @@ const createInitialStat = (stat: StatName) =>
 
 export const gymSubject: Subject = {
   initialPlayerValues: {
-    strength: createInitialStat("strength"),
-    defense: createInitialStat("defense"),
-    speed: createInitialStat("speed"),
-    dexterity: createInitialStat("dexterity"),
+    strength: createInitialStatGetter("strength"),
+    defense: createInitialStatGetter("defense"),
+    speed: createInitialStatGetter("speed"),
+    dexterity: createInitialStatGetter("dexterity"),
   },
   v1Selections: { user: { battlestats: getBattleStats } },
   v2UserSelections: {
@@ -101,7 +102,7 @@ export const gymSubject: Subject = {
       path: "gym.php",
       title: "Gym",
       draw: ({ world, player }) => html`<p>You have ${getBar(world, player, "energy").current} energy.</p>
-      ${drawForm(
+      ${drawPostForm(
         (["strength", "defense", "speed", "dexterity"] as const).map(
           (stat) =>
             html`<p class="choice"><span>${stat}: ${player[stat].toLocaleString("en-US")}</span> ${drawButton("Train", "train", stat)}</p>`,

@@ -1,5 +1,5 @@
 import type { ApiCall } from "../api_call.ts";
-import { getMainPlayers } from "../population.ts";
+import { getPlayersByRole } from "../population.ts";
 import type { Player } from "../state.ts";
 import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
@@ -8,9 +8,11 @@ import type { World } from "../world.ts";
 declare module "../state.ts" {
   interface Player {
     /** Kind of the property that the player owns. */
-    home: number;
-    /** The property that the player rents from another one, with the end of the rental. */
-    rents: { kind: number; from: number; until: number } | null;
+    ownedPropertyKind: number;
+    /**
+     * The property that the player rents: its kind, the owner's player id, and the end in epoch seconds; null for none.
+     */
+    rentedProperty: { kind: number; from: number; until: number } | null;
   }
 }
 
@@ -24,8 +26,8 @@ export const propertyKinds: Record<number, readonly [string, number, number, num
 };
 
 /** Returns the kind of property in which the player lives. */
-export const getHomeKind = (world: World, { rents, home: homeKind }: Player) =>
-  rents && rents.until > world.nowSeconds() ? rents.kind : homeKind;
+export const getHomeKind = (world: World, { rentedProperty, ownedPropertyKind: homeKind }: Player) =>
+  rentedProperty && rentedProperty.until > world.nowSeconds() ? rentedProperty.kind : homeKind;
 
 /** Returns the properties that a player owns or rents, with their tenants. */
 function listProperties({ world, caller }: ApiCall) {
@@ -44,26 +46,31 @@ function listProperties({ world, caller }: ApiCall) {
       ...extraFields,
     };
   };
-  const isHome = getHomeKind(world, caller) === caller.home;
+  const isHome = getHomeKind(world, caller) === caller.ownedPropertyKind;
   const properties: ApiResponse[] = [
-    createProperty(caller.home, caller, {
+    createProperty(caller.ownedPropertyKind, caller, {
       used_by: isHome ? [getIdAndName(caller)] : [],
       status: isHome ? "in_use" : "none",
     }),
   ];
   for (const tenant of world.state.players) {
-    const { rents } = tenant;
-    if (!rents || rents.until <= world.nowSeconds() || (tenant !== caller && rents.from !== caller.id)) continue;
-    const remainingDays = Math.ceil((rents.until - world.nowSeconds()) / daySeconds);
+    const { rentedProperty } = tenant;
+    if (
+      !rentedProperty ||
+      rentedProperty.until <= world.nowSeconds() ||
+      (tenant !== caller && rentedProperty.from !== caller.id)
+    )
+      continue;
+    const remainingDays = Math.ceil((rentedProperty.until - world.nowSeconds()) / daySeconds);
     const rentalTerms = {
       cost: 700_000,
       cost_per_day: 50_000,
       rental_period: 14,
       rental_period_remaining: remainingDays,
     };
-    const owner = world.getPlayer(rents.from)!;
+    const owner = world.getPlayer(rentedProperty.from)!;
     properties.push(
-      createProperty(rents.kind, owner, {
+      createProperty(rentedProperty.kind, owner, {
         used_by: [getIdAndName(tenant)],
         status: "rented",
         ...rentalTerms,
@@ -76,12 +83,12 @@ function listProperties({ world, caller }: ApiCall) {
 
 export const housingSubject: Subject = {
   initialPlayerValues: {
-    home: createInitialValueGetter(
+    ownedPropertyKind: createInitialValueGetter(
       () => ({ MaraQuill: 3, TobiasFenn: 4, OdetteMarsh: 2, PietNovice: 1, InesCalloway: 5 }),
       ({ level }) => Math.min(5, 1 + Math.floor(level / 20)),
     ),
-    rents: (player, world) => {
-      const { mara, ines } = getMainPlayers(world);
+    rentedProperty: (player, world) => {
+      const { mara, ines } = getPlayersByRole(world);
       return player === mara ? { kind: 4, from: ines.id, until: world.nowSeconds() + 6 * daySeconds } : null;
     },
   },

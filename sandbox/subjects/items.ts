@@ -1,8 +1,8 @@
 import type { JsonWritable } from "../../src/utils/exact_json.ts";
-import { type Item, itemEffectsByType } from "../catalogue.ts";
+import { barEffectByItemType, type Item } from "../catalogue.ts";
 import { requireNumber } from "../control_fields.ts";
 import { html } from "../site/html.ts";
-import { drawButton, drawForm, type PageRequest } from "../site/page.ts";
+import { drawButton, drawPostForm, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { minuteSeconds } from "../times.ts";
@@ -14,8 +14,8 @@ declare module "../state.ts" {
   interface Player {
     /** Number of pieces by item id. */
     items: Record<string, number>;
-    /** How often the game has changed the id of a piece, by item id. */
-    newIds: Record<string, number>;
+    /** How often the ids of the player's temporary weapons have changed, by item id. The current ids result from it. */
+    pieceIdChangeCounts: Record<string, number>;
     /** Ids of the equipped pieces. */
     worn: string[];
     /** Number of the chosen loadout. */
@@ -29,7 +29,7 @@ export const getItemIdOfType = ({ items }: World, type: string, n = 0) =>
 
 /** Uses an item from the player's inventory or the faction's armoury. */
 function consumeItem(world: World, player: Player, item: Item | undefined, inventory: Record<string, number>): string {
-  const itemEffect = item && itemEffectsByType[item.type];
+  const itemEffect = item && barEffectByItemType[item.type];
   if (!itemEffect || !inventory[item.id]) return "You can't use that.";
   const cooldown = getCooldownSeconds(world, player, itemEffect.cooldown);
   if (cooldown > 0 && itemEffect.cooldown === "drug") return "Not so soon after the last one.";
@@ -44,16 +44,17 @@ function consumeItem(world: World, player: Player, item: Item | undefined, inven
   return `You used one ${item.name}.`;
 }
 
-const equippableTypes = ["Primary", "Secondary", "Melee", "Defensive"];
+/** Item types of which each piece has an id of its own. */
+const uniquePieceTypes = ["Primary", "Secondary", "Melee", "Defensive"];
 
 /**
  * Returns the ids of pieces that can be equipped. Each weapon has its own id; temporary weapons share one that changes
  * with every use.
  */
-function getEquippablePieceIds({ items, newIds }: Player, { id, type }: Item): string[] {
+function getEquippablePieceIds({ items, pieceIdChangeCounts }: Player, { id, type }: Item): string[] {
   const count = items[id] ?? 0;
-  if (equippableTypes.includes(type)) return Array.from({ length: count }, (_, n) => String(id * 1000 + n));
-  return type === "Temporary" && count > 0 ? [String(id * 1000 + (newIds[id] ?? 0))] : [];
+  if (uniquePieceTypes.includes(type)) return Array.from({ length: count }, (_, n) => String(id * 1000 + n));
+  return type === "Temporary" && count > 0 ? [String(id * 1000 + (pieceIdChangeCounts[id] ?? 0))] : [];
 }
 
 const getItemByPieceId = (world: World, id: string) => world.getItem(Math.floor(Number(id) / 1000));
@@ -62,7 +63,7 @@ function equipItem(world: World, player: Player, id: string): string | null {
   const item = getItemByPieceId(world, id);
   if (!item || !getEquippablePieceIds(player, item).includes(id)) return null;
   const isThrown = item.type === "Temporary";
-  if (isThrown) player.newIds[item.id] = (player.newIds[item.id] ?? 0) + 1;
+  if (isThrown) player.pieceIdChangeCounts[item.id] = (player.pieceIdChangeCounts[item.id] ?? 0) + 1;
   const otherEquippedIds = player.worn.filter((one) => getItemByPieceId(world, one)?.type !== item.type);
   player.worn = [...otherEquippedIds, isThrown ? getEquippablePieceIds(player, item)[0]! : id];
   return `You equipped your ${item.name}.`;
@@ -81,7 +82,7 @@ const getInventory = ({ world, player }: PageRequest) =>
 
 /** A row of the item list: a stack of equal items, or a single piece with its own id. */
 function drawItemRow({ player }: PageRequest, item: Item, count: number, id = "") {
-  const isPiece = equippableTypes.includes(item.type);
+  const isPiece = uniquePieceTypes.includes(item.type);
   const isEquipped = player.worn.includes(id);
   const drawBonus = (kind: string, value: number) =>
     html`<li><i class="bonus-attachment-item-${kind}-bonus"></i><span>${value.toFixed(2)}</span></li>`;
@@ -90,7 +91,7 @@ function drawItemRow({ player }: PageRequest, item: Item, count: number, id = ""
     <img src="images/items/${item.id}.svg" alt="" width="48" height="48">
     <span class="name-wrap"><span class="name">${item.name}</span>${!isPiece && ` x${count}`}${isEquipped && " (worn)"}</span>
     ${isPiece && html`<ul class="bonuses-wrap">${drawBonus("damage", 20 + (Number(id) % 17))}${drawBonus("accuracy", 50)}</ul>`}
-    <div class="actions-wrap">${itemEffectsByType[item.type] && drawForm(drawButton("Use", "use", item.id))}
+    <div class="actions-wrap">${barEffectByItemType[item.type] && drawPostForm(drawButton("Use", "use", item.id))}
     ${id !== "" && html`<form method="post"><button data-action="equip" name="equip" value="${id}">Equip</button></form>`}</div>
   </li>`;
 }
@@ -196,7 +197,7 @@ export const itemsSubject: Subject = {
       const types = ["Drug", "Medical", "Candy", "Energy Drink", "Melee", "Temporary", "Flower", "Plushie", "Book"];
       return Object.fromEntries(types.map((type, n) => [getItemIdOfType(world, type, n % 3), n * 2 + 1]));
     },
-    newIds: () => ({}),
+    pieceIdChangeCounts: () => ({}),
     worn: () => [],
     loadout: () => 1,
   },
@@ -256,7 +257,8 @@ export const itemsSubject: Subject = {
   playerPropertySetters: {
     /** Gives the player's temporary weapons new ids, as the game does even while a page shows the old ones. */
     reissue({ items }, player) {
-      for (const { id, type } of items) if (type === "Temporary") player.newIds[id] = (player.newIds[id] ?? 0) + 1;
+      for (const { id, type } of items)
+        if (type === "Temporary") player.pieceIdChangeCounts[id] = (player.pieceIdChangeCounts[id] ?? 0) + 1;
     },
     /** Sets the size of the item catalogue until the local game restarts. */
     catalogue: (world, _, count) => world.setCatalogueSize(requireNumber(count, "catalogue")),

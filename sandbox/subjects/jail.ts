@@ -1,8 +1,8 @@
-import { createPlayer } from "../population.ts";
+import { createSimulatedPlayer } from "../population.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
-import { createPagedList } from "../site/paged_list.ts";
+import { definePagedList } from "../site/paged_list.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
 import { minuteSeconds } from "../times.ts";
@@ -12,8 +12,8 @@ import { getStatus, getStatusCauses, getUnableToActReason } from "./status.ts";
 
 declare module "../state.ts" {
   interface State {
-    /** End of the original term by inmate id, for inmates who were freed early. */
-    freed: Record<string, number>;
+    /** When the jail terms of invented inmates who were freed early would have ended, by inmate id. */
+    freedInmateTermEnds: Record<string, number>;
   }
 }
 
@@ -28,8 +28,8 @@ const inventedInmateCount = 34;
 const bustNerveCost = 5;
 
 /**
- * Returns all inmates: players in jail, and others who exist only here. When a term is over, the cell gets a new
- * inmate.
+ * Returns all inmates: players in jail, and invented ones who exist nowhere else. After an invented inmate's term,
+ * another one takes their place.
  */
 function getInmates(world: World): Inmate[] {
   const now = world.nowSeconds();
@@ -41,10 +41,13 @@ function getInmates(world: World): Inmate[] {
     const termSeconds = seededInteger(10, cell % 3 ? 200 : 1500, "cell", cell) * minuteSeconds;
     const termOffset = seededInteger(0, termSeconds, "since", cell);
     const termIndex = Math.floor((now + termOffset) / termSeconds);
-    const { id, name, level } = createPlayer(1000 + cell + (termIndex % 1000) * inventedInmateCount);
+    const { id, name, level } = createSimulatedPlayer(1000 + cell + (termIndex % 1000) * inventedInmateCount);
     return { id, name, level, termEndsAt: (termIndex + 1) * termSeconds - termOffset };
   });
-  return [...jailedPlayers, ...inventedInmates.filter(({ id, termEndsAt }) => world.state.freed[id] !== termEndsAt)];
+  return [
+    ...jailedPlayers,
+    ...inventedInmates.filter(({ id, termEndsAt }) => world.state.freedInmateTermEnds[id] !== termEndsAt),
+  ];
 }
 
 function formatTimeLeft(seconds: number) {
@@ -69,11 +72,11 @@ function drawInmates({ world }: PageRequest) {
 
 function freeInmate(world: World, inmate: Inmate) {
   const player = world.getPlayer(inmate.id);
-  if (player) player.plight = { ...getStatusCauses(world, player), jail: undefined };
-  else world.state.freed[inmate.id] = inmate.termEndsAt;
+  if (player) player.storedStatusCauses = { ...getStatusCauses(world, player), jail: undefined };
+  else world.state.freedInmateTermEnds[inmate.id] = inmate.termEndsAt;
 }
 
-/** Handles "Bail" and "Bust". Addresses that end in "1" skip the confirmation. */
+/** Handles the links "Bail" and "Bust". Asks for confirmation first, unless the parameter `step` ends in "1". */
 function handleRescue({ world, player, query }: PageRequest) {
   const inmate = getInmates(world).find(({ id }) => String(id) === query.get("XID"));
   if (!inmate) return html`<p>This one is out already.</p>`;
@@ -101,10 +104,10 @@ function handleRescue({ world, player, query }: PageRequest) {
   return html`<p>${inmate.name} is free.</p><p><a href="jailview.php">Back to the jail</a></p>`;
 }
 
-const { page, listResponder } = createPagedList("jailview.php", "Jail", drawInmates, "users-list");
+const { page, listResponder } = definePagedList("jailview.php", "Jail", drawInmates, "users-list");
 
 export const jailSubject: Subject = {
-  initialStateValues: { freed: () => ({}) },
+  initialStateValues: { freedInmateTermEnds: () => ({}) },
   pages: [{ path: "jailview.php", query: { step: /^(buy|breakout)1?$/ }, title: "Jail", draw: handleRescue }, page],
   scriptResponders: [listResponder],
   cityMapEntries: [["Getting into trouble", "jailview.php", "Jail"]],

@@ -6,7 +6,7 @@ import type { Subject } from "../subject.ts";
 import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
-/** Ids of the bosses in joint attacks, in order. */
+/** Ids of the bosses in joint attacks, in the order in which they are attacked. */
 const jointAttackBossIds = [19, 15, 4];
 /** Bosses that are attacked at other times. */
 const otherBossIds = [20, 21];
@@ -38,7 +38,7 @@ export function getLastDefeat(world: World, { id }: Player): BossDefeat {
 }
 
 const getReleaseTime = (world: World, boss: Player) =>
-  Math.max(getLastDefeat(world, boss).releasedAt, boss.plight?.hospital?.until ?? 0);
+  Math.max(getLastDefeat(world, boss).releasedAt, boss.storedStatusCauses?.hospital?.until ?? 0);
 
 /** Returns the loot level as text for a boss outside hospital, and "" for everybody else. */
 export function getLootLevelText(world: World, player: Player): string {
@@ -49,14 +49,14 @@ export function getLootLevelText(world: World, player: Player): string {
 const getReleaseTimes = (world: World) =>
   trackedBossIds.map((id) => [String(id), getReleaseTime(world, world.getPlayer(id)!)] as const);
 
-/** Returns the data about bosses in the app's cloud. */
+/** Returns the data about bosses that the app's cloud provides. */
 export const getCloudLootData = (world: World) => ({
   npcs: trackedBossIds.join(", "),
   hospital: Object.fromEntries(getReleaseTimes(world)),
   lootRangersActive: true,
 });
 
-/** Returns when the next joint attack takes place. */
+/** Returns the loot service's response: the time of the next joint attack, and when each boss leaves hospital. */
 function getAttackSchedule(world: World) {
   const now = world.nowSeconds();
   const secondsSinceAttack = now % jointAttackIntervalSeconds;
@@ -82,5 +82,5 @@ function getAttackSchedule(world: World) {
 
 /** Non-player characters that are attacked for loot. Their loot grows with the time since they left hospital. */
 export const lootSubject: Subject = {
-  services: { loot: ({ world, path }) => (path === "/loot" ? { body: getAttackSchedule(world) } : undefined) },
+  serviceHandlers: { loot: ({ world, path }) => (path === "/loot" ? { body: getAttackSchedule(world) } : undefined) },
 };

@@ -8,12 +8,12 @@ import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** Lost items that the player has already picked up. */
+    /** Ids of the last lost items that the player has picked up. */
     found: string[];
   }
 }
 
-/** Returns the items that lie in the city. New ones appear every six hours. */
+/** Returns the items that this player can still pick up in the city. New ones appear every six hours. */
 function getLostItems(world: World, player: Player) {
   const periodIndex = Math.floor(world.nowSeconds() / (6 * hourSeconds));
   return Array.from({ length: seededInteger(2, 5, "lost", player.id, periodIndex) }, (_, n) => {
@@ -35,7 +35,10 @@ function pickUpItem({ world, player }: PageRequest, sentForm: URLSearchParams) {
   return { text: `You found one ${world.getItem(foundItem.id)?.name}.` };
 }
 
-/** A minimal map library, with the names that the game's real one uses. The app's tools access the map through them. */
+/**
+ * Draws the lost items with a minimal map library, which has the names of the game's real one, because the app's tools
+ * access the map through them.
+ */
 const mapScript = `
 {
   const element = document.getElementById("map");

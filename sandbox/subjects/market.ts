@@ -13,8 +13,8 @@ declare module "../state.ts" {
   }
 }
 
-/** Returns all offers of an item, the cheapest first. */
-function getItemOffers(world: World, item: Item) {
+/** Returns all listings of an item on the item market, the cheapest first. */
+function getListingsOfItem(world: World, item: Item) {
   const periodIndex = Math.floor(world.nowSeconds() / (10 * minuteSeconds));
   const unknownOffers = Array.from({ length: seededInteger(3, 140, "offers", item.id) }, (_, n) => ({
     price: Math.max(1, Math.round(item.marketValue * (0.97 + seededRandom("offer", item.id, periodIndex, n) * 0.4))),
@@ -28,8 +28,8 @@ function getItemOffers(world: World, item: Item) {
   );
 }
 
-const rarityColors = ["yellow", "orange", "red"];
-function getMarketListings({ world, caller }: ApiCall) {
+const weaponRarities = ["yellow", "orange", "red"];
+function getOwnListings({ world, caller }: ApiCall) {
   return caller.listings.map((offer) => {
     const item = world.getItem(offer.item)!;
     const isWeapon = item.weaponType !== null;
@@ -44,7 +44,7 @@ function getMarketListings({ world, caller }: ApiCall) {
         id: item.id,
         name: item.name,
         type: item.type,
-        rarity: isWeapon ? rarityColors[item.id % 3] : null,
+        rarity: isWeapon ? weaponRarities[item.id % 3] : null,
         uid: isWeapon ? 11_000_000_000 + offer.id : null,
         stats: isWeapon ? { damage: 61.25, accuracy: 48.9, armor: null, quality: 103.4 } : null,
         bonuses: isWeapon ? [{ id: 20, title: "Surprise", description: "12% chance of confetti", value: 12 }] : [],
@@ -81,13 +81,13 @@ export const marketSubject: Subject = {
         }),
       }),
     },
-    itemmarket: { newFormat: (call) => ({ itemmarket: getMarketListings(call) }) },
+    itemmarket: { newFormat: (call) => ({ itemmarket: getOwnListings(call) }) },
   },
   v2Routes: [
     [
       /^\/user\/itemmarket$/,
       (call) => {
-        const { rows, _metadata } = paginate(call, "/user/itemmarket", getMarketListings(call), 100);
+        const { rows, _metadata } = paginate(call, "/user/itemmarket", getOwnListings(call), 100);
         return { itemmarket: rows, _metadata };
       },
     ],
@@ -97,7 +97,12 @@ export const marketSubject: Subject = {
         const { world, id } = call;
         const item = world.getItem(Number(id));
         if (!item) throw new GameApiError(6);
-        const { rows, _metadata } = paginate(call, `/market/${item.id}/itemmarket`, getItemOffers(world, item), 100);
+        const { rows, _metadata } = paginate(
+          call,
+          `/market/${item.id}/itemmarket`,
+          getListingsOfItem(world, item),
+          100,
+        );
         return {
           itemmarket: {
             item: { id: item.id, name: item.name, type: item.type, average_price: item.marketValue },

@@ -1,11 +1,11 @@
 import { type ApiCall, getRequestedLimit, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
 import { findPlayer, toJsonFields } from "../control_fields.ts";
-import { getMainPlayers } from "../population.ts";
+import { getPlayersByRole } from "../population.ts";
 import { html } from "../site/html.ts";
 import { drawButton } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
-import { escapeHtml, formatAge } from "../texts.ts";
+import { escapeHtml, formatTimeAgo } from "../texts.ts";
 import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getEvents } from "./events.ts";
@@ -34,7 +34,7 @@ function sendMessage(world: World, message: Pick<Message, "to" | "from" | "type"
 }
 
 function createMessages(world: World): Message[] {
-  const { mara, tobias, odette, piet, ines } = getMainPlayers(world);
+  const { mara, tobias, odette, piet, ines } = getPlayersByRole(world);
   const initialMessages: [Player, Player | null, ago: number, string, string | number, string, read?: boolean][] = [
     [mara, tobias, 14 * minuteSeconds, "User message", "Dinner?", "I land at eight. Soup?", false],
     [mara, ines, 6 * hourSeconds, "Faction newsletter", "Saturday: the war", "Be fed, be rested, be there.", false],
@@ -107,7 +107,7 @@ export const messagesSubject: Subject = {
         const playerMessages = getMessages(world, player);
         const page = html`${playerMessages.map(
           ({ id, from, at, title, text, read }) => html`<details id="message${id}" class="${read ? "read" : "unread"}">
-          <summary><b>${world.getPlayer(from)?.name ?? "Zendra"}</b> ${title} <span>${formatAge(world.nowSeconds() - at)}</span></summary>
+          <summary><b>${world.getPlayer(from)?.name ?? "Zendra"}</b> ${title} <span>${formatTimeAgo(world.nowSeconds() - at)}</span></summary>
           <p>${text}</p></details>`,
         )}
       <form method="post"><h5>Write a message</h5>

@@ -37,9 +37,9 @@ export function getNetworth(world: World, player: Player) {
     items: getValue(Object.entries(player.items).map(([item, count]) => ({ item: Number(item), count }))),
     bazaar: getValue(player.bazaar.map(({ item, quantity }) => ({ item, count: quantity }))),
     itemmarket: getValue(player.listings.map(({ item, amount }) => ({ item, count: amount }))),
-    properties: propertyKinds[player.home]![2],
+    properties: propertyKinds[player.ownedPropertyKind]![2],
     stockmarket: Math.round(
-      player.shares.reduce((sum, held) => sum + held.shares * getSharePrice(world, held.stock), 0),
+      player.sharePurchases.reduce((sum, held) => sum + held.shares * getSharePrice(world, held.stock), 0),
     ),
     unpaidfees: player.donator ? 0 : -1_500,
   };
@@ -121,7 +121,7 @@ export const moneySubject: Subject = {
       oldFormat: getMoneyV1,
     },
   },
-  icons(world, { money: purse }, isOwnPlayer) {
+  getStatusIcons(world, { money: purse }, isOwnPlayer) {
     if (!isOwnPlayer) return [];
     const icons: StatusIcon[] = [];
     const remainingSeconds = purse.bankUntil - world.nowSeconds();

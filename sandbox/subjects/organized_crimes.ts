@@ -13,21 +13,21 @@ import { getStatus } from "./status.ts";
 declare module "../state.ts" {
   interface Faction {
     /**
-     * Whether the faction uses the new organized crimes. There, members join slots; in the old ones, a planner selects
-     * them.
+     * Whether the faction plans organized crimes in the game's new way, in which members join by themselves. In the old
+     * way, a planner selects them.
      */
-    newCrimes: boolean;
+    hasNewCrimeSystem: boolean;
   }
 }
 
-/** Returns the current round of organized crimes. A round lasts 30 hours, and its crime is ready after 9. */
+/** Returns the current round of organized crimes. Each round lasts 30 hours; its crime is ready after 9 hours. */
 function getCrimeRound(world: World) {
   const roundIndex = Math.floor((world.nowSeconds() - world.state.born) / (30 * hourSeconds));
   const roundStartedAt = world.state.born + roundIndex * 30 * hourSeconds;
   return { round: roundIndex, begins: roundStartedAt, ready: roundStartedAt + 9 * hourSeconds };
 }
 
-function createNewFormatCrime(world: World, faction: Faction) {
+function createNewSystemCrime(world: World, faction: Faction) {
   const { round, begins: startedAt, ready } = getCrimeRound(world);
   const factionMembers = getMembers(world, faction.id);
   const crimeSlots = ["Lookout", "Locksmith", "Driver", "Muscle"].map((position, n) => ({
@@ -43,7 +43,7 @@ function createNewFormatCrime(world: World, faction: Faction) {
   return { id: 700_000 + round, name, begins: startedAt, ready, slots: crimeSlots };
 }
 
-function createOldFormatCrimes(world: World, faction: Faction) {
+function createOldSystemCrimes(world: World, faction: Faction) {
   const { round, begins: startedAt, ready } = getCrimeRound(world);
   const factionMembers = getMembers(world, faction.id);
   return [round, round - 1].map((n) => ({
@@ -57,10 +57,10 @@ function createOldFormatCrimes(world: World, faction: Faction) {
   }));
 }
 
-function listCrimes(call: ApiCall): ApiResponse {
+function listOldSystemCrimes(call: ApiCall): ApiResponse {
   const faction = requireOwnFaction(call);
   const { world } = call;
-  const oldCrimes = faction.newCrimes ? [] : createOldFormatCrimes(world, faction);
+  const oldCrimes = faction.hasNewCrimeSystem ? [] : createOldSystemCrimes(world, faction);
   return {
     crimes: toKeyedObject(
       oldCrimes,
@@ -68,7 +68,7 @@ function listCrimes(call: ApiCall): ApiResponse {
       (crime) => ({
         crime_id: crime.crime,
         crime_name: crime.name,
-        // The participants with their status, or with null if the crime is finished.
+        // Each participant's id with their status, or with null if the crime is finished.
         participants: crime.participants.map(
           (member) => new Map([[String(member.id), crime.done ? null : getStatus(world, member)]]),
         ),
@@ -90,8 +90,8 @@ function listCrimes(call: ApiCall): ApiResponse {
 function getOrganizedCrime({ world, caller }: ApiCall): ApiResponse {
   const faction = world.getFaction(caller.faction);
   if (!faction) return { organizedCrime: null };
-  if (!faction.newCrimes) return { organizedCrime: { error: "Must be migrated to organized crimes 2.0" } };
-  const crime = createNewFormatCrime(world, faction);
+  if (!faction.hasNewCrimeSystem) return { organizedCrime: { error: "Must be migrated to organized crimes 2.0" } };
+  const crime = createNewSystemCrime(world, faction);
   if (!crime.slots.some(({ user }) => user === caller.id)) return { organizedCrime: null };
   return {
     organizedCrime: {
@@ -111,15 +111,15 @@ function getOrganizedCrime({ world, caller }: ApiCall): ApiResponse {
   };
 }
 
-/** The crimes tab of factions with the old crimes: current crimes, and members available for the next. */
+/** Draws the crimes tab of factions with the old system: current crimes, and members available for the next one. */
 function drawCrimesTab({ world, player }: PageRequest) {
   const faction = world.getFaction(player.faction);
-  if (!faction || faction.newCrimes) {
+  if (!faction || faction.hasNewCrimeSystem) {
     return html`<p id="faction-crimes">${faction ? "Your faction plans its crimes the new way." : "You have no faction."}</p>`;
   }
   const drawMember = (member: Player, lastCell: Html) => html`<li class="member">${drawPlayerLink(member)}</li>
     <li class="level">${member.level}</li>${lastCell}`;
-  const currentCrimes = createOldFormatCrimes(world, faction).filter(({ done }) => !done);
+  const currentCrimes = createOldSystemCrimes(world, faction).filter(({ done }) => !done);
   return html`<div id="faction-crimes"><ul class="crimes-list">${currentCrimes.map(
     ({ name, participants }) => html`<li class="organize-wrap"><ul class="item"><li>${name}</li></ul>
       <div class="details-wrap"><ul>
@@ -140,8 +140,8 @@ function drawCrimesTab({ world, player }: PageRequest) {
 }
 
 export const organizedCrimesSubject: Subject = {
-  initialFactionValues: { newCrimes: ({ name }) => name === "Harbour Lanterns" || name === "The Late Shift" },
-  v1Selections: { faction: { crimes: listCrimes } },
+  initialFactionValues: { hasNewCrimeSystem: ({ name }) => name === "Harbour Lanterns" || name === "The Late Shift" },
+  v1Selections: { faction: { crimes: listOldSystemCrimes } },
   v2Routes: [[/^\/user\/organizedcrime$/, getOrganizedCrime]],
   scriptResponders: [{ path: "factions.php", query: { step: /^crimes$/ }, respond: drawCrimesTab }],
   pageScript: `
@@ -154,16 +154,16 @@ async function showCrimes() {
 addEventListener("hashchange", showCrimes);
 showCrimes();`,
   playerPropertySetters: {
-    /** Sets whether the player's faction uses the new organized crimes. */
+    /** Sets `hasNewCrimeSystem` of the player's faction. */
     newCrimes(world, player, value) {
       const faction = world.getFaction(player.faction);
-      if (faction) faction.newCrimes = value === true;
+      if (faction) faction.hasNewCrimeSystem = value === true;
     },
   },
-  icons(world, player, isOwnPlayer) {
+  getStatusIcons(world, player, isOwnPlayer) {
     const faction = world.getFaction(player.faction);
-    if (!isOwnPlayer || !faction?.newCrimes) return [];
-    const { name, ready, slots } = createNewFormatCrime(world, faction);
+    if (!isOwnPlayer || !faction?.hasNewCrimeSystem) return [];
+    const { name, ready, slots } = createNewSystemCrime(world, faction);
     if (!slots.some(({ user }) => user === player.id)) return [];
     const remainingSeconds = ready - world.nowSeconds();
     return remainingSeconds > 0

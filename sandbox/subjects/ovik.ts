@@ -1,7 +1,7 @@
-import { getMainPlayers } from "../population.ts";
+import { getPlayersByRole } from "../population.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
-import { getSpiedStats, getSpiedTotal, type SpiedStats } from "../spied_stats.ts";
+import { getSpiedTotal, listSpiedStats, type SpiedStats } from "../spied_stats.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
@@ -9,10 +9,10 @@ import type { World } from "../world.ts";
 import { handleAwardsSite } from "./awards.ts";
 import { getNaturalMaxNerve } from "./bars.ts";
 import { getMembers } from "./factions.ts";
-import { handleOvikTravel } from "./foreign_stocks.ts";
+import { handleOvikTravelRequest } from "./foreign_stocks.ts";
 import { getTotalStats } from "./gym.ts";
 
-function toSpyRecord(world: World, spiedStats: SpiedStats) {
+function createSpyJson(world: World, spiedStats: SpiedStats) {
   const { player, values } = spiedStats;
   const valuesWithTotal = { ...values, total: getSpiedTotal(spiedStats) };
   const entries = Object.entries(valuesWithTotal);
@@ -40,8 +40,8 @@ function estimateStats(world: World, player: Player) {
   };
 }
 
-/** Returns a member's entry in the faction list. Some members don't share their natural nerve. */
-function toMemberRecord(world: World, player: Player) {
+/** Returns the natural nerve of a faction member as the site's API does. Some members don't share theirs. */
+function createMemberJson(world: World, player: Player) {
   const isSharing = player.id % 5 !== 0;
   return {
     id: player.id,
@@ -51,11 +51,11 @@ function toMemberRecord(world: World, player: Player) {
   };
 }
 
-const createError = (error: string): ServiceResponse => ({ status: 400, body: { error: { error, code: 1 } } });
+const createErrorResponse = (error: string): ServiceResponse => ({ status: 400, body: { error: { error, code: 1 } } });
 
 declare module "../state.ts" {
   interface Player {
-    /** Notes and colours of the player's targets on the site, by target id. */
+    /** The player's targets on the site, each with a note and a colour, by target id. */
     ovikTargets: Record<string, TargetNote>;
   }
 }
@@ -85,32 +85,32 @@ function importTargets(world: World, body: string): ServiceResponse {
   return { body: { message: addedCount ? `You added ${addedCount} targets` : "No new targets added" } };
 }
 
-/** The community site "Ovik", which shares spied stats, estimates and lists of targets. */
+/** Responds as the community site "Ovik", which shares spied stats, estimates and lists of targets. */
 function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   const { world, method, path, query, body } = call;
   const awardsResponse = handleAwardsSite(call);
   if (awardsResponse) return awardsResponse;
-  if (path.startsWith("/api/v1/travel/")) return handleOvikTravel(call);
+  if (path.startsWith("/api/v1/travel/")) return handleOvikTravelRequest(call);
   if (path === "/api/v1/targets/import/" && method === "POST") return importTargets(world, body);
   const player = world.getPlayerByKey(query.get("key") ?? "");
   if (path === "/api/v1/targets/export/") return exportTargets(world, player);
   if (path === "/api/v1/spies/") {
-    if (!player) return createError("This key is unknown here");
-    const spies = getSpiedStats(world, player, "ovik").map(
-      (one) => [String(one.player.id), toSpyRecord(world, one)] as const,
+    if (!player) return createErrorResponse("This key is unknown here");
+    const spies = listSpiedStats(world, player, "ovik").map(
+      (one) => [String(one.player.id), createSpyJson(world, one)] as const,
     );
     return { body: { spies: new Map(spies) } };
   }
   if (path === "/api/v1/faction/members/") {
-    if (!player) return createError("This key is unknown here");
+    if (!player) return createErrorResponse("This key is unknown here");
     const members = getMembers(world, player.faction).map(
-      (one) => [String(one.id), toMemberRecord(world, one)] as const,
+      (one) => [String(one.id), createMemberJson(world, one)] as const,
     );
     return { body: { members: new Map(members), timestamp: world.nowSeconds() } };
   }
   const id = /^\/api\/v1\/bs\/(\d+)\/$/.exec(path)?.[1];
   if (!id) return path === "/" ? { body: { site: "Ovik" } } : undefined;
-  if (!player) return createError("This key is unknown here");
+  if (!player) return createErrorResponse("This key is unknown here");
   const requestedPlayer = world.getPlayer(Number(id));
   return { body: requestedPlayer ? { [id]: estimateStats(world, requestedPlayer) } : { error: "Nobody has this id" } };
 }
@@ -118,7 +118,7 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
 export const ovikSubject: Subject = {
   initialPlayerValues: {
     ovikTargets: (player, world) => {
-      const { mara, rivals, foe } = getMainPlayers(world);
+      const { mara, rivals, foe } = getPlayersByRole(world);
       if (player !== mara) return {};
       const initialTargets = [foe, ...rivals.slice(-6)].map(({ id }, n) => [
         id,
@@ -127,5 +127,5 @@ export const ovikSubject: Subject = {
       return Object.fromEntries(initialTargets);
     },
   },
-  services: { ovik: handleRequest },
+  serviceHandlers: { ovik: handleRequest },
 };

@@ -16,8 +16,8 @@ export const perksSubject: Subject = {
           property_perks: [`+ ${propertyKinds[getHomeKind(call.world, player)]![1]} maximum happiness`],
           stock_perks: getStockPerks(player),
           merit_perks: ["+ 3% crime experience"],
-          education_perks: player.courses.length
-            ? [`+ ${Math.min(20, player.courses.length)}% battle stats`, "+ 1% gym gains"]
+          education_perks: player.earlierCourseIds.length
+            ? [`+ ${Math.min(20, player.earlierCourseIds.length)}% battle stats`, "+ 1% gym gains"]
             : [],
           enhancer_perks: [],
           company_perks: company ? [`+ Free lunch (${escapeHtml(company.kind)})`] : [],

@@ -13,7 +13,7 @@ declare module "../state.ts" {
   }
 }
 
-/** Returns lifetime statistics with the names of the old format. */
+/** Returns the player's lifetime statistics with the names of API version 1. */
 const getPersonalStats = (world: World, player: Player): Record<string, number> => ({
   xantaken: player.used.xanax,
   statenhancersused: player.used.enhancers,
@@ -22,7 +22,7 @@ const getPersonalStats = (world: World, player: Player): Record<string, number> 
   lsdtaken: player.used.lsd,
   networth: getNetworth(world, player).total,
   energydrinkused: player.used.cans,
-  criminaloffenses: player.crimes,
+  criminaloffenses: player.crimeCount,
 });
 
 function getPersonalStatsV2(world: World, player: Player): ApiResponse {
@@ -32,7 +32,7 @@ function getPersonalStatsV2(world: World, player: Player): ApiResponse {
     items: { used: { stat_enhancers: used.enhancers, energy_drinks: used.cans } },
     other: { refills: { energy: used.refills }, awards: countAwards(world, player) },
     networth: { total: getNetworth(world, player).total },
-    crimes: { offenses: { total: player.crimes } },
+    crimes: { offenses: { total: player.crimeCount } },
   };
 }
 

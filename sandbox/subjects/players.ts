@@ -1,6 +1,6 @@
 import { statsRanksTriggers } from "../../src/services/stats_calculator.ts";
 import { type ApiCall, getRequestedPlayer, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
-import { getMainPlayers } from "../population.ts";
+import { getPlayersByRole } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { Html, html } from "../site/html.ts";
 import { drawButton, drawDelayedContent, drawPlayerLink, getPlayerFromQuery, type PageRequest } from "../site/page.ts";
@@ -9,7 +9,7 @@ import { type ApiResponse, createInitialValueGetter, type StatusIcon, type Subje
 import { escapeHtml, formatDollars } from "../texts.ts";
 import { daySeconds, getDaysSince, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
-import { drawBars, getBar } from "./bars.ts";
+import { drawBarsAndCooldowns, getBar } from "./bars.ts";
 import { getCompany, getJobJson } from "./companies.ts";
 import { getPlayerFactionJson } from "./factions.ts";
 import { getTotalStats } from "./gym.ts";
@@ -25,14 +25,14 @@ declare module "../state.ts" {
     donator: boolean;
     /** The spouse's id; 0 for none. */
     spouse: number;
-    /** When the player married. */
-    wedded: number;
+    /** When the player married, in epoch seconds; 0 without a spouse. */
+    marriedAt: number;
   }
 }
 
 const playerTitles = ["Lookout", "Pickpocket", "Fixer", "Courier", "Forger", "Safecracker", "Smuggler", "Ringleader"];
 
-/** Limits for calculating a player's rank. Each limit that is reached raises the rank by one. */
+/** Values that raise a player's rank: each one that the player has reached adds one rank. */
 const rankThresholds = {
   level: [2, 6, 11, 26, 31, 50, 71, 100],
   crimes: [100, 5_000, 10_000, 20_000, 30_000, 50_000],
@@ -44,7 +44,7 @@ function getRank(world: World, player: Player) {
   const countReached = (value: number, rankSteps: number[]) => rankSteps.filter((step) => value >= step).length;
   const rankIndex =
     countReached(player.level, rankThresholds.level) +
-    countReached(player.crimes, rankThresholds.crimes) +
+    countReached(player.crimeCount, rankThresholds.crimes) +
     countReached(getNetworth(world, player).total, rankThresholds.networth) +
     countReached(getTotalStats(player), rankThresholds.totalStats);
   return statsRanksTriggers[Math.min(statsRanksTriggers.length - 1, rankIndex)]!;
@@ -54,7 +54,9 @@ export const countAwards = (world: World, player: Player) =>
   player.level * 4 + Math.floor(getDaysSince(world, player.signup) / 100);
 
 const getIcons = (world: World, player: Player, isOwnPlayer: boolean) =>
-  world.subjects.flatMap((subject) => subject.icons?.(world, player, isOwnPlayer) ?? []).sort((a, b) => a.id - b.id);
+  world.subjects
+    .flatMap((subject) => subject.getStatusIcons?.(world, player, isOwnPlayer) ?? [])
+    .sort((a, b) => a.id - b.id);
 const getIconTexts = (world: World, player: Player, isOwnPlayer: boolean) =>
   toKeyedObject(
     getIcons(world, player, isOwnPlayer),
@@ -94,7 +96,7 @@ function getProfile(call: ApiCall): ApiResponse {
     married: {
       spouse_id: player.spouse,
       spouse_name: world.getPlayer(player.spouse)?.name ?? "None",
-      duration: player.spouse ? getDaysSince(world, player.wedded) : 0,
+      duration: player.spouse ? getDaysSince(world, player.marriedAt) : 0,
     },
     basicicons: getIconTexts(world, player, false),
     states: {
@@ -128,7 +130,7 @@ function getProfileV2(call: ApiCall): ApiResponse {
         ? {
             id: player.spouse,
             name: world.getPlayer(player.spouse)?.name ?? "",
-            days_married: getDaysSince(world, player.wedded),
+            days_married: getDaysSince(world, player.marriedAt),
           }
         : null,
       property: { id: getHomeKind(world, player), name: oldProfile.property },
@@ -176,8 +178,8 @@ function drawProfilePage(request: PageRequest) {
 }
 
 /**
- * Links to the next players, with each kind of address that leads to a profile. Links with `data-swap` don't load a new
- * document.
+ * Draws links to the profiles of the next four players, one for each kind of profile link on the real website. Links
+ * with `data-swap` don't load a new document.
  */
 function drawNextPlayerLinks({ state: { players } }: World, player: Player) {
   const index = players.indexOf(player);
@@ -204,7 +206,7 @@ document.addEventListener("click", (event) => {
       const page = new DOMParser().parseFromString(responseText, "text/html");
       document.title = page.title;
       document.querySelector("main").replaceWith(page.querySelector("main"));
-      drawLate();
+      showDelayedContent();
     },
   });
 });
@@ -215,7 +217,7 @@ addEventListener("popstate", () => {
 
 function drawHomePage({ world, player }: PageRequest) {
   const status = getStatus(world, player);
-  const { bars, cooldowns } = drawBars(world, player);
+  const { bars, cooldowns } = drawBarsAndCooldowns(world, player);
   const { wallet, points } = player.money;
   return html`
     <p class="status ${status.color}">${status.description} ${new Html(status.details)}</p>
@@ -257,10 +259,10 @@ export const playersSubject: Subject = {
       ({ id }) => seededRandom("donator", id) < 0.7,
     ),
     spouse: (player, world) => {
-      const { mara, tobias } = getMainPlayers(world);
+      const { mara, tobias } = getPlayersByRole(world);
       return player === mara ? tobias.id : player === tobias ? mara.id : 0;
     },
-    wedded: ({ spouse }, world) => (spouse ? world.nowSeconds() - 212 * daySeconds : 0),
+    marriedAt: ({ spouse }, world) => (spouse ? world.nowSeconds() - 212 * daySeconds : 0),
   },
   v1Selections: {
     user: {
@@ -288,7 +290,7 @@ export const playersSubject: Subject = {
       }),
     },
   },
-  icons(world, { donator, gender, spouse }) {
+  getStatusIcons(world, { donator, gender, spouse }) {
     const icons: StatusIcon[] = [];
     if (donator) icons.push({ id: 4, title: "Subscriber" });
     if (gender !== "Enby") icons.push({ id: gender === "Male" ? 6 : 7, title: gender });

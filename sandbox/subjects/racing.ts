@@ -1,5 +1,5 @@
 import { html } from "../site/html.ts";
-import { drawButton, drawForm } from "../site/page.ts";
+import { drawButton, drawPostForm } from "../site/page.ts";
 import { createInitialValueGetter, type Subject } from "../subject.ts";
 import { formatIconDuration } from "../texts.ts";
 import { minuteSeconds } from "../times.ts";
@@ -11,7 +11,7 @@ declare module "../state.ts" {
 }
 
 const drawRacePage = () =>
-  drawForm(html`<h5>Start a custom race</h5>
+  drawPostForm(html`<h5>Start a custom race</h5>
     <p><label>Title <input name="title" maxlength="40"></label></p>
     <p><label>Track <select name="track"><option>Harbour</option><option>Old Town</option><option>Lighthouse Road</option></select></label></p>
     <p><label>Laps <input name="laps" type="number" min="1" max="100" value="5"></label></p>
@@ -26,7 +26,7 @@ export const racingSubject: Subject = {
       () => null,
     ),
   },
-  icons(world, { race }, isOwnPlayer) {
+  getStatusIcons(world, { race }, isOwnPlayer) {
     if (!isOwnPlayer || !race) return [];
     const { starts, ends, place, track } = race;
     const now = world.nowSeconds();

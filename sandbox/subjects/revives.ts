@@ -21,17 +21,17 @@ function createReviveService(
 }
 
 const createMessageBody = (text: string) => ({ message: text });
-/** The request format that two of the revive services share. */
-const vendorReviveService = createReviveService("/request", "zendraid", () => ({ body: { contract: false } }), {
+/** Handles requests to two revive services that use the same format. */
+const sharedReviveService = createReviveService("/request", "zendraid", () => ({ body: { contract: false } }), {
   status: 403,
   body: {},
 });
 
-/** The chat server that a revive service's invitation opens. */
+/** Responds as the chat server to which the app invites users of a revive service. */
 const respondAsChatServer = (): ServiceResponse => ({ body: createMessageBody("The local game has no chat server.") });
 
 export const revivesSubject: Subject = {
-  services: {
+  serviceHandlers: {
     revive_nuke_chat: respondAsChatServer,
     revive_uhc_chat: respondAsChatServer,
     revive_wtf_chat: respondAsChatServer,
@@ -54,8 +54,8 @@ export const revivesSubject: Subject = {
         body: createMessageBody(notInHospitalText),
       },
     ),
-    revive_midnight: vendorReviveService,
-    revive_wolverines: vendorReviveService,
+    revive_midnight: sharedReviveService,
+    revive_wolverines: sharedReviveService,
     revive_combat_ready: createReviveService(
       "/",
       "userId",

@@ -1,11 +1,11 @@
 import { requireNumber } from "../control_fields.ts";
-import { getMainPlayers } from "../population.ts";
+import { getPlayersByRole } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import { createInitialValueGetter, type Subject } from "../subject.ts";
-import { escapeHtml, formatAge, formatDuration } from "../texts.ts";
+import { escapeHtml, formatDuration, formatTimeAgo } from "../texts.ts";
 import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getLastDefeat, getLootLevelText } from "./loot.ts";
@@ -13,26 +13,29 @@ import { isAtWar } from "./wars.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** The player's hospital, jail and travel state. Null for players that follow a daily routine, see `getRoutineStatusCauses`. */
-    plight: StatusCauses | null;
-    /** The player's last action, in epoch seconds. */
-    seen: number;
+    /** Null for players who follow a daily routine, for whom `getRoutineStatusCauses` calculates the causes. */
+    storedStatusCauses: StatusCauses | null;
+    /** In epoch seconds. For players who can't be signed in to, `getLastAction` calculates another time. */
+    lastActionAt: number;
   }
 }
 
-/** Attacker and time of a simulated attack. */
+/** An attack between two players that nobody controls: the attacker's id, and the time in epoch seconds. */
 export interface SimulatedAttack {
   by: number;
   at: number;
 }
 
-/** A player's hospital stay, jail term and last flight, which determine their status and location. */
+/**
+ * A player's hospital stay, jail term and last flight, which determine their status and location. `beaten` is the
+ * simulated attack that led to the hospital stay.
+ */
 export interface StatusCauses {
   hospital?: { until: number; place: string; details: string; beaten?: SimulatedAttack };
   jail?: { until: number; details: string };
   /** The last flight, which shows the player's location even after landing. */
   flight?: { from: string; to: string; departed: number; arrives: number };
-  /** Whether the state ends with the hospital stay, after which the daily routine continues. */
+  /** Whether these causes only apply until the hospital stay ends. Afterwards, the player's daily routine continues. */
   passing?: boolean;
 }
 
@@ -46,7 +49,7 @@ export type Status = {
 
 export const homeCity = "Zendra";
 
-/** Country, adjective for its hospital, one-way minutes by private plane, price of the flight. */
+/** Countries that players can travel to: name, adjective, minutes of a one-way flight, price of the flight. */
 export const countries = [
   ["Mexico", "Mexican", 18, 6500],
   ["Cayman Islands", "Caymanian", 25, 10000],
@@ -65,9 +68,10 @@ export const getAttackerText = ({ id, name }: Player) =>
   `Hospitalized by <a href="/profiles.php?XID=${id}">${escapeHtml(name)}</a>`;
 
 export function getStatusCauses(world: World, player: Player): StatusCauses {
-  const { plight } = player;
-  const areStoredCausesOver = plight?.passing && (plight.hospital?.until ?? 0) <= world.nowSeconds();
-  if (plight && !areStoredCausesOver) return plight;
+  const { storedStatusCauses } = player;
+  const areStoredCausesOver =
+    storedStatusCauses?.passing && (storedStatusCauses.hospital?.until ?? 0) <= world.nowSeconds();
+  if (storedStatusCauses && !areStoredCausesOver) return storedStatusCauses;
   if (world.isBoss(player)) {
     const { defeatIndex, at, releasedAt } = getLastDefeat(world, player);
     return createHospitalStay(world, player, at, releasedAt - at, defeatIndex);
@@ -92,7 +96,7 @@ function createHospitalStay(world: World, player: Player, at: number, seconds: n
   return { hospital: { until: at + seconds, place: homeCity, details: attackerText, beaten: { by: opponent.id, at } } };
 }
 
-/** During a war, many members are put into hospital in each period of 40 minutes. */
+/** Returns the status causes of a member during a war. In each period of 40 minutes, many members get into hospital. */
 function getWarStatusCauses(world: World, player: Player): StatusCauses {
   const periodSeconds = 40 * minuteSeconds;
   const periodOffset = seededInteger(0, periodSeconds, "round", player.id);
@@ -103,8 +107,8 @@ function getWarStatusCauses(world: World, player: Player): StatusCauses {
 }
 
 /**
- * The daily routine of players that can't be signed in to. Each eight-hour shift may include a hospital stay, jail, or
- * a journey.
+ * Returns the status causes of players who can't be signed in to. Each eight hours of their routine may include a
+ * hospital stay, jail, or a journey.
  */
 function getRoutineStatusCauses(world: World, player: Player): StatusCauses {
   const shiftSeconds = 8 * hourSeconds;
@@ -135,7 +139,7 @@ function getRoutineStatusCauses(world: World, player: Player): StatusCauses {
     : { flight: { from: to, to: homeCity, departed: leavesAt, arrives: leavesAt + minutes * minuteSeconds } };
 }
 
-/** Returns the country in which the player is or to which they are flying. */
+/** Returns the country where the player is or to which they are flying; `homeCity` at home. */
 export const getLocation = (world: World, player: Player) => getStatusCauses(world, player).flight?.to ?? homeCity;
 const isFlying = (world: World, player: Player) =>
   (getStatusCauses(world, player).flight?.arrives ?? 0) > world.nowSeconds();
@@ -170,7 +174,7 @@ export function getStatus(world: World, player: Player): Status {
 
 export function getLastAction(world: World, player: Player) {
   const now = world.nowSeconds();
-  let timestamp = player.seen;
+  let timestamp = player.lastActionAt;
   if (!player.key) {
     const activityPeriod = 20 * minuteSeconds;
     let n = Math.floor(now / activityPeriod);
@@ -179,7 +183,7 @@ export function getLastAction(world: World, player: Player) {
   }
   const secondsAgo = Math.max(0, now - timestamp);
   const status = secondsAgo < 5 * minuteSeconds ? "Online" : secondsAgo < 15 * minuteSeconds ? "Idle" : "Offline";
-  return { status, timestamp, relative: formatAge(secondsAgo) };
+  return { status, timestamp, relative: formatTimeAgo(secondsAgo) };
 }
 
 /** Returns the status in the format of API version 2, with null instead of 0 or "". */
@@ -203,10 +207,10 @@ const drawPlayersInState = (state: string) => (request: PageRequest) => {
   )}</ul>`;
 };
 
-/** Whether players are in hospital, in jail or travelling. */
+/** Players' status: okay, in hospital, in jail, travelling or abroad. */
 export const statusSubject: Subject = {
   initialPlayerValues: {
-    plight: createInitialValueGetter<Player, StatusCauses | null>(
+    storedStatusCauses: createInitialValueGetter<Player, StatusCauses | null>(
       (now) => ({
         TobiasFenn: {
           flight: {
@@ -226,7 +230,7 @@ export const statusSubject: Subject = {
         },
       }),
       (player, world) => {
-        const { odette, foe: opponent } = getMainPlayers(world);
+        const { odette, foe: opponent } = getPlayersByRole(world);
         if (player !== odette) return player.key ? {} : null;
         return {
           hospital: {
@@ -237,9 +241,9 @@ export const statusSubject: Subject = {
         };
       },
     ),
-    seen: ({ id }, world) => world.nowSeconds() - seededInteger(0, 3 * hourSeconds, "seen", id),
+    lastActionAt: ({ id }, world) => world.nowSeconds() - seededInteger(0, 3 * hourSeconds, "seen", id),
   },
-  icons(world, player) {
+  getStatusIcons(world, player) {
     const { state, details, until } = getStatus(world, player);
     if (state === "Hospital") {
       return [{ id: 15, title: "Hospital", description: details.replace(/<[^>]*>/g, ""), until }];
@@ -252,14 +256,17 @@ export const statusSubject: Subject = {
     hospital(world, player, value) {
       const place = isFlying(world, player) ? homeCity : getLocation(world, player);
       const until = world.nowSeconds() + requireNumber(value, "hospital");
-      player.plight = {
+      player.storedStatusCauses = {
         ...getStatusCauses(world, player),
         hospital: { until, place, details: "Slipped on a banana peel" },
       };
     },
     jail(world, player, value) {
       const until = world.nowSeconds() + requireNumber(value, "jail");
-      player.plight = { ...getStatusCauses(world, player), jail: { until, details: "Caught with a map and a ladder" } };
+      player.storedStatusCauses = {
+        ...getStatusCauses(world, player),
+        jail: { until, details: "Caught with a map and a ladder" },
+      };
     },
   },
 };

@@ -7,11 +7,11 @@ import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface Player {
-    shares: { stock: number; shares: number; price: number; at: number }[];
+    sharePurchases: { stock: number; shares: number; price: number; at: number }[];
   }
 }
 
-/** Acronym, name, average price, number of shares, reward for shareholders, shares needed for the reward. */
+/** Companies: acronym, name, average share price, number of shares, reward for shareholders, shares needed for it. */
 const stockCompanies = [
   ["TEA", "Teapot & Daughters", 312.4, 41_000_000, "50 points", 500_000],
   ["FOG", "Foghorn Insurance", 88.75, 120_000_000, "10% cheaper hospital bills", 1_000_000],
@@ -40,14 +40,14 @@ export function formatShares(world: World, stock: number, shares: number): strin
   return `${stockCompanies[stock - 1]![0]} x${shares} at $${priceText} (${formatDollars(price * shares)})`;
 }
 
-export const getStockPerks = ({ shares }: Player) =>
-  shares
+export const getStockPerks = ({ sharePurchases }: Player) =>
+  sharePurchases
     .filter((shareholding) => shareholding.shares >= stockCompanies[shareholding.stock - 1]![5])
     .map(({ stock }) => `+ ${stockCompanies[stock - 1]![4]}`);
 
 export const stocksSubject: Subject = {
   initialPlayerValues: {
-    shares: createInitialValueGetter(
+    sharePurchases: createInitialValueGetter(
       (now) => ({
         MaraQuill: [
           { stock: 1, shares: 500_000, price: 301.22, at: now - 90 * daySeconds },
@@ -61,13 +61,13 @@ export const stocksSubject: Subject = {
   v1Selections: {
     user: {
       stocks(call) {
-        const { shares } = requireOwnPlayer(call);
+        const { sharePurchases } = requireOwnPlayer(call);
         return {
           stocks: toKeyedObject(
-            [...new Set(shares.map(({ stock }) => stock))],
+            [...new Set(sharePurchases.map(({ stock }) => stock))],
             (stock) => stock,
             (stock) => {
-              const ownedShares = shares
+              const ownedShares = sharePurchases
                 .map((shareholding, n) => ({ ...shareholding, n }))
                 .filter((held) => held.stock === stock);
               return {

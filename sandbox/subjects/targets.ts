@@ -1,6 +1,6 @@
 import { GameApiError, getRequestedLimit, paginate } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
-import { getMainPlayers } from "../population.ts";
+import { getPlayersByRole } from "../population.ts";
 import type { Subject } from "../subject.ts";
 import { getLastAction, getStatusV2 } from "./status.ts";
 
@@ -14,7 +14,7 @@ declare module "../state.ts" {
 export const targetsSubject: Subject = {
   initialPlayerValues: {
     targets: (player, world) => {
-      const { mara } = getMainPlayers(world);
+      const { mara } = getPlayersByRole(world);
       const possibleTargets = world.state.players.filter(({ faction }) => faction !== mara.faction);
       return player === mara ? possibleTargets.slice(0, 56).map(({ id }) => id) : [];
     },

@@ -1,8 +1,8 @@
 import { ControlError, requireNumber, toJsonFields } from "../control_fields.ts";
-import { getMainPlayers } from "../population.ts";
+import { getPlayersByRole } from "../population.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
 import { html } from "../site/html.ts";
-import { drawButton, drawForm, drawPlayerLink, type PageRequest } from "../site/page.ts";
+import { drawButton, drawPlayerLink, drawPostForm, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
@@ -15,7 +15,7 @@ interface Offer {
   money: number;
   /** Number of pieces by item id. */
   items: Record<string, number>;
-  /** Kinds of properties. */
+  /** The offered properties, as indexes in `propertyKinds`. */
   homes: number[];
   /** Number of shares by stock id. */
   shares?: Record<string, number>;
@@ -24,8 +24,8 @@ interface Offer {
 declare module "../state.ts" {
   interface State {
     trades: { id: number; offers: [Offer, Offer]; isOver: boolean }[];
-    /** How the trade price sites respond: correctly, with errors, or with missing prices. */
-    traders: "fine" | "refusing" | "confused";
+    /** How the two trade price sites respond: correctly, with errors, or with missing prices. */
+    priceSiteBehavior: "fine" | "refusing" | "confused";
   }
 }
 
@@ -33,7 +33,7 @@ const formatNumber = (value: number) => value.toLocaleString("en-US");
 const getTrades = ({ state }: World, { id }: Player) =>
   state.trades.filter(({ offers }) => offers.some(({ player }) => player === id));
 
-/** One side of a trade, with the four groups of lines that the game shows in different colours. */
+/** Draws what one player offers in a trade, in four groups of lines with different colours, as the game does. */
 function drawTradeSide(world: World, offer: Offer, side: "left" | "right") {
   const player = world.getPlayer(offer.player)!;
   const items = Object.entries(offer.items).map(
@@ -48,8 +48,8 @@ function drawTradeSide(world: World, offer: Offer, side: "left" | "right") {
   ];
   return html`<div class="${side}"><div class="title-black">${player.name}'s side</div>
     <ul>${offerLines.map(
-      (some, kind) =>
-        html`<li class="color${kind + 1}">${some.map((line) => html`<div class="name"> ${line} </div>`)}</li>`,
+      (lines, groupIndex) =>
+        html`<li class="color${groupIndex + 1}">${lines.map((line) => html`<div class="name"> ${line} </div>`)}</li>`,
     )}</ul></div>`;
 }
 
@@ -65,31 +65,31 @@ function drawTradePage({ world, player }: PageRequest) {
     return html`<template data-trade="${id}">${isOver && html`<p>The trade was accepted by ${player.name}</p>`}
       <div id="trade-container">${drawTradeSide(world, ownOffer, "left")}${drawTradeSide(world, otherOffer, "right")}
       <ul class="log"><li><span class="desc">${drawPlayerLink(world.getPlayer(otherOffer.player)!)} began the trade</span></li></ul></div>
-      ${drawForm([html`<input type="hidden" name="trade" value="${id}">`, drawButton("Add $1,000", "money", 1000)])}</template>`;
+      ${drawPostForm([html`<input type="hidden" name="trade" value="${id}">`, drawButton("Add $1,000", "money", 1000)])}</template>`;
   })}`;
 }
 
-/** Shows the trade in the address, and updates it when the other player changes it. */
+/** Shows the trade whose id is in the address. Checks every two seconds whether the other player has changed it. */
 const tradeScript = `
 const place = document.getElementById("open-trade");
 if (place) {
-  let drawn = "";
+  let shownHtml = "";
   const show = (page) => {
     const id = /ID=(\\d+)/.exec(location.hash)?.[1];
     const trade = page.querySelector('template[data-trade="' + id + '"]');
-    const text = trade?.innerHTML ?? "";
-    if (text === drawn) return;
-    drawn = text;
-    place.innerHTML = text;
+    const tradeHtml = trade?.innerHTML ?? "";
+    if (tradeHtml === shownHtml) return;
+    shownHtml = tradeHtml;
+    place.innerHTML = tradeHtml;
   };
-  const look = async () => {
+  const reloadTrade = async () => {
     const reply = await fetch("trade.php");
     show(new DOMParser().parseFromString(await reply.text(), "text/html"));
   };
   // Waits before showing the new trade. On the real website, too, the previous trade stays visible for a moment.
   addEventListener("hashchange", () => setTimeout(() => show(document), 500));
   setTimeout(() => show(document), 300);
-  setInterval(look, 2000);
+  setInterval(reloadTrade, 2000);
 }
 `;
 
@@ -105,13 +105,13 @@ function changeTrade(world: World, player: Player, tradeChange: Record<string, u
   if (tradeChange.isOver) trade.isOver = true;
 }
 
-/** Returns the price that a site pays: less than the market value, or 0 for items that it doesn't buy. */
+/** Returns the price that a price site suggests: less than the market value, or 0 for items without a price. */
 const getPriceSitePrice = ({ id, marketValue }: { id: number; marketValue: number }) =>
   id % 7 === 0 ? 0 : Math.floor(marketValue * 0.93);
 const findItemByName = (world: World, name: string) => world.items.find((item) => item.name === name);
 
 function getPriceSiteError({ state }: World): ServiceResponse | undefined {
-  return state.traders === "refusing" ? { status: 500, body: { error: "The till is stuck" } } : undefined;
+  return state.priceSiteBehavior === "refusing" ? { status: 500, body: { error: "The till is stuck" } } : undefined;
 }
 
 function handleZendraExchange({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
@@ -134,7 +134,7 @@ function handleZendraExchange({ world, method, path, body }: ServiceCall): Servi
         buyer_name: "",
         items: sentData.items,
         quantities: sentData.quantities,
-        prices: world.state.traders === "confused" ? prices.slice(1) : prices,
+        prices: world.state.priceSiteBehavior === "confused" ? prices.slice(1) : prices,
         profit_per_item: items.map((item, n) =>
           item ? (item.marketValue - getPriceSitePrice(item)) * sentData.quantities[n]! : 0,
         ),
@@ -147,15 +147,15 @@ function handleZendraExchange({ world, method, path, body }: ServiceCall): Servi
 
 declare module "../state.ts" {
   interface State {
-    /** Price lists of the second site, by id. */
-    priceLists: Record<string, { itemId: number; name: string; quantity: number; priceUsed: number }[]>;
+    /** Items and prices in the receipts of the price site "Zendra W3B", by receipt id. */
+    w3bReceiptLines: Record<string, { itemId: number; name: string; quantity: number; priceUsed: number }[]>;
   }
 }
 
 function getReceipt(world: World, id: string) {
-  const items = (world.state.priceLists[id] ?? []).map((line) => ({
+  const items = (world.state.w3bReceiptLines[id] ?? []).map((line) => ({
     ...line,
-    // The total price as text, because the site returns some numbers as text.
+    // Text instead of a number, because the real site returns some numbers as text.
     totalValue: `$${formatNumber(line.quantity * line.priceUsed)}`,
   }));
   const totalPrice = items.reduce((sum, { quantity, priceUsed }) => sum + quantity * priceUsed, 0);
@@ -179,7 +179,7 @@ function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceRes
       quantity,
     }));
     const id = String(world.createId());
-    world.state.priceLists[id] = requestedItems.flatMap(({ item, quantity }) =>
+    world.state.w3bReceiptLines[id] = requestedItems.flatMap(({ item, quantity }) =>
       item && getPriceSitePrice(item) > 0
         ? { itemId: item.id, name: item.name, quantity, priceUsed: getPriceSitePrice(item) }
         : [],
@@ -190,7 +190,7 @@ function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceRes
     return { body: { ...getReceipt(world, id), warnings: { notFound, notPriced } } };
   }
   const [, id = ""] = /^\/api\/updateReceipt\/(\d+)$/.exec(path) ?? [];
-  const priceList = world.state.priceLists[id];
+  const priceList = world.state.w3bReceiptLines[id];
   if (!priceList) return undefined;
   for (const { itemId, price } of items)
     for (const line of priceList) if (line.itemId === itemId) line.priceUsed = price;
@@ -198,19 +198,19 @@ function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceRes
   return { body: { success: true, data: getReceipt(world, id) } };
 }
 
-const getTradeableItems = (world: World, from: number) =>
+const pickTradeableItems = (world: World, from: number) =>
   world.items.filter(({ tradeable }) => tradeable).slice(from, from + 3);
 
 export const tradesSubject: Subject = {
   initialStateValues: {
-    traders: () => "fine",
-    priceLists: () => ({}),
+    priceSiteBehavior: () => "fine",
+    w3bReceiptLines: () => ({}),
     trades(_, world) {
-      const { mara, tobias, ines } = getMainPlayers(world);
+      const { mara, tobias, ines } = getPlayersByRole(world);
       const offer = (player: Player, money: number, from: number, homes: number[] = []): Offer => ({
         player: player.id,
         money,
-        items: Object.fromEntries(from < 0 ? [] : getTradeableItems(world, from).map(({ id }, n) => [id, 3 ** n * 4])),
+        items: Object.fromEntries(from < 0 ? [] : pickTradeableItems(world, from).map(({ id }, n) => [id, 3 ** n * 4])),
         homes,
       });
       return [
@@ -233,12 +233,16 @@ export const tradesSubject: Subject = {
   pageScript: tradeScript,
   cityMapEntries: [["Getting by", "trade.php", "Trades"]],
   playerPropertySetters: {
-    /** Changes a trade: `{ trade, money?, getItem?, amount?, isOver? }`. */
+    /**
+     * Adds money or items to the player's side of a trade, or ends the trade: `{ trade, money?, item?, amount?, isOver? }`
+     * with the ids of the trade and the item.
+     */
     trade: (world, player, value) => changeTrade(world, player, toJsonFields(value)),
+    /** Sets `priceSiteBehavior`. */
     traders(world, _, value) {
       if (value !== "fine" && value !== "refusing" && value !== "confused") throw new ControlError("No such mood");
-      world.state.traders = value;
+      world.state.priceSiteBehavior = value;
     },
   },
-  services: { zendraexchange: handleZendraExchange, zendraw3b: handleZendraW3b },
+  serviceHandlers: { zendraexchange: handleZendraExchange, zendraw3b: handleZendraW3b },
 };

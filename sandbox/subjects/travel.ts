@@ -1,7 +1,7 @@
 import { requireOwnPlayer } from "../api_call.ts";
 import { ControlError, requireNumber, toJsonFields } from "../control_fields.ts";
 import { html } from "../site/html.ts";
-import { drawButton, drawDelayedContent, drawForm, type Page, type PageRequest } from "../site/page.ts";
+import { drawButton, drawDelayedContent, drawPostForm, type Page, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
@@ -10,6 +10,7 @@ import type { World } from "../world.ts";
 import { buyInForeignShop, drawForeignShop } from "./foreign_shops.ts";
 import { countries, getLocation, getStatus, getStatusCauses, getUnableToActReason, homeCity } from "./status.ts";
 
+/** Takes the price from the player's wallet and starts the flight. Returns a message for the player. */
 function startFlight(world: World, player: Player, to: string): string {
   const departureCountry = getLocation(world, player);
   const isAbroad = getStatus(world, player).state === "Abroad";
@@ -24,7 +25,7 @@ function startFlight(world: World, player: Player, to: string): string {
     if (player.money.wallet < price) return "You can't pay for the flight.";
     player.money.wallet -= price;
   }
-  player.plight = {
+  player.storedStatusCauses = {
     flight: {
       from: departureCountry,
       to,
@@ -35,7 +36,7 @@ function startFlight(world: World, player: Player, to: string): string {
   return `You are on your way to ${to}.`;
 }
 
-/** The travel page: the agency at home, a view from the plane during flights, and the shop abroad. */
+/** Draws the travel page: the travel agency at home, a view from the plane during flights, and the shop abroad. */
 function drawTravelPage({ world, player }: PageRequest) {
   const { state, description } = getStatus(world, player);
   if (state === "Abroad") return drawForeignShop(world, player);
@@ -45,7 +46,7 @@ function drawTravelPage({ world, player }: PageRequest) {
       <p>${description}</p>`;
   }
   return drawDelayedContent(
-    drawForm(
+    drawPostForm(
       countries.map(
         ([name, , minutes, price]) =>
           html`<p class="choice"><span>${name}: ${minutes} minutes, ${formatDollars(price)}</span> ${drawButton("Fly", "to", name)}</p>`,
@@ -53,7 +54,7 @@ function drawTravelPage({ world, player }: PageRequest) {
     ),
   );
 }
-const createTravelPage = (path: string, query?: Page["query"]): Page => ({
+const defineTravelPage = (path: string, query?: Page["query"]): Page => ({
   path,
   query,
   title({ world, player }) {
@@ -84,10 +85,10 @@ export const travelSubject: Subject = {
       },
     },
   },
-  pages: [createTravelPage("travelagency.php"), createTravelPage("page.php", { sid: /^travel$/ })],
+  pages: [defineTravelPage("travelagency.php"), defineTravelPage("page.php", { sid: /^travel$/ })],
   cityMapEntries: [["Getting by", "travelagency.php", "Travel agency"]],
   playerPropertySetters: {
-    /** Sends the player to a country: its name, or `{ to, seconds }`. */
+    /** Starts a free flight to a country: its name, or `{ to, seconds }` for a flight of this duration. */
     travel(world, player, value) {
       const to = typeof value === "string" ? value : toJsonFields(value).to;
       const departureCountry = getLocation(world, player);
@@ -106,7 +107,7 @@ export const travelSubject: Subject = {
         departed: world.nowSeconds(),
         arrives: world.nowSeconds() + durationSeconds,
       };
-      player.plight = { ...getStatusCauses(world, player), flight };
+      player.storedStatusCauses = { ...getStatusCauses(world, player), flight };
     },
   },
 };

@@ -15,4 +15,4 @@ function getUserscript({ path }: ServiceCall): ServiceResponse | undefined {
   }
 }
 
-export const userscriptsSubject: Subject = { services: { userscripts: getUserscript } };
+export const userscriptsSubject: Subject = { serviceHandlers: { userscripts: getUserscript } };

@@ -1,7 +1,7 @@
 import { requireNumber, toJsonFields } from "../control_fields.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { drawButton, drawDelayedContent, drawForm, type PageRequest } from "../site/page.ts";
+import { drawButton, drawDelayedContent, drawPostForm, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
@@ -57,7 +57,7 @@ function drawTransaction(world: World, { at, player, change, balance }: VaultTra
 function drawVaultPage({ world, player }: PageRequest) {
   const { vaultRows, money } = getVaultOwner(world, player);
   return html`<p>Your vault holds ${formatDollars(money.vault)}.</p>
-    ${drawForm([drawButton("Put in $1,000", "change", 1000), drawButton("Take $1,000", "change", -1000)])}
+    ${drawPostForm([drawButton("Put in $1,000", "change", 1000), drawButton("Take $1,000", "change", -1000)])}
     ${drawDelayedContent(html`<ul class="vault-trans-list"><li class="title">Transactions</li>
       ${vaultRows.slice(0, maxShownRows).map((one) => drawTransaction(world, one))}</ul>`)}`;
 }
@@ -87,7 +87,7 @@ export const vaultSubject: Subject = {
   ],
   cityMapEntries: [["Getting by", "properties.php#/p=options&tab=vault", "Vault"]],
   playerPropertySetters: {
-    /** Moves money into or out of the vault: `{ change }`. */
+    /** Moves money from the wallet into the vault, or back if `change` is negative: `{ change }`. */
     vault: (world, player, value) => void moveMoney(world, player, requireNumber(toJsonFields(value).change, "change")),
   },
 };

@@ -4,7 +4,7 @@ import { getItemIdOfType } from "./items.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** The computer virus that the player is programming. */
+    /** The computer virus that the player is programming: its item id, and when it is finished in epoch seconds. */
     virus: { item: number; until: number } | null;
   }
 }

@@ -9,20 +9,26 @@ import { getChain } from "./chain.ts";
 
 declare module "../state.ts" {
   interface State {
-    /** Start of the third war for each pair of factions. A war starts every week. */
-    thirdWars: number[];
+    /**
+     * Start of one war for each pair of factions, in epoch seconds. The pair has another war every week before and
+     * after.
+     */
+    warStartsByPair: number[];
   }
 }
 
 const winningScoreLead = 3_000;
 
-/** Returns the wars between two factions, the oldest first. A war is announced three days before its start. */
+/**
+ * Returns all past wars of a pair of factions, the oldest first, and the next one if it starts within three days. `pair`
+ * is 0 for the first two factions, and so on.
+ */
 function getWarsOfFactionPair(world: World, pair: number) {
-  const { thirdWars, factions } = world.state;
+  const { warStartsByPair, factions } = world.state;
   const now = world.nowSeconds();
   const warsOfPair = [];
-  for (let week = -2; thirdWars[pair]! + week * 7 * daySeconds <= now + 3 * daySeconds; week++) {
-    const startsAt = thirdWars[pair]! + week * 7 * daySeconds;
+  for (let week = -2; warStartsByPair[pair]! + week * 7 * daySeconds <= now + 3 * daySeconds; week++) {
+    const startsAt = warStartsByPair[pair]! + week * 7 * daySeconds;
     const scorePerHour = [0, 1].map(
       (side) => seededInteger(300, 420, "pace", pair * 2, week, side) + (side === (week & 1) ? 0 : 150),
     );
@@ -48,7 +54,7 @@ export function isAtWar(world: World, faction: number): boolean {
 /** Returns all wars, the newest first. */
 export function getWars(world: World) {
   const now = world.nowSeconds();
-  const allWars = world.state.thirdWars.flatMap((_, pair) =>
+  const allWars = world.state.warStartsByPair.flatMap((_, pair) =>
     getWarsOfFactionPair(world, pair).map(({ week, start, end, pace, sides }) => {
       const elapsedSeconds = Math.max(0, Math.min(now, end) - start);
       const isWarOver = now >= end;
@@ -70,7 +76,9 @@ export function getWars(world: World) {
 }
 
 export const warsSubject: Subject = {
-  initialStateValues: { thirdWars: (_, { state: { born } }) => [born + 26 * hourSeconds, born - 5 * hourSeconds] },
+  initialStateValues: {
+    warStartsByPair: (_, { state: { born } }) => [born + 26 * hourSeconds, born - 5 * hourSeconds],
+  },
   v1Selections: {
     zendra: {
       rankedwars: ({ world }) => ({
@@ -91,11 +99,11 @@ export const warsSubject: Subject = {
     },
   },
   playerPropertySetters: {
-    /** Starts a war for the player's faction in this many seconds. */
+    /** Lets the next war of the player's faction start in this many seconds. */
     war(world, player, value) {
       const factionIndex = world.state.factions.findIndex(({ id }) => id === player.faction);
       if (factionIndex < 0) throw new ControlError(`${player.name} is in no faction`);
-      world.state.thirdWars[Math.floor(factionIndex / 2)] = world.nowSeconds() + requireNumber(value, "war");
+      world.state.warStartsByPair[Math.floor(factionIndex / 2)] = world.nowSeconds() + requireNumber(value, "war");
     },
   },
 };

@@ -7,18 +7,19 @@ import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface Player {
-    /** Data for signing in through apps. */
+    /** Data for signing in to the game's website, also by apps. */
     login: {
       email: string;
-      /** A token that apps use instead of the password. */
+      /** A random token, not a hash. Apps use it instead of the password after their first sign-in. */
       hash: string;
-      /** Consecutive attempts with a wrong password. */
+      /** Number of consecutive attempts with a wrong password. */
       failures: number;
+      /** Whether the player must solve a captcha before the next attempt. */
       captcha: boolean;
     };
   }
   interface State {
-    /** Player ids by token of the external sign-in. */
+    /** Player ids by one-time token of the external sign-in service. */
     idTokens: Record<string, number>;
   }
 }
@@ -27,7 +28,7 @@ declare module "../state.ts" {
 export const websitePassword = "kuvo";
 
 const failuresBeforeCaptcha = 3;
-/** Seconds for which a login address is valid. */
+/** Time for which an app's sign-in link is valid. */
 const linkLifetimeSeconds = 300;
 
 const createToken = () => randomBytes(16).toString("hex");
@@ -50,6 +51,7 @@ const createSuccessfulSignInResponse = (world: World, { id, login }: Player) => 
 
 type SignInStep = (world: World, sentData: JsonObject) => ApiResponse | Promise<ApiResponse>;
 
+/** Handlers by the name that apps send for each way to sign in. */
 const signInSteps: Record<string, SignInStep> = {
   getNewDataForLogin(world, sentData) {
     const player = findPlayerByEmail(world, textOrUndefined(sentData.get("email")) ?? "");
@@ -73,6 +75,7 @@ const signInSteps: Record<string, SignInStep> = {
       ? createSuccessfulSignInResponse(world, player)
       : createFailedSignInResponse("This account isn't known here");
   },
+  /** Signs in with the token of an earlier sign-in, which the app sends as a bcrypt hash. */
   async getInitData(world, sentData) {
     const player = getPlayablePlayers(world).find(({ id }) => id === intOrUndefined(sentData.get("player_id")));
     const token = Buffer.from(textOrUndefined(sentData.get("stoken")) ?? "", "base64").toString();
@@ -91,14 +94,14 @@ export async function handleAppSignIn(world: World, body: string): Promise<ApiRe
     : createFailedSignInResponse("There is no such step");
 }
 
-/** The external sign-in service. Every player is always signed in there. */
+/** Responds as the external sign-in service: returns a one-time token for the requested player, without a password. */
 export function createIdToken(world: World, body: string): ApiResponse {
   const idtoken = createToken();
   world.state.idTokens[idtoken] = intOrUndefined(readJsonObject(body).get("player")) ?? 0;
   return { idtoken };
 }
 
-/** Returns the player whom a sign-in link of an app identifies, or undefined if the link is invalid or expired. */
+/** Returns the player whom an app's sign-in link signs in, or undefined if the link is invalid or expired. */
 export function getPlayerByLoginLink(world: World, query: URLSearchParams): Player | undefined {
   const email = query.get("username") ?? "";
   const player = findPlayerByEmail(world, email);

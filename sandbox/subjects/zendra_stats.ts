@@ -1,5 +1,5 @@
 import type { ServiceCall, ServiceResponse } from "../services.ts";
-import { getSpiedStats, getSpiedTotal } from "../spied_stats.ts";
+import { getSpiedTotal, listSpiedStats } from "../spied_stats.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
@@ -24,10 +24,13 @@ function getBattleStatsHistory(world: World, player: Player) {
   });
 }
 
-/** Returns the spied battle stats. Unknown stats are 0, and one time applies to all of them. */
+/**
+ * Returns the user's battle stats and those that spies have found out about others. Unknown stats are 0, and each spied
+ * player has one time for all stats.
+ */
 function createSpiesResponse(world: World, player: Player) {
   const { strength, speed, defense, dexterity } = player;
-  const spyRecords = getSpiedStats(world, player, "zendrastats").map((one) => {
+  const spyRecords = listSpiedStats(world, player, "zendrastats").map((one) => {
     const statEntries = Object.entries({ ...one.values, total: getSpiedTotal(one) });
     return {
       ...Object.fromEntries(statEntries.map(([stat, seen]) => [stat, seen?.value ?? 0])),
@@ -42,7 +45,7 @@ function createSpiesResponse(world: World, player: Player) {
   return { status: true, message: `${spyRecords.length} spies`, user, spies: spyRecords };
 }
 
-/** The community site "Zendra Stats", which records players' battle stats. */
+/** Responds as the community site "Zendra Stats", which records players' battle stats. */
 function handleRequest({ world, path }: ServiceCall): ServiceResponse | undefined {
   if (path === "/") return { body: { site: "Zendra Stats" } };
   const [, version, key = "", endpoint] =
@@ -66,4 +69,4 @@ function handleRequest({ world, path }: ServiceCall): ServiceResponse | undefine
   return { body: { age: "1 day", status: true, message, deltaStrength: 120, deltaDefense: 80, deltaDexterity: 0 } };
 }
 
-export const zendraStatsSubject: Subject = { services: { zendrastats: handleRequest } };
+export const zendraStatsSubject: Subject = { serviceHandlers: { zendrastats: handleRequest } };

@@ -1,6 +1,6 @@
 import { errorText, log } from "../utils/log.ts";
 import { type PageLoader, type Pages, registerPage } from "./pages.ts";
-import { provide, register, type SharedInstances } from "./registry.ts";
+import { provide, registerAndInit, type SharedInstances } from "./registry.ts";
 import { registerWebPageTool, type WebPageTool } from "./web_page_tools.ts";
 
 /**
@@ -29,19 +29,19 @@ export interface Feature {
   /** Runs after each start and after each change of the server's remote configuration. */
   onRemoteConfigLoaded?(values: Record<string, string>): HookResult;
   /**
-   * Runs after somebody signs in or out; `id` is 0 after signing out. Stop the work for the previous player and clear
-   * their data from memory.
+   * Runs after somebody signs in or out, but not at start-up; `id` is 0 after signing out. Stop the work for the previous
+   * player and clear their data from memory.
    */
-  onPlayerChanged?(id: number): HookResult;
+  onSignedInPlayerChanged?(id: number): HookResult;
   /**
-   * Runs when the user removes their API key or another player signs in. Stop everything that runs for the previous
-   * player outside the app.
+   * Runs when the user removes their API key or another player signs in, but not when the game rejects the key. Stop
+   * everything that other servers do for the previous player.
    */
-  onSignedOut?(): HookResult;
+  onPreviousPlayerSignedOut?(): HookResult;
   /**
-   * Runs when another player signs in than last time. The settings in `playerSettings` are reset by then; lists and
-   * notes of the user stay, since some people switch between two accounts. Runs again at the next start if it was
-   * interrupted.
+   * Runs when another player signs in than last time, while the settings in `playerSettings` are reset. Delete all other
+   * data about the previous player except lists and notes, since some people switch between two accounts. Runs again at
+   * the next start if it was interrupted.
    */
   onDifferentPlayerSignedIn?(id: number): HookResult;
   /** Runs when the user's faction has changed since the last time; `id` is 0 without a faction. */
@@ -94,7 +94,7 @@ export function startControllers() {
   for (const [name, createInstance] of controllerFactories.sort(
     (one, other) => getControllerOrder(one) - getControllerOrder(other),
   )) {
-    register(name as keyof SharedInstances, (createInstance as () => never)());
+    registerAndInit(name as keyof SharedInstances, (createInstance as () => never)());
   }
 }
 

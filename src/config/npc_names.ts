@@ -1,4 +1,4 @@
-/** Names of the game's permanent non-player characters by id. Other names have to be fetched. */
+/** Names of the game's permanent non-player characters by id. The app requests the names of others from the game. */
 export const npcNames: Record<string, string> = {
   4: "Lord Drizzle",
   15: "Nanny Thistle",

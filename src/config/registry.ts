@@ -13,10 +13,10 @@ type InstanceName = keyof SharedInstances;
 const createdInstances = new Map<string, unknown>();
 const instanceFactories = new Map<string, () => unknown>();
 /**
- * Factories of providers that only some pages use. They are never cleared, because the file that registers them runs
- * only once.
+ * Factories registered by `provideOnImport`. `clearRegistry` keeps them, because a provider's file runs only when it is
+ * first imported.
  */
-const pageProviderFactories = new Map<string, () => unknown>();
+const importedProviderFactories = new Map<string, () => unknown>();
 
 /** Registers a provider, which is created when it is first looked up. */
 export function provide<N extends InstanceName>(name: N, createInstance: () => SharedInstances[N]) {
@@ -24,15 +24,15 @@ export function provide<N extends InstanceName>(name: N, createInstance: () => S
 }
 
 /**
- * Registers a provider that only some pages use. The provider's own file calls this function, so the file loads with
- * these pages and not at start-up.
+ * Registers a provider that only some pages use. The provider's own file calls this function when those pages import it,
+ * so the file doesn't load at start-up.
  */
-export function provideForPages<N extends InstanceName>(name: N, createInstance: () => SharedInstances[N]) {
-  pageProviderFactories.set(name, createInstance);
+export function provideOnImport<N extends InstanceName>(name: N, createInstance: () => SharedInstances[N]) {
+  importedProviderFactories.set(name, createInstance);
 }
 
 /** Registers a controller and starts it by calling `onInit`, without waiting for the result. */
-export function register<N extends InstanceName>(name: N, controller: SharedInstances[N]): SharedInstances[N] {
+export function registerAndInit<N extends InstanceName>(name: N, controller: SharedInstances[N]): SharedInstances[N] {
   createdInstances.set(name, controller);
   (controller as { onInit?: () => void }).onInit?.();
   return controller;
@@ -44,7 +44,7 @@ export function register<N extends InstanceName>(name: N, controller: SharedInst
 export function find<N extends InstanceName>(name: N): SharedInstances[N] | undefined {
   const instance = createdInstances.get(name);
   if (instance !== undefined) return instance as SharedInstances[N];
-  const createInstance = instanceFactories.get(name) ?? pageProviderFactories.get(name);
+  const createInstance = instanceFactories.get(name) ?? importedProviderFactories.get(name);
   if (!createInstance) return undefined;
   instanceFactories.delete(name);
   const newInstance = createInstance();

@@ -1,4 +1,4 @@
-/** The entries of the app's side drawer, in their standard order. */
+/** The sections and dividers in the app's side drawer, in their standard order. */
 export const drawerSections = [
   "profile",
   "travel",
@@ -26,7 +26,7 @@ export const DrawerSection = {
   fromId: (id: string): DrawerSection | null => drawerSections.find((section) => section === id) ?? null,
 };
 
-/** Sections by the number that older versions stored for the start section. Must not change. */
+/** The sections by the number that older versions stored for the section opened at start-up. Must not change. */
 const sectionsByOldIndex: readonly DrawerSection[] = [
   "profile",
   "travel",
@@ -45,6 +45,6 @@ const sectionsByOldIndex: readonly DrawerSection[] = [
   "tips",
 ];
 
-/** Converts the stored start section to a section name, also from the older numbers. */
+/** Returns the name of the section to open at start-up, from a stored name or an older version's number. */
 export const normalizeLaunchSection = (stored: string): string =>
   /^-?\d+$/.test(stored) ? (sectionsByOldIndex[Number(stored)] ?? "profile") : stored;

@@ -1,6 +1,6 @@
 import type { Field } from "./record.ts";
 
-/** Maps texts to values and back. */
+/** Pairs of a text in the game's JSON and the app's value for it. `map` finds the value, `reverse` the text. */
 export class EnumValues<T> {
   readonly map: ReadonlyMap<string, T>;
   private _reverse: ReadonlyMap<T, string> | undefined;
@@ -15,7 +15,7 @@ export class EnumValues<T> {
   }
 }
 
-/** A text field with a fixed set of values. Unknown texts become null. */
+/** A record's field whose JSON text stands for one of these values. Unknown texts are read as null. */
 export const enumField = <T>(values: EnumValues<T>): Field<T | null> => ({
   readField(json, key) {
     const value = json.get(key);

@@ -1,6 +1,6 @@
 /**
- * Records are plain objects that are described by a table of fields. The table defines how the game's response is read,
- * how the record is stored, and its TypeScript type. Field names are the JSON keys in camel case ("forum_posts" becomes
+ * Typed readers and writers for JSON objects from servers and storage, called records. `record()` takes a table of
+ * fields by JSON key. The table also defines the TypeScript type, with the keys in camel case ("forum_posts" becomes
  * `forumPosts`).
  *
  *     export const Married = record({ spouse_id: nullable(int), spouse_name: nullable(text) });
@@ -19,14 +19,15 @@ import {
 /** Reads and writes one type of value. `typeName` describes the type in error messages. */
 export interface ValueType<T> {
   typeName: string;
-  /** Returns undefined if the value has another type. A nested record may throw an error with its own path. */
+  /** Returns undefined if the JSON value has another type. A record throws instead if one of its fields is invalid. */
   readValue(value: JsonValue): T | undefined;
   writeValue(value: T): JsonWritable;
 }
 
+/** Reads and writes one field of a record. Unlike a `ValueType`, it defines what a missing value means. */
 export interface Field<T> {
   readField(json: JsonObject, key: string): T;
-  /** Converts the value to JSON. Undefined means that the record's JSON gets no such key. */
+  /** Converts the value to JSON. Returns undefined if the written JSON shall not contain the field's key. */
   writeField(value: T): JsonWritable;
   /** Returns the field's value in an empty record. */
   createEmptyValue(): T;
@@ -47,7 +48,7 @@ export interface RecordType<T> extends ValueType<T> {
   /** Throws a `JsonError` with the path of the first invalid value. */
   fromJson(json: JsonObject): T;
   toJson(value: T): Map<string, JsonWritable>;
-  /** Returns a record with the default or null in every field. */
+  /** Returns a record whose fields all have their default value or null. */
   createEmpty(): T;
 }
 
@@ -85,8 +86,8 @@ export function record<F extends FieldsByKey>(fields: F): RecordType<RecordValue
 }
 
 /**
- * Returns a function that writes a record as JSON and caches the text. For long lists that are stored often. Records
- * must not be changed in place, or the cached text is outdated.
+ * Returns a function that converts a record to JSON text and caches the text for each object. Speeds up storing long
+ * lists of which few elements have changed. Records must be replaced, not changed in place, or the text is outdated.
  */
 export function createCachedWriter<T extends object>({ toJson }: RecordType<T>): (value: T) => string {
   const cachedTexts = new WeakMap<T, string>();
@@ -98,8 +99,8 @@ export function createCachedWriter<T extends object>({ toJson }: RecordType<T>):
 }
 
 /**
- * Makes fields accept values of the wrong type, which then count as missing. Otherwise one such value makes the whole
- * record unreadable.
+ * Returns the same fields, except that a value of the wrong type counts as missing. Otherwise one such value would make
+ * the whole record unreadable.
  */
 export function missingIfInvalid<F extends FieldsByKey>(fields: F): F {
   const ignoreErrors = (field: Field<unknown>): Field<unknown> => ({
@@ -135,7 +136,7 @@ export const int: ValueType<number> = {
   readValue: (value) => (typeof value === "number" ? value : typeof value === "bigint" ? Number(value) : undefined),
   writeValue: writeUnchanged,
 };
-/** An integer that is limited to this range. Imported backups may contain other values. */
+/** An integer that is moved into this range when read. Imported backups may contain values outside of it. */
 export const clampedInt = (min: number, max: number): ValueType<number> => ({
   ...int,
   readValue(value) {
@@ -143,11 +144,11 @@ export const clampedInt = (min: number, max: number): ValueType<number> => ({
     return parsedNumber === undefined ? undefined : Math.min(max, Math.max(min, parsedNumber));
   },
 });
-const readNumber = (value: JsonValue) => (value instanceof RealNumber ? value.value : int.readValue(value));
-/** Any number. Always written with a fraction, so that it is read as a real number again. */
+const numberOrUndefined = (value: JsonValue) => (value instanceof RealNumber ? value.value : int.readValue(value));
+/** Any number. It is always written with a fraction, e.g. 3 as 3.0. */
 export const real: ValueType<number> = {
   typeName: "a number",
-  readValue: readNumber,
+  readValue: numberOrUndefined,
   writeValue: (value) => new RealNumber(value),
 };
 /** A number written with a fraction or an exponent, such as 3.0. Integers such as 3 are refused. */
@@ -156,16 +157,16 @@ export const strictReal: ValueType<number> = {
   readValue: (value) => (value instanceof RealNumber ? value.value : undefined),
   writeValue: (value) => new RealNumber(value),
 };
-/** A number that is cut to its integer part. */
+/** Any number, read without its fraction: 2.9 becomes 2. */
 export const truncatedInt: ValueType<number> = {
   typeName: "a number",
   readValue: (value) => {
-    const number = readNumber(value);
+    const number = numberOrUndefined(value);
     return number === undefined ? undefined : Math.trunc(number);
   },
   writeValue: writeUnchanged,
 };
-/** Converts any value to text. The game sends a name such as "42" as a number. */
+/** Any value, read as text. The game sends a name such as "42" as a number. */
 export const anyAsText: ValueType<string> = {
   typeName: "a value",
   readValue: (value) => (typeof value === "string" ? value : writeJson(value)),
@@ -177,7 +178,8 @@ export const anyList: ValueType<JsonValue[]> = {
   writeValue: writeUnchanged,
 };
 /**
- * The three digits below the millisecond, which a `Date` can't hold. They are needed for writing the date unchanged.
+ * The digits for microseconds in dates that were read. A `Date` can't hold them, but dates have to be written
+ * unchanged.
  */
 const microsecondsByDate = new WeakMap<Date, string>();
 
@@ -202,7 +204,7 @@ export const dateTime: ValueType<Date> = {
   writeValue: (value) => formatLocalIso(value) + (microsecondsByDate.get(value) ?? ""),
 };
 
-/** A date stored as epoch milliseconds. */
+/** A date that JSON contains as epoch milliseconds. */
 export const epochMilliseconds: ValueType<Date> = {
   typeName: "an integer",
   readValue: (value) => (typeof value === "number" && Math.abs(value) <= 8.64e15 ? new Date(value) : undefined),
@@ -253,13 +255,13 @@ export const mapOrEmptyList = <T>(member: ValueType<T>): ValueType<Map<string, T
   return { ...mapType, readValue: (value) => (isEmptyList(value) ? new Map() : mapType.readValue(value)) };
 };
 
-/** A record for which the game sends a list if it has no fields. */
+/** Like the record type `valueType`, but also accepts a list, which the game sends instead of an empty object. */
 export const recordOrEmptyList = <T>(valueType: ValueType<T>, createEmpty: () => T): ValueType<T> => ({
   ...valueType,
   readValue: (value) => (Array.isArray(value) ? createEmpty() : valueType.readValue(value)),
 });
 
-// Fields: they define what a missing value means. A JSON null counts as missing.
+// Fields. In all of them, a JSON null counts as missing.
 
 function createField<T, M>(
   valueType: ValueType<T>,
@@ -279,7 +281,7 @@ function createField<T, M>(
   };
 }
 
-/** A field that must exist. */
+/** A field that must exist. Reading throws if it is missing or of the wrong type. */
 export const required = <T>(valueType: ValueType<T>): Field<T> =>
   createField<T, never>(
     valueType,
@@ -289,7 +291,7 @@ export const required = <T>(valueType: ValueType<T>): Field<T> =>
     () => null as T,
   );
 
-/** A field that is null if missing. A value of the wrong type throws. */
+/** A field that is read as null if missing. Reading throws if the value has the wrong type. */
 export const nullable = <T>(valueType: ValueType<T>): Field<T | null> =>
   createField(
     valueType,
@@ -297,13 +299,13 @@ export const nullable = <T>(valueType: ValueType<T>): Field<T | null> =>
     () => null,
   );
 
-/** A field with a default value if missing. A value of the wrong type throws. */
+/** A field that gets a default value if missing. Reading throws if the value has the wrong type. */
 export const withDefault = <T>(valueType: ValueType<T>, defaultValue: T | (() => T)): Field<T> => {
   const createDefault = defaultValue instanceof Function ? defaultValue : () => defaultValue;
   return createField(valueType, createDefault, createDefault);
 };
 
-/** A field that is null if missing or of the wrong type. */
+/** A field that is read as null if missing or of the wrong type. */
 export const nullIfInvalid = <T>(valueType: ValueType<T>): Field<T | null> => ({
   readField(json, key) {
     const value = json.get(key);
@@ -313,14 +315,14 @@ export const nullIfInvalid = <T>(valueType: ValueType<T>): Field<T | null> => ({
   createEmptyValue: () => null,
 });
 
-/** A field that keeps its JSON value unchanged. */
+/** A field that keeps whatever JSON value it has, or null if missing. */
 export const asIs: Field<JsonValue> = {
   readField: (json, key) => json.get(key) ?? null,
   writeField: (value) => value ?? null,
   createEmptyValue: () => null,
 };
 
-/** A field that exists only in memory and is never stored. */
+/** A field that is neither read from JSON nor written. The app fills it in. */
 export const memoryOnly = <T>(createInitial: () => T): Field<T> => ({
   readField: createInitial,
   writeField: () => undefined,

@@ -1,9 +1,9 @@
 import type { Field } from "./record.ts";
 
-/** The service from which spied battle stats come. */
+/** The website from which the app gets spied battle stats of other players. */
 export type SpiesSource = "ovik" | "zendraStats";
 
-/** Every value other than "ovik" means "zendraStats"; a missing one means "ovik". */
+/** A stored `SpiesSource`. A missing value is read as "ovik", an unknown one as "zendraStats". */
 export const spiesSourceField: Field<SpiesSource> = {
   readField: (json, key) => (json.get(key) == null || json.get(key) === "ovik" ? "ovik" : "zendraStats"),
   writeField: (value) => value,

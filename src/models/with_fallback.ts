@@ -21,6 +21,6 @@ export function readOrFallback<T>(name: string, read: () => T, fallback: () => T
   }
 }
 
-/** Removes members that are null. */
+/** Returns the members whose value isn't null. */
 export const omitNulls = (members: Map<string, JsonWritable>): Map<string, JsonWritable> =>
   new Map([...members].filter(([, value]) => value !== null));

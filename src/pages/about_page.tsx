@@ -4,7 +4,7 @@ import { unawaited } from "../utils/unawaited.ts";
 import { FormSection } from "../widgets/common/form.tsx";
 import { PageFrame } from "../widgets/common/page_frame.tsx";
 
-/** Shows the app's version and its privacy information. */
+/** Shows the app's version, its privacy information and a link to the changelog. */
 export default function AboutPage() {
   const { version, buildNumber, usesLocalGame, gameApi } = platform().config;
   return (

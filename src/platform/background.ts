@@ -26,12 +26,13 @@ export interface PushMessage {
  * shows a notification itself. The event "push.opened" follows a tap on a push that the browser has shown by itself.
  */
 export interface CloudPush {
-  /** Returns the token to which pushes are sent. Null: no push can arrive. */
+  /** Returns the token to which the cloud sends this user's pushes, or null if no push can arrive. */
   getToken(): Promise<string | null>;
   /**
-   * Registers the calling browser's token for pushes of a real cloud project. The browser's service worker passes the
-   * pushes to the host and identifies itself by the key.
+   * Stores the calling browser's token for pushes of a real cloud project in the host. The browser's service worker
+   * passes the pushes to the host and identifies itself by `key`.
    */
-  registerToken(token: string, key: string): Promise<void>;
+  storeBrowserToken(token: string, key: string): Promise<void>;
+  /** Deletes the tokens of all the user's browsers, so that no push arrives. */
   deleteToken(): Promise<void>;
 }

@@ -5,16 +5,16 @@ import { BrowserCloudPush } from "./browser_cloud_push.ts";
 afterEach(() => vi.unstubAllGlobals());
 
 test("retries a failed push registration when the token is requested again", async () => {
-  const registerOnHost = vi.fn(() => Promise.reject(new Error("offline")));
+  const registerWorker = vi.fn(() => Promise.reject(new Error("offline")));
   vi.stubGlobal("Notification", { permission: "granted" });
-  vi.stubGlobal("navigator", { serviceWorker: { register: registerOnHost } });
+  vi.stubGlobal("navigator", { serviceWorker: { register: registerWorker } });
   const host: CloudPush = {
     getToken: async () => "another browser's",
-    registerToken: async () => {},
+    storeBrowserToken: async () => {},
     deleteToken: async () => {},
   };
   const push = new BrowserCloudPush(host, { projectId: "p", apiKey: "k", appId: "a", messagingSenderId: "1" });
   expect(await push.getToken()).toBe("another browser's");
   await push.getToken();
-  expect(registerOnHost).toHaveBeenCalledTimes(2);
+  expect(registerWorker).toHaveBeenCalledTimes(2);
 });

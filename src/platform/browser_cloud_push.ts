@@ -3,7 +3,7 @@ import { errorText, log } from "../utils/log.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import type { CloudPush } from "./background.ts";
 import type { CloudPushProject } from "./device.ts";
-import { getOrCreateWorkerKey, storePushSenderKey } from "./notification_worker.ts";
+import { getOrCreateWorkerAuthKey, storePushSenderKey } from "./notification_worker.ts";
 
 /** Scope of a second service worker. The first one receives the host's own pushes, with another key. */
 const cloudPushWorkerScope = "/cloud-push/";
@@ -27,7 +27,7 @@ export class BrowserCloudPush implements CloudPush {
   async getToken() {
     if (globalThis.Notification?.permission === "granted" && navigator.serviceWorker) {
       this._registrationPromise ??= withTimeout(
-        this._tryToRegister(),
+        this._registerBrowserOrReset(),
         registerTimeoutMs,
         new Error("There is no push service"),
       );
@@ -36,8 +36,8 @@ export class BrowserCloudPush implements CloudPush {
     return this._hostPush.getToken();
   }
 
-  registerToken(token: string, key: string) {
-    return this._hostPush.registerToken(token, key);
+  storeBrowserToken(token: string, key: string) {
+    return this._hostPush.storeBrowserToken(token, key);
   }
 
   async deleteToken() {
@@ -45,17 +45,17 @@ export class BrowserCloudPush implements CloudPush {
     await Promise.all([this._hostPush.deleteToken(), findCloudPushWorker().then((worker) => worker?.unregister())]);
   }
 
-  /** Registers the browser. After an error, the next `getToken` call tries again; after a timeout it doesn't. */
-  private async _tryToRegister() {
+  /** Registers the browser. After an error, the next `getToken` call tries again; after a timeout, no call does. */
+  private async _registerBrowserOrReset() {
     try {
-      await this._register();
+      await this._registerBrowser();
     } catch (error) {
       this._registrationPromise = undefined;
       throw error;
     }
   }
 
-  private async _register() {
+  private async _registerBrowser() {
     const worker = await navigator.serviceWorker.register("/notices_worker.js", { scope: cloudPushWorkerScope });
     await waitUntilActive(worker);
     const [{ initializeApp, getApps }, { getMessaging, getToken }] = await importAppFile(() =>
@@ -63,7 +63,7 @@ export class BrowserCloudPush implements CloudPush {
     );
     const messaging = getMessaging(getApps()[0] ?? initializeApp(this._cloudProject));
     const token = await getToken(messaging, { serviceWorkerRegistration: worker });
-    await this._hostPush.registerToken(token, await getOrCreateWorkerKey());
+    await this._hostPush.storeBrowserToken(token, await getOrCreateWorkerAuthKey());
     const subscription = await worker.pushManager.getSubscription();
     if (subscription) await storePushSenderKey(worker, subscription);
   }

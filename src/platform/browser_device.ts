@@ -5,12 +5,12 @@ import type { ClientDevice } from "./client_device.ts";
  * URL schemes that would run a script in the app or show private content of this device. All other schemes open other
  * programs.
  */
-const unsafeProtocols =
+const unsafeProtocolPattern =
   /^(javascript|data|file|blob|filesystem|about|view-source|chrome[\w-]*|moz-extension|resource):$/;
 
 function parseSafeUrl(url: string): URL | undefined {
   const parsedUrl = URL.canParse(url) ? new URL(url) : undefined;
-  return parsedUrl && !unsafeProtocols.test(parsedUrl.protocol) ? parsedUrl : undefined;
+  return parsedUrl && !unsafeProtocolPattern.test(parsedUrl.protocol) ? parsedUrl : undefined;
 }
 
 /** Maximum time between the two taps of a double tap. */
@@ -68,7 +68,10 @@ function copyWithTextField(text: string): boolean {
 export function createBrowserDevice(): ClientDevice {
   const audioPlayer = new Audio();
   const soundPlayedController = new AbortController();
-  /** iPhones only play a sound without a tap if the audio player was loaded or played during an earlier tap. */
+  /**
+   * Loads the audio player during a tap, until a sound has played. Otherwise iPhones would play sounds only during a
+   * tap.
+   */
   const prepareAudioPlayer = () => {
     if (audioPlayer.paused) audioPlayer.load();
   };
@@ -187,10 +190,10 @@ export function createBrowserDevice(): ClientDevice {
       return true;
     },
     async shareText(text) {
-      return shareData({ text });
+      return openShareDialog({ text });
     },
     async shareFile(name, content, type, text) {
-      return shareData({ files: [new File([createBlob(content, type)], name, { type })], text });
+      return openShareDialog({ files: [new File([createBlob(content, type)], name, { type })], text });
     },
     async saveFile(name, content, type) {
       // Ignores the second tap of a double tap.
@@ -241,7 +244,7 @@ export function createBrowserDevice(): ClientDevice {
     },
     async setRotationAllowed(on) {
       const screenOrientation = screen.orientation as ScreenOrientation & { lock?(to: string): Promise<void> };
-      // Locks the orientation, which works only in an installed or full-screen app. Elsewhere the browser decides.
+      // Browsers let only an installed or full-screen app lock the orientation. Elsewhere the call does nothing.
       if (on) screenOrientation?.unlock?.();
       else await screenOrientation?.lock?.("portrait").catch(() => undefined);
     },
@@ -293,7 +296,8 @@ function isEmptyWindow(openedWindow: Window): boolean {
   }
 }
 
-async function shareData(data: ShareData) {
+/** Opens the system's share dialog. Returns "unavailable" if the browser has none or refuses to open it. */
+async function openShareDialog(data: ShareData) {
   if (!navigator.canShare?.(data)) return "unavailable";
   try {
     await navigator.share(data);

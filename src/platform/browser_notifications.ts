@@ -3,7 +3,7 @@ import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import type { DeviceNotifications, DeviceNotificationsState } from "./device_notifications.ts";
-import { getOrCreateWorkerKey, storePushSenderKey } from "./notification_worker.ts";
+import { getOrCreateWorkerAuthKey, storePushSenderKey } from "./notification_worker.ts";
 import type { NotificationResponse, ShownNotification } from "./notifications.ts";
 import { getNotificationTag, toWebNotification } from "./web_notification.ts";
 import type { BrowserSubscription, WebPush } from "./web_push.ts";
@@ -38,13 +38,16 @@ const maxTapAgeMs = 120_000;
  */
 export class BrowserNotifications implements DeviceNotifications {
   readonly state = new ValueStream<DeviceNotificationsState>({ is: "ask" });
-  private readonly _webPush = Promise.withResolvers<WebPush>();
+  /** The host's push service, which `setPushService` provides later. */
+  private readonly _deferredWebPush = Promise.withResolvers<WebPush>();
   private _lastStateUpdatePromise: Promise<void> = Promise.resolve();
   private _worker: ServiceWorkerRegistration | undefined;
   private _tapHandler: ((response: NotificationResponse) => Promise<void>) | undefined;
 
   constructor() {
-    navigator.serviceWorker?.addEventListener("message", () => unawaited(this._handleTap(), "tapped notification"));
+    navigator.serviceWorker?.addEventListener("message", () =>
+      unawaited(this._handleStoredTap(), "tapped notification"),
+    );
     navigator.serviceWorker?.startMessages();
     unawaited(this._updateState(), "device notifications");
     unawaited(async () => {
@@ -67,7 +70,7 @@ export class BrowserNotifications implements DeviceNotifications {
   }
 
   setPushService(host: WebPush) {
-    this._webPush.resolve(host);
+    this._deferredWebPush.resolve(host);
   }
 
   waitForState() {
@@ -87,7 +90,7 @@ export class BrowserNotifications implements DeviceNotifications {
 
   setTapHandler(handler: (response: NotificationResponse) => Promise<void>) {
     this._tapHandler = handler;
-    unawaited(this._handleTap(), "tapped notification");
+    unawaited(this._handleStoredTap(), "tapped notification");
   }
 
   async hasPendingTap() {
@@ -115,7 +118,7 @@ export class BrowserNotifications implements DeviceNotifications {
    * Handles the stored tap and deletes it only afterwards. If the client has to reload first, it handles the tap after
    * the reload.
    */
-  private async _handleTap() {
+  private async _handleStoredTap() {
     const tap = this._tapHandler && (await readStoredTap());
     if (!tap) return;
     await this._tapHandler?.(tap);
@@ -154,10 +157,10 @@ export class BrowserNotifications implements DeviceNotifications {
    * Stores what the service worker needs to report the browser's next push address, and returns the worker's key. If
    * that fails, e.g. on a full disk, pushes still arrive at the present address.
    */
-  private async _prepareWorker(subscription: PushSubscription): Promise<string | undefined> {
+  private async _storeWorkerKeys(subscription: PushSubscription): Promise<string | undefined> {
     try {
       await storePushSenderKey(this._worker!, subscription);
-      return await getOrCreateWorkerKey();
+      return await getOrCreateWorkerAuthKey();
     } catch (error) {
       log(`notices worker: ${errorText(error)}`);
       return undefined;
@@ -166,7 +169,7 @@ export class BrowserNotifications implements DeviceNotifications {
 
   private async _subscribe(): Promise<DeviceNotificationsState> {
     try {
-      const host = await this._webPush.promise;
+      const host = await this._deferredWebPush.promise;
       const { applicationServerKey } = await host.getPushDelivery();
       if (applicationServerKey !== null) {
         const timeoutError = new Error("There is no push service");
@@ -177,7 +180,7 @@ export class BrowserNotifications implements DeviceNotifications {
         );
         const isAccepted = await host.subscribe(
           subscription.toJSON() as BrowserSubscription,
-          await this._prepareWorker(subscription),
+          await this._storeWorkerKeys(subscription),
         );
         if (!isAccepted) return { is: "while open", why: pushRefusedReason };
       }

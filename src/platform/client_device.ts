@@ -28,7 +28,7 @@ export interface ClientDevice {
   /** Opens the URL in the browser or another app. Returns false if `canOpenUrl` does. */
   openUrlExternally(url: string): boolean;
   shareText(text: string): Promise<"success" | "dismissed" | "unavailable">;
-  /** `text` is shared together with the file, for apps that accept both. */
+  /** Shares a file through the system's share dialog, together with `text` for apps that accept both. */
   shareFile(
     name: string,
     content: string | Uint8Array,
@@ -48,7 +48,7 @@ export interface ClientDevice {
    * the back button.
    */
   setFullScreen(on: boolean, keepNavigation: boolean): void;
-  /** Returns whether the display uses a high refresh rate. Browsers choose the rate themselves. */
+  /** Requests a high refresh rate or the normal one. Returns whether that worked; no browser offers it yet. */
   requestHighRefreshRate(on: boolean): Promise<boolean>;
   /** Measures the display's refresh rate and returns it as "currentRefreshRate" in Hz. */
   getRefreshRateInfo(): Promise<Record<string, number>>;

@@ -7,7 +7,7 @@ export type CloudValue = null | boolean | number | string | Date | CloudValue[] 
 /** The fields of a document in the cloud, by name. */
 export type CloudFields = { [key: string]: CloudValue };
 
-/** What happens to the other fields of the document: see `writeDocument`. */
+/** How a write treats the fields that the document already has: see `writeDocument`. */
 export type DocumentWriteMode = "merge" | "update" | "entries" | "set";
 
 /** The cloud project or its local stand-in. The event "cloud.user" reports sign-ins and sign-outs. */
@@ -16,11 +16,9 @@ export interface Cloud {
   init(): Promise<void>;
   getCurrentUser(): Promise<CloudUser | null>;
   signInAnonymously(): Promise<CloudUser>;
-  /**
-   * Signs out after all earlier document operations have finished as this user. A new user can only sign in afterwards.
-   */
+  /** Signs out once all earlier document operations have finished. `signInAnonymously` waits for that. */
   signOut(): Promise<void>;
-  /** Calls a cloud function and returns its result. Times out after 60 s. */
+  /** Calls a cloud function and returns its result. Rejects after 60 s without a response. */
   callFunction(name: string, data: unknown): Promise<unknown>;
   /**
    * Returns the document's fields, or null if it doesn't exist. `id` can't contain slashes. Operations on the same
@@ -28,13 +26,13 @@ export interface Cloud {
    */
   readDocument(collection: string, id: string): Promise<CloudFields | null>;
   /**
-   * `merge` keeps other fields. `update` does so too, but rejects with "missing" if there is no document. `set`
-   * replaces all fields. `entries` works like `update`, but also keeps the other entries of a map; null removes an
-   * entry.
+   * Writes fields of a document. `set` replaces the whole document. `merge` keeps other fields, and other entries of
+   * maps. `update` keeps other fields, but replaces maps as a whole. `entries` works like `merge`, and a null in a map
+   * removes that entry. `update` and `entries` reject with "missing" if the document doesn't exist.
    */
   writeDocument(collection: string, id: string, fields: CloudFields, mode: DocumentWriteMode): Promise<void>;
   deleteDocument(collection: string, id: string): Promise<void>;
-  /** Reads a value of the realtime database once. Null: there is no value. Times out after 4 s. */
+  /** Returns the value at a path of the realtime database. Null: there is no value. Rejects after 4 s. */
   readRealtimeValue(path: string): Promise<unknown>;
 }
 
@@ -44,7 +42,7 @@ export interface Cloud {
  */
 export interface RemoteConfig {
   /** Returns the current texts. First loads them from the cloud if the last load is older than `minimumAgeSeconds`. */
-  refreshIfOlderThan(minimumAgeSeconds: number): Promise<Record<string, string>>;
+  refreshIfOlderThanSeconds(minimumAgeSeconds: number): Promise<Record<string, string>>;
   /** Returns the texts as last loaded, without a request to the cloud. */
   getValues(): Promise<Record<string, string>>;
 }
@@ -79,19 +77,19 @@ export interface DoNotDisturb {
 export interface Chat {
   /** Connects as this player. Later calls already run as this player, even before this one resolves. */
   connect(playerId: number): Promise<void>;
-  /** Disconnects the user and stops the pushes for them to this host. */
+  /** Disconnects the user and removes this host's push token from the chat service. */
   disconnect(): Promise<void>;
   sendMessage(channelUrl: string, text: string): Promise<void>;
   /** Returns the URLs of the user's channels, beginning with the latest message. */
   getChannelUrls(): Promise<string[]>;
-  /** Returns the chat service's name for the mode. "off": messages in the channel aren't sent as pushes. */
+  /** Returns the chat service's name for the channel's push mode. "off": its messages aren't sent as pushes. */
   getChannelPushMode(channelUrl: string): Promise<string>;
   setChannelPushMode(channelUrl: string, mode: "off" | "all"): Promise<void>;
   getDoNotDisturb(): Promise<DoNotDisturb>;
   setDoNotDisturb(value: DoNotDisturb): Promise<void>;
-  /** Sends pushes for the user's messages to this token, and no longer to a former one of this host. */
+  /** Registers the token to which the chat service pushes all new messages. Replaces this host's former token. */
   registerPushToken(token: string): Promise<void>;
-  /** Replaces the token if pushes are registered, even while no player is connected. */
+  /** Replaces the registered push token, even while no player is connected. Does nothing if none is registered. */
   replacePushToken(token: string): Promise<void>;
   unregisterPushToken(): Promise<void>;
 }

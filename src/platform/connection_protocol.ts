@@ -4,17 +4,17 @@ import { PlatformError, type PlatformErrorKind } from "./platform_error.ts";
 
 /** The client's first message on a new socket. */
 export interface HelloMessage {
-  /** Id of this load of the client. A reconnect keeps the id. */
+  /** Id of this load of the client. It changes when the client reloads, but not when it reconnects. */
   page: string;
   /** Id of the browser tab. After a reload, the client in the same tab becomes active without asking. */
   tab: string;
-  /** Whether the user has chosen to use the app here. */
+  /** Whether this client becomes active even if another one is in use, because the user has chosen this one. */
   takeOver: boolean;
   /**
    * Whether the client has just loaded and not read any settings. Only then may the host still change settings, e.g. by
    * restoring a backup.
    */
-  begins: boolean;
+  isNewlyLoaded: boolean;
   /** Whether the user has just opened the client or come back to it. False after an automatic reload or reconnect. */
   opened: boolean;
   /** IANA name of the user's time zone. */
@@ -31,13 +31,13 @@ export interface WelcomeMessage {
   run: string;
   /** Whether the host continues a known session. False: the host doesn't know this client's earlier calls. */
   resumed: boolean;
-  /** Whether some messages to the client are lost, because it was disconnected for too long. */
-  missed: boolean;
-  /** The computer's time in epoch milliseconds, and ms by which the app's clock is ahead of it. */
+  /** Whether some messages to the client are lost, as it was disconnected for too long. It then has to reload. */
+  hasMissedMessages: boolean;
+  /** Time of the host's computer in epoch milliseconds, and ms by which the app's clock is ahead of it. */
   now: number;
   clockOffset: number;
-  /** Number of the last message to the client so far. Messages up to this number are older than this one. */
-  told: number;
+  /** Number of the last event or request that the host sent before this welcome message. */
+  lastSentMessageNumber: number;
   config: PublicConfig;
 }
 
@@ -53,14 +53,14 @@ export type MessageToHost =
   | ["hello", HelloMessage]
   /** A call: number, service, method, arguments. After a reconnect it is sent again with the same number. */
   | ["call", number, string, string, unknown[]]
-  /** Confirms results by number, so that the host can forget them. */
+  /** Confirms that the results of these calls have arrived, so that the host can forget them. */
   | ["got", ...number[]]
   /**
    * Answers a heartbeat: number of the last received message, and ms since the user last used the client. Null: the
    * client isn't in front.
    */
   | ["alive", number, number | null]
-  /** Requests a heartbeat, to check the connection. The number announces the size in bytes of a large message. */
+  /** Requests a heartbeat, to check the connection. The number is the size in bytes of a large message that follows. */
   | ["ping", number?];
 
 /** Events and requests have a number: those lost on a broken connection are sent again, and each is handled once. */
@@ -68,12 +68,12 @@ export type NumberedMessage = ["event", number, string, unknown] | ["ask", numbe
 
 export type MessageToClient =
   | ["welcome", WelcomeMessage]
-  /** Another client is active. */
+  /** Another client is active, so this one can't use the host. */
   | ["elsewhere"]
   | ["reply", number, true, unknown]
   | ["reply", number, false, SerializedError]
   | NumberedMessage
-  /** Heartbeat. The number announces the size in bytes of a large message. */
+  /** Heartbeat. The number is the size in bytes of a large message that follows. */
   | ["beat", number?];
 
 /**
@@ -82,13 +82,13 @@ export type MessageToClient =
  */
 export const maxMessageBytes = 64 * 1024 * 1024;
 
-/** Interval of heartbeats. */
+/** Interval at which the host sends heartbeats. */
 export const heartbeatMs = 10_000;
 /** After this time without a message, the connection counts as broken, even if no socket reports an error. */
 export const connectionTimeoutMs = heartbeatMs * 2.5;
 /**
- * Size from which messages are announced. Nothing else arrives while a phone receives them slowly, which doesn't mean a
- * broken connection.
+ * Size from which a message is announced. While a slow phone receives it, nothing else arrives, and the connection
+ * would otherwise count as broken.
  */
 export const minLargeMessageBytes = 1024 * 1024;
 /** Returns the additional time for receiving a large message, at 200 kB a second. */

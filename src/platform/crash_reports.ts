@@ -1,5 +1,5 @@
+import { currentRunInfo } from "../utils/current_run_info.ts";
 import { errorText, log, redactSecrets } from "../utils/log.ts";
-import { runFlags } from "../utils/run_flags.ts";
 import { platform } from "./platform.ts";
 
 /** Reports a caught error to the cloud. Does nothing until the cloud services have started. Never throws. */
@@ -8,7 +8,7 @@ export function logErrorToCrashlytics(
   error: unknown,
   stack = error instanceof Error ? error.stack : "",
 ) {
-  if (!runFlags.cloudServicesReady) return;
+  if (!currentRunInfo.cloudServicesReady) return;
   const sendReport = async () => {
     await platform().telemetry.addCrashLogLine(redactSecrets(message));
     await platform().telemetry.sendCrashReport(redactSecrets(errorText(error)), redactSecrets(stack ?? ""));

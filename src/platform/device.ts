@@ -1,7 +1,7 @@
 import type { ServiceName } from "./service_names.ts";
 
-/** The simulated device: an Android phone of API level 34, with brand, model and build from the configuration. */
-export interface DeviceInfo {
+/** The Android phone as which the app reports the host's computer. The configuration defines it. */
+export interface SimulatedPhone {
   apiLevel: number;
   brand: string;
   model: string;
@@ -9,20 +9,20 @@ export interface DeviceInfo {
 }
 
 export interface Device {
-  getDeviceInfo(): Promise<DeviceInfo>;
-  /** Returns "dalvikPss", "nativePss", "otherPss" and "totalPss" in bytes. Null: unavailable. */
-  getAppMemory(): Promise<Record<string, number> | null>;
-  /** Returns "totalMem" and "availMem" in bytes. */
-  getDeviceMemory(): Promise<Record<string, number> | null>;
-  /** Sets the user's IANA time zone, so that background work uses their local time. */
+  getSimulatedPhone(): Promise<SimulatedPhone>;
+  /** Returns the host process's memory in bytes: "dalvikPss", "nativePss", "otherPss" and "totalPss". */
+  getHostProcessMemory(): Promise<Record<string, number> | null>;
+  /** Returns the memory of the host's computer in bytes: "totalMem" and "availMem". */
+  getHostComputerMemory(): Promise<Record<string, number> | null>;
+  /** Sets the host's time zone to the user's IANA zone, so that background work uses their local time. */
   setTimeZone(zone: string): Promise<void>;
-  /** Creates a URL for signing in another browser, valid for ten minutes. Only the user may see it. */
+  /** Creates a URL that signs in one other browser within ten minutes. Only the user may see it. */
   createSignInUrl(): Promise<string>;
-  /** Returns how long up to four connections to the game's API took, in ms. Null: the connection failed. */
+  /** Connects to the game's API four times and returns the durations in ms. Null: the connection failed. */
   measureApiPings(): Promise<(number | null)[]>;
 }
 
-/** Whether the internet is reachable. Changes are emitted as the event "reachability". */
+/** Whether the host can connect to the game's API. Changes are emitted as the event "reachability". */
 export interface Reachability {
   isOnline(): Promise<boolean>;
 }
@@ -39,7 +39,7 @@ export interface CloudPushProject {
 export interface PublicConfig {
   buildNumber: string;
   version: string;
-  /** Whether the app uses the local game. */
+  /** Whether the app uses the local game instead of the real one. */
   usesLocalGame: boolean;
   /** Whether the app uses the local cloud, whose alert server supports fewer alerts. */
   usesLocalCloud: boolean;
@@ -52,13 +52,13 @@ export interface PublicConfig {
   agentName: string;
   /** Base URLs of outside services by name. A missing service is off. */
   serviceUrls: Partial<Record<ServiceName, string>>;
-  /** Name of the object through which web pages call the app, and of the event that announces it. */
+  /** Name of the global object through which web pages call the app, and of the DOM event that announces it. */
   bridge: { object: string; readyEvent: string };
   chat: { enabled: boolean };
-  /** Null: pushes of the cloud project don't arrive through browsers. */
+  /** Cloud project whose pushes the user's browser can receive. Null: there is none. */
   cloudPush: CloudPushProject | null;
-  /** Ids of the players who made the app. */
+  /** Player ids of the app's developers. */
   developerIds: readonly number[];
-  /** The player whom stock-sharing websites credit for data from this app. */
-  creditedPlayer: { name: string; id: number };
+  /** Author that the app names when it sends the stocks of shops abroad to the websites that collect them. */
+  foreignStockAuthor: { name: string; id: number };
 }

@@ -19,8 +19,8 @@ export interface DeviceNotifications {
   /** Whether the client's browser tab is hidden or minimised. */
   readonly isClientHidden: boolean;
   /** Provides the host's push service, to which this device then subscribes. */
-  setPushService(host: WebPush): void;
-  /** Resolves when `state` reflects the user's last decision. */
+  setPushService(pushService: WebPush): void;
+  /** Resolves when `state` reflects the user's last answer to the permission question. */
   waitForState(): Promise<void>;
   /** Asks the user for permission. Call this only from a button that says what the notifications are for. */
   requestPermission(): Promise<void>;
@@ -33,9 +33,9 @@ export interface DeviceNotifications {
   hasPendingTap(): Promise<boolean>;
   /** Sets the only handler for tapped notifications, including the one that opened the client. */
   setTapHandler(handler: (response: NotificationResponse) => Promise<void>): void;
-  /** `silent`: the app plays the sound and vibrates itself. */
+  /** Shows the notification on this device. `silent`: without sound and vibration, as the app makes them itself. */
   show(one: ShownNotification, silent: boolean): Promise<void>;
   close(one: NotificationKey): Promise<void>;
   closeAllExceptOngoing(): Promise<void>;
-  closeAllExcept(isWanted: (one: NotificationKey) => boolean): Promise<void>;
+  closeAllExcept(shouldKeep: (one: NotificationKey) => boolean): Promise<void>;
 }

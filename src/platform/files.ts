@@ -3,7 +3,7 @@
  * out of the folder.
  */
 export interface Files {
-  /** Returns null if the file doesn't exist. */
+  /** Returns the file's content, or null if the file doesn't exist. */
   read(folder: "documents" | "temporary", name: string): Promise<Uint8Array | null>;
   /**
    * Reads up to `length` bytes, beginning at `startByte`. Use it for large files: one long response delays all others
@@ -18,9 +18,9 @@ export interface Files {
   /** Writes a new file and then replaces the old one, so that no file is ever half-written. */
   write(folder: "documents" | "temporary", name: string, content: string | Uint8Array): Promise<void>;
   delete(folder: "documents" | "temporary", name: string): Promise<void>;
-  /** Lists all files below this path with their sizes. Null: the folder doesn't exist. */
+  /** Lists all files in this subfolder and below, with size and time of change. Null: the subfolder doesn't exist. */
   list(
     folder: "documents" | "temporary",
-    name: string,
+    subfolder: string,
   ): Promise<{ name: string; size: number; changedAt: number }[] | null>;
 }

@@ -10,7 +10,7 @@ export interface HomeWidgets {
   /** Stores the values and updates open widgets at once. */
   saveValues(values: WidgetValues): Promise<void>;
   readValue(key: string): Promise<WidgetValue | undefined>;
-  /** Deletes all values that concern the user. */
+  /** Deletes all values about the user. The widgets' settings stay. */
   deletePlayerValues(): Promise<void>;
   /** Returns the widgets that were open within the last day and that the user hasn't removed. */
   getPlacedWidgets(): Promise<WidgetName[]>;
@@ -18,9 +18,9 @@ export interface HomeWidgets {
    * Returns whether a widget is on a home screen or open now. Widgets that the user has only looked at in a browser
    * don't count.
    */
-  isInstalled(): Promise<boolean>;
+  isAnyWidgetInstalled(): Promise<boolean>;
   removeWidget(name: WidgetName): Promise<void>;
-  /** Starts the regular updates if a widget is placed. Otherwise stops them. */
+  /** Starts the regular updates of the widgets' values, or stops them if no widget is placed. */
   startOrStopUpdates(): Promise<void>;
 }
 

@@ -64,7 +64,7 @@ const minCheckIntervalMs = 250;
 /** Maximum time for opening a socket after the host has answered an HTTP request. */
 const socketOpenTimeoutMs = 10_000;
 /** Number of failed sockets after which the state is "barred", if there was no connection yet. */
-const maxFailedSockets = 2;
+const failedSocketsUntilBarred = 2;
 /** Smaller differences between the clocks of client and host are ignored, as they may only be network delay. */
 const maxIgnoredClockDifferenceMs = 2000;
 /** Time for which confirmations of results are collected before they are sent together. */
@@ -99,12 +99,12 @@ const repeatableMethods: { [S in keyof HostServices]?: readonly (keyof HostServi
 export interface HostConnectionOptions {
   webSocketUrl: string;
   /**
-   * Requests the token for opening a socket. Null: this browser isn't signed in. `enteredLink` is a sign-in link that
-   * the user has entered.
+   * Returns the token for opening a socket. Null: this browser isn't signed in. Rejects if the host doesn't answer.
+   * `enteredLink`: a sign-in link that the user has entered, which signs the browser in.
    */
   requestToken(enteredLink?: string): Promise<string | null>;
   tabId: string;
-  /** Whether the user has opened the client. False: the browser tab has only reloaded. */
+  /** Whether the user has just opened the client. False: the browser tab has only reloaded. */
   isOpenedByUser: boolean;
   clientDevice: ClientDevice;
 }
@@ -112,7 +112,7 @@ export interface HostConnectionOptions {
 /** The client's side of the connection to the host. */
 export class HostConnection {
   readonly state = new ValueStream<ConnectionState>("connecting");
-  /** Whether the host doesn't respond to user input. The connection may recover or turn out to be broken. */
+  /** Whether the host has been silent for some seconds since user input, without the connection being lost yet. */
   readonly isStalled = new ValueStream(false);
   private _lastConnectionCheckAt = 0;
   private _stallTimer: ReturnType<typeof setTimeout> | undefined;
@@ -122,16 +122,15 @@ export class HostConnection {
   private readonly _listeners = new Map<string, Set<(event: never) => void>>();
   private readonly _requestHandlers = new Map<string, (...args: never[]) => unknown>();
   private _lastCallNumber = 0;
-  /** Numbers of received results that the host still has to forget. */
+  /** Numbers of the calls whose results have arrived but aren't confirmed to the host yet. */
   private readonly _unconfirmedResultNumbers: number[] = [];
-  private _lastMessageNumber = 0;
+  private _lastReceivedMessageNumber = 0;
   private _token = "";
-  /** When the user opened the client or came back to it. */
-  private _openedAt: number;
-  /** When the user last used the client. Null: the client isn't in front. */
+  /** When the user opened the client or came back to it, in epoch milliseconds. 0: it is hidden or only reloaded. */
+  private _lastOpenedAt: number;
+  /** When the user last used the client, in epoch milliseconds. Null: the client isn't in front. */
   private _lastUsedAt: number | null = Date.now();
-  /** When the host was last informed about the client's use. */
-  private _lastUseReportAt = 0;
+  private _lastAliveMessageAt = 0;
   private _socket: WebSocket | undefined;
   /** Number of the current connection attempt. Results of earlier attempts are ignored. */
   private _attemptNumber = 0;
@@ -150,11 +149,11 @@ export class HostConnection {
 
   constructor(options: HostConnectionOptions) {
     this._options = options;
-    this._openedAt = options.isOpenedByUser ? Date.now() : 0;
+    this._lastOpenedAt = options.isOpenedByUser ? Date.now() : 0;
   }
 
   /** Connects to the host and returns the platform interface. */
-  async connect(): Promise<Platform> {
+  async connectPlatform(): Promise<Platform> {
     this._connect();
     const { config } = await this._firstWelcome;
     this._settingsCache = new SettingsCache(this._createService("settings") as SettingsStore);
@@ -196,9 +195,9 @@ export class HostConnection {
   }
 
   /** Signs this browser in with a link that the user has entered. Returns false if the link isn't valid. */
-  async signIn(enteredLink: string): Promise<boolean> {
+  async signInWithLink(enteredLink: string): Promise<boolean> {
     if ((await this._options.requestToken(enteredLink)) === null) return false;
-    this._openedAt = this._lastUsedAt = Date.now();
+    this._lastOpenedAt = this._lastUsedAt = Date.now();
     this.state.set("connecting");
     this._connect();
     return true;
@@ -211,7 +210,7 @@ export class HostConnection {
   onUserInput() {
     const now = Date.now();
     this._lastUsedAt = now;
-    if (now - this._lastUseReportAt >= heartbeatMs) this._reportUse();
+    if (now - this._lastAliveMessageAt >= heartbeatMs) this._sendAliveMessage();
     if (
       this.state.value !== "open" ||
       this._stallTimer !== undefined ||
@@ -231,16 +230,16 @@ export class HostConnection {
 
   /** Handles the user's return to this client, which then becomes active unless another one is in use. */
   onShown() {
-    this._openedAt = this._lastUsedAt = Date.now();
+    this._lastOpenedAt = this._lastUsedAt = Date.now();
     if (this.state.value === "elsewhere") this._connect();
     else this.checkConnection();
   }
 
   /** Informs the host that this client is no longer in front. */
   onHidden() {
-    this._openedAt = 0;
+    this._lastOpenedAt = 0;
     this._lastUsedAt = null;
-    this._reportUse();
+    this._sendAliveMessage();
   }
 
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
@@ -254,11 +253,11 @@ export class HostConnection {
   }
 
   /** Whether the host is offline and this client holds changes that would be lost if it closed. */
-  get hasUnsavedChanges(): boolean {
-    return this.state.value === "lost" && (this._settingsCache?.getUnconfirmedChanges().length ?? 0) > 0;
+  get hasUnsavedOfflineChanges(): boolean {
+    return this.state.value === "lost" && (this._settingsCache?.getUnsavedChanges().length ?? 0) > 0;
   }
 
-  /** Closes the connection, without a reconnect. */
+  /** Closes the connection for good. */
   close() {
     this._closeSocket();
   }
@@ -336,11 +335,17 @@ export class HostConnection {
     setTimeout(() => this._sendMessage(["got", ...this._unconfirmedResultNumbers.splice(0)]), confirmationDelayMs);
   }
 
-  private _reportUse() {
-    this._lastUseReportAt = Date.now();
-    this._sendMessage(["alive", this._lastMessageNumber, this._lastUsedAt && this._lastUseReportAt - this._lastUsedAt]);
+  /** Tells the host which messages have arrived, and when the user last used this client. */
+  private _sendAliveMessage() {
+    this._lastAliveMessageAt = Date.now();
+    this._sendMessage([
+      "alive",
+      this._lastReceivedMessageNumber,
+      this._lastUsedAt && this._lastAliveMessageAt - this._lastUsedAt,
+    ]);
   }
 
+  /** Sends the message, or drops it if there is no connection. Announces a large message first. */
   private _sendBytes(encodedMessage: Uint8Array<ArrayBuffer>) {
     if (this._socket?.readyState !== WebSocket.OPEN) return;
     if (encodedMessage.length > minLargeMessageBytes) this._socket.send(encodeMessage(["ping", encodedMessage.length]));
@@ -389,11 +394,11 @@ export class HostConnection {
         timeZone,
         page: this._clientId,
         takeOver: this.state.value === "taking",
-        begins: !this._lastWelcome,
-        // It takes up to this long to notice a broken connection, so an earlier opening still counts.
-        opened: Date.now() - this._openedAt < connectionTimeoutMs,
+        isNewlyLoaded: !this._lastWelcome,
+        // Also counts an opening some seconds ago, as a broken connection may only have been noticed now.
+        opened: Date.now() - this._lastOpenedAt < connectionTimeoutMs,
         waiting: pendingCallNumbers,
-        seen: this._lastMessageNumber,
+        seen: this._lastReceivedMessageNumber,
       };
       socket.send(encodeMessage(["hello", helloMessage]));
     };
@@ -430,7 +435,7 @@ export class HostConnection {
     const state = this.state.value;
     if (hasNoHostAccess(state) && state !== "taking") return;
     if (state !== "taking")
-      this.state.set(!this._lastWelcome && this._failedSocketCount >= maxFailedSockets ? "barred" : "lost");
+      this.state.set(!this._lastWelcome && this._failedSocketCount >= failedSocketsUntilBarred ? "barred" : "lost");
     this._retryTimer = setTimeout(() => this._connect(), this._retryPauseMs);
     this._retryPauseMs = Math.min(this._retryPauseMs * 2, maxRetryPauseMs);
   }
@@ -444,7 +449,7 @@ export class HostConnection {
         this._deactivate("elsewhere");
         return;
       case "beat":
-        this._reportUse();
+        this._sendAliveMessage();
         if (message[1]) this._startSilenceTimer(connectionTimeoutMs + estimateTransferMs(message[1]));
         return;
       case "reply": {
@@ -459,8 +464,8 @@ export class HostConnection {
       case "event":
       case "ask":
         // Ignores messages that had already arrived before the reconnect.
-        if (message[1] <= this._lastMessageNumber) return;
-        this._lastMessageNumber = message[1];
+        if (message[1] <= this._lastReceivedMessageNumber) return;
+        this._lastReceivedMessageNumber = message[1];
         if (message[0] === "event") this._emitEvent(message[2], message[3], message[1]);
         else unawaited(this._handleRequest(message[1], message[2], message[3]), message[2]);
     }
@@ -468,9 +473,10 @@ export class HostConnection {
 
   private _emitEvent(topic: string, event: unknown, number: number) {
     // Ignores delayed clock events, which would set the clock back. The welcome message has a newer time.
-    if (topic === "clock" && number > this._lastWelcome!.told) this._setClock(event as PlatformEvents["clock"]);
+    if (topic === "clock" && number > this._lastWelcome!.lastSentMessageNumber)
+      this._setClock(event as PlatformEvents["clock"]);
     if (topic === "storage" && this._settingsCache)
-      this._settingsCache.canHostStore = (event as StorageState).writeError === null;
+      this._settingsCache.canHostStore = (event as StorageState).writeErrorCause === null;
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
       try {
         listener(event as never);
@@ -502,14 +508,14 @@ export class HostConnection {
 
   private _onWelcome(welcome: WelcomeMessage) {
     this._retryPauseMs = minRetryPauseMs;
-    this._reportUse();
+    this._sendAliveMessage();
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
     const previousWelcome = this._lastWelcome;
     const isNewHost = previousWelcome !== undefined && previousWelcome.run !== welcome.run;
     this._lastWelcome = welcome;
     // Restarts the numbering, as the host numbers the messages of a new session from 1.
-    if (!welcome.resumed) this._lastMessageNumber = 0;
-    if (previousWelcome && (isNewHost || !welcome.resumed || welcome.missed || this._mustReload)) {
+    if (!welcome.resumed) this._lastReceivedMessageNumber = 0;
+    if (previousWelcome && (isNewHost || !welcome.resumed || welcome.hasMissedMessages || this._mustReload)) {
       const hasNewestSettings = isNewHost || welcome.resumed;
       unawaited(this._saveChangesBeforeReload(hasNewestSettings && this.state.value === "lost"), "restart");
       return;
@@ -525,7 +531,7 @@ export class HostConnection {
    */
   private async _saveChangesBeforeReload(hasNewestSettings: boolean) {
     this._mustReload = true;
-    const unsavedChanges = hasNewestSettings ? (this._settingsCache?.getUnconfirmedChanges() ?? []) : [];
+    const unsavedChanges = hasNewestSettings ? (this._settingsCache?.getUnsavedChanges() ?? []) : [];
     const unrepeatableCalls = [...this._pendingCalls].filter(
       ([, { isRepeatable }]) => !hasNewestSettings || !isRepeatable,
     );
@@ -537,7 +543,7 @@ export class HostConnection {
           : this._callService("settings", "put", [key, value], true),
       ),
     );
-    // Includes calls that were made while the settings were being sent.
+    // Sends all pending calls, including those that were made while the settings were being sent.
     if (hasNewestSettings)
       for (const { encodedMessage } of this._pendingCalls.values()) this._sendBytes(encodedMessage);
     this.state.set(hasNewestSettings ? "restarted" : "overtaken");

@@ -3,9 +3,9 @@ import { toBase64 } from "../utils/base64.ts";
 const proofAlgorithm = { name: "HMAC", hash: "SHA-256" };
 
 export interface HostChallenge {
-  /** Names the token without revealing it or its hash. */
+  /** Id by which the host finds the token's hash. It reveals neither the token nor the hash. */
   tokenId: string;
-  /** A new random value, so that an earlier proof is worth nothing. */
+  /** A new random value, so that nobody can answer with an earlier proof. */
   nonce: string;
   /** The answer that only a host with the token's hash can give: an HMAC of the nonce. */
   expectedProof: string;

@@ -8,7 +8,7 @@ export interface HttpRequest {
   timeoutMs?: number;
   /** Timeout for the arrival of the response's headers. */
   headersTimeoutMs?: number;
-  /** Name of the cookie jar that stores cookies while the host runs. */
+  /** Requests with the same name share their cookies, which are kept until the host ends. Missing: no cookies. */
   cookieJarName?: string;
   /** Id by which `cancel` finds the request. */
   id?: string;
@@ -33,8 +33,8 @@ export interface HttpReply {
 }
 
 /**
- * HTTP requests without CORS limits. They reject with a PlatformError of the kind "timeout", "network", "certificate",
- * "cancelled" or "notConfigured".
+ * Sends HTTP requests from the host, without CORS limits. Failed requests reject with a PlatformError, e.g. of the kind
+ * "timeout", "network", "certificate", "refused" or "cancelled".
  */
 export interface Http {
   request(request: HttpRequest): Promise<HttpReply>;

@@ -1,20 +1,23 @@
 export type LiveUpdateKind = "travel" | "racing";
 
-/** A flight or race that the user follows in a notification. Times are epoch milliseconds. */
+/** A flight or race that the user follows in a notification. */
 export interface LiveUpdate {
   /** Identifies the flight or race, together with `to`. Once dismissed or finished, it isn't shown again. */
   subject: string;
   title: string;
   /** Text that stays true as time passes: a phone with a closed client doesn't update it. */
   body: string;
-  /** Start and end of the countdown. */
+  /** Start and end of the countdown, in epoch milliseconds. */
   from?: number;
   to?: number;
-  /** Flight data from the game. `abroad`: the foreign country at one end of the flight. */
+  /**
+   * The flight's landing (`timestamp`) and departure in epoch seconds. `abroad`: the foreign country where the flight
+   * begins or ends.
+   */
   flight?: { destination: string; timestamp: number; departed: number; abroad: string };
-  /** Texts that replace the others once `to` has passed. */
+  /** Texts that replace `title` and `body` once `to` has passed. */
   afterwards?: { title: string; body: string };
-  /** When the notification is removed. */
+  /** When the notification is removed, in epoch milliseconds. */
   until: number;
   /** Whether the user is only testing how a live update looks. */
   isTest?: true;

@@ -192,7 +192,10 @@ export type LiveViewEvent =
   | { is: "fields"; view: number; scrollX: number; scrollY: number; fields: VisibleTextField[] }
   /** The focused field, sent when the focus, its value or its selection changes. Null: no field has the focus. */
   | { is: "focus"; view: number; field: FocusedTextField | null; turn?: number }
-  /** Beginning with picture `from`, the document with this number is shown. `isLed`: see "led". */
+  /**
+   * Beginning with picture `from`, the document with this number is shown. `isLed`: the app is about to open another
+   * address in the view.
+   */
   | { is: "document"; view: number; document: number; from: number; isLed: boolean }
   /**
    * Whether the app is about to open another address in this view. Until a new document is shown, the web page only

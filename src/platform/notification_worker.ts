@@ -3,17 +3,17 @@
  * client's local storage.
  */
 const pushCacheName = "push";
-const workerKeyCacheKey = "/push-key";
+const workerAuthKeyCachePath = "/push-key";
 
 /** Returns the key by which the host recognises this browser's service worker. Creates the key if there is none. */
-export function getOrCreateWorkerKey(): Promise<string> {
+export function getOrCreateWorkerAuthKey(): Promise<string> {
   // Two callers may request the key at once. The lock prevents them from creating two keys.
-  return navigator.locks.request(workerKeyCacheKey, async () => {
+  return navigator.locks.request(workerAuthKeyCachePath, async () => {
     const cache = await caches.open(pushCacheName);
-    const storedKey = await (await cache.match(workerKeyCacheKey))?.text();
+    const storedKey = await (await cache.match(workerAuthKeyCachePath))?.text();
     if (storedKey) return storedKey;
     const newKey = Array.from(crypto.getRandomValues(new Uint8Array(32)), (byte) => byte.toString(16).padStart(2, "0"));
-    await cache.put(workerKeyCacheKey, new Response(newKey.join("")));
+    await cache.put(workerAuthKeyCachePath, new Response(newKey.join("")));
     return newKey.join("");
   });
 }

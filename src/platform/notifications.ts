@@ -13,7 +13,7 @@ export interface NotificationChannel {
   sound?: boolean | string;
   /** Durations in ms, alternating between pause and vibration, beginning with a pause. Empty: no vibration. */
   vibration?: number[];
-  /** Colour of a phone's notification light, as 32-bit ARGB. Browsers offer none, and neither of the next two. */
+  /** Colour of a phone's notification light, as 32-bit ARGB. Browsers ignore it, like `badge` and `bypassDnd`. */
   lightColor?: number;
   /** Whether the app's icon shows that there are notifications. */
   badge?: boolean;
@@ -34,11 +34,11 @@ export interface NotificationAction {
 export const findReplyAction = ({ actions = [] }: { actions?: NotificationAction[] }) =>
   actions.find(({ inputLabel }) => inputLabel !== undefined);
 
-/** The event that a scheduled notification or alarm announces. The notification is rescheduled when the event moves. */
-export interface Reminder {
+/** An event for which the user has set a reminder. If the event's time changes, the reminder is rescheduled. */
+export interface ReminderEvent {
   /** Kind of event, such as "travel". */
   purpose: string;
-  /** Number of the event, or id of the player concerned. */
+  /** Identifies the event among those of this kind: its number, or the id of the player concerned. */
   subject: number;
   /** Time of the event, in epoch milliseconds. */
   due: number;
@@ -47,7 +47,7 @@ export interface Reminder {
 }
 
 export interface Notification {
-  /** Ids are unique within a purpose, so a war alert never replaces a chat message with the same id. */
+  /** Kind of notification, such as "alert". Only purpose and id together identify a notification. */
   purpose: string;
   id: number;
   title: string;
@@ -59,16 +59,17 @@ export interface Notification {
   /** Name of one of the app's icons, such as "notification_travel". */
   icon?: string;
   color?: number;
+  /** Importance on a phone. Browsers ignore it. */
   priority?: NotificationImportance;
   /** Whether the notification stays until the app cancels it. */
   ongoing?: boolean;
   actions?: NotificationAction[];
-  /** The event that the notification announces. Missing: the notification announces none. */
-  reminder?: Reminder;
+  /** The event of which the notification reminds the user. Missing: the notification is no reminder. */
+  reminder?: ReminderEvent;
   /** Id of the push that this notification shows. Each push is shown only once. */
-  push?: string;
-  /** The alarm that is due. An open client rings as long as this notification is shown, even if it connects later. */
-  rings?: Alarm;
+  pushId?: string;
+  /** The due alarm that this notification shows. An open client rings until the notification is removed. */
+  alarm?: Alarm;
   /** Countdown of a live update. The user can dismiss such a notification although it is `ongoing`. */
   live?: Pick<LiveUpdate, "from" | "to" | "flight">;
 }
@@ -79,7 +80,7 @@ export interface ScheduledNotification extends Notification {
 }
 
 export interface ShownNotification extends Notification {
-  /** Epoch milliseconds. */
+  /** When the notification appeared, in epoch milliseconds. */
   shownAt: number;
   /** Delay of the notification because the host was stopped or the computer slept. 0: the notification came in time. */
   lateMs: number;
@@ -102,10 +103,10 @@ export interface NotificationResponse {
 export const maxShownNotifications = 100;
 
 /**
- * Maximum time for the client to answer whether it shows notifications. Without an answer, e.g. from a sleeping phone,
- * the host shows them itself.
+ * Maximum time for the client to answer `getNotificationDisplayMode`. Without an answer, e.g. from a sleeping phone,
+ * the host shows the notification itself.
  */
-export const clientResponseTimeoutMs = 5000;
+export const displayModeTimeoutMs = 5000;
 
 /** The device's notifications. Events: "notification.shown", "notification.response", "notification.gone". */
 export interface Notifications {
@@ -116,11 +117,11 @@ export interface Notifications {
   getShownNotifications(): Promise<ShownNotification[]>;
   /** Removes the notification, whether scheduled or shown. Without an id, removes all of this purpose. */
   cancel(purpose: string, id?: number): Promise<void>;
-  /** Removes all shown notifications except ongoing ones. `until`: keeps those that were shown later. */
+  /** Removes all shown notifications except ongoing ones, and except those shown after `until` (epoch milliseconds). */
   cancelShownExceptOngoing(until?: number): Promise<void>;
-  /** Handles a tap or reply, whether in the client or in a notification that the browser shows. */
+  /** Removes the notification that the user tapped or answered, unless ongoing, and emits "notification.response". */
   handleResponse(response: NotificationResponse): Promise<void>;
-  /** Removes a notification for the user. Ongoing ones stay, except live updates. */
+  /** Removes a notification that the user dismisses. Ongoing ones stay, except live updates. */
   dismiss(purpose: string, id: number): Promise<void>;
   /** Returns the notification response that opened the app, only once. Null: the app was opened in another way. */
   takeLaunchResponse(): Promise<NotificationResponse | null>;
@@ -144,10 +145,10 @@ export interface Alarm {
   message: string;
   vibrate: boolean;
   silent: boolean;
-  reminder?: Reminder;
+  reminder?: ReminderEvent;
 }
 
-/** Alarms and timers of the device. A due alarm is shown as a notification with the field `rings`. */
+/** Alarms and timers of the device. A due alarm is shown as a notification with the field `alarm`. */
 export interface Alarms {
   /** Rejects with "refused" if the time has passed. */
   setAlarm(alarm: Alarm): Promise<void>;

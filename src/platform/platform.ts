@@ -22,7 +22,7 @@ import type { WebViewEvent, WebViewRequests, WebViews } from "./web_views.ts";
 export interface HostServices {
   settings: SettingsStore;
   keyValue: KeyValueStore;
-  /** A second, separate set of values, for data that arrives by push. */
+  /** Store for data that arrives by push while the app is closed. The app processes the data when it starts. */
   pushInbox: KeyValueStore;
   storage: StorageReporter;
   http: Http;
@@ -48,11 +48,11 @@ export interface HostServices {
 /** Events that the host emits. */
 export interface PlatformEvents {
   /**
-   * The clock was set. `offset`: ms by which the clock is ahead of the host's computer. `now`: time of that computer,
+   * The app's clock was set. `offset`: ms by which it is ahead of the host's computer. `now`: time of that computer,
    * in epoch milliseconds.
    */
   clock: { offset: number; now: number };
-  /** Whether the internet is reachable. */
+  /** Whether the host can connect to the game's API. */
   reachability: boolean;
   storage: StorageState;
   "notification.shown": ShownNotification;
@@ -64,8 +64,8 @@ export interface PlatformEvents {
   webView: WebViewEvent;
   /** The live update that is shown now. Null: it has ended. */
   liveUpdate: { kind: LiveUpdateKind; update: LiveUpdate | null };
-  /** Something outside the app has opened it: a deep link, a widget's link, a quick action or a shared file. */
-  appOpened: { link: string } | { file: string; bytes: Uint8Array };
+  /** The link or file with which the user has opened the app from outside. The host doesn't emit this event yet. */
+  linkOrFileOpened: { link: string } | { file: string; bytes: Uint8Array };
 }
 
 /** Requests from the host that the client answers. */
@@ -76,10 +76,10 @@ export interface ClientRequests extends WebViewRequests {
    */
   handlePush(push: PushMessage, until: number): Promise<boolean>;
   /**
-   * Returns where the client shows new notifications now. Null: nowhere, as the client is hidden and its browser shows
-   * none.
+   * Returns how the client shows new notifications now: in its page, or as notifications of the browser. Null: not at
+   * all, as the client is hidden and its browser shows none.
    */
-  getNotificationTarget(): Promise<"page" | "notifications" | null>;
+  getNotificationDisplayMode(): Promise<"page" | "notifications" | null>;
 }
 
 export interface Platform extends HostServices {

@@ -18,7 +18,7 @@ export type PlatformErrorKind =
 export class PlatformError extends Error {
   override readonly name = "PlatformError";
   readonly kind: PlatformErrorKind;
-  /** Error code or status that the service adds. */
+  /** Error code or HTTP status, if the service that failed gives one. */
   readonly code: string | number | undefined;
 
   constructor(kind: PlatformErrorKind, message: string, code?: string | number) {

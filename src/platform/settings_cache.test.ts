@@ -64,12 +64,12 @@ test("sends changes at once and in order, without waiting for answers", async ()
     void cache.put(key, value).then(() => done.push(`${key}${value}`));
   }
   expect(host.calls).toEqual(["all", "a=1", "b=1", "a=2"]);
-  expect(cache.getUnconfirmedChanges()).toEqual([
+  expect(cache.getUnsavedChanges()).toEqual([
     ["a", 2],
     ["b", 1],
   ]);
   await host.answer();
-  expect([done, await pendingRead, cache.getUnconfirmedChanges()]).toEqual([["a1", "b1", "a2"], 2, []]);
+  expect([done, await pendingRead, cache.getUnsavedChanges()]).toEqual([["a1", "b1", "a2"], 2, []]);
 });
 
 test("keeps changes that the host couldn't store, for the next host", async () => {
@@ -81,9 +81,9 @@ test("keeps changes that the host couldn't store, for the next host", async () =
   void cache.put("a", 2);
   await new Promise((next) => setTimeout(next));
   await host.answer();
-  expect(cache.getUnconfirmedChanges()).toEqual([["a", 2]]);
+  expect(cache.getUnsavedChanges()).toEqual([["a", 2]]);
   cache.canHostStore = true;
-  expect(cache.getUnconfirmedChanges()).toEqual([]);
+  expect(cache.getUnsavedChanges()).toEqual([]);
 });
 
 test("rejects only the refused change and goes back to the stored values", async () => {

@@ -1,11 +1,11 @@
 import type { SettingsStore, SettingValue } from "./stores.ts";
 
-/** A change that the host hasn't stored for certain. Undefined: the key was removed. */
-export type UnconfirmedChange = [key: string, value: SettingValue | undefined];
+/** A changed setting. An undefined value means that the setting was removed. */
+export type SettingChange = [key: string, value: SettingValue | undefined];
 
 type SettingValues = Map<string, unknown>;
 
-function applyChanges(values: SettingValues, changes: readonly UnconfirmedChange[]) {
+function applyChanges(values: SettingValues, changes: readonly SettingChange[]) {
   for (const [key, value] of changes) {
     if (value === undefined) values.delete(key);
     else values.set(key, value);
@@ -21,7 +21,7 @@ export class SettingsCache implements SettingsStore {
   private _values: SettingValues | undefined;
   private _pendingLoad: Promise<SettingValues> | undefined;
   /** Changes that the host hasn't confirmed, oldest first. */
-  private readonly _unconfirmedChanges = new Set<readonly UnconfirmedChange[]>();
+  private readonly _unconfirmedChanges = new Set<readonly SettingChange[]>();
   /** Changes that the host has accepted but not written to disk. They would be lost if the host ended now. */
   private readonly _unstoredChanges = new Map<string, SettingValue | undefined>();
   private _canHostStore = true;
@@ -30,8 +30,8 @@ export class SettingsCache implements SettingsStore {
     this._hostSettings = hostSettings;
   }
 
-  /** Returns the newest change of each key that may not be stored. These are sent again after a restart of the host. */
-  getUnconfirmedChanges(): UnconfirmedChange[] {
+  /** Returns the newest change of each setting that the host may not have stored. A restarted host gets them again. */
+  getUnsavedChanges(): SettingChange[] {
     return [...new Map([...this._unstoredChanges, ...[...this._unconfirmedChanges].flat()])];
   }
 
@@ -75,7 +75,7 @@ export class SettingsCache implements SettingsStore {
     return this._pendingLoad;
   }
 
-  private async _applyAndAwaitConfirmation(changes: readonly UnconfirmedChange[], confirmation: Promise<void>) {
+  private async _applyAndAwaitConfirmation(changes: readonly SettingChange[], confirmation: Promise<void>) {
     if (this._values) applyChanges(this._values, changes);
     this._unconfirmedChanges.add(changes);
     try {

@@ -1,12 +1,12 @@
 export type SettingValue = boolean | number | bigint | string | string[];
 
-/** Whether the host can store data. */
+/** Problems with the host's stored data. */
 export interface StorageState {
   /**
    * Why the newest changes are only in the host's memory: the disk is full, refuses writing or doesn't respond
    * ("away"). Null: everything is on disk.
    */
-  writeError: "full" | "refused" | "away" | null;
+  writeErrorCause: "full" | "refused" | "away" | null;
   /** Paths of files with damaged data, which are kept for repair. Emptied once the user has been informed. */
   damagedFiles: string[];
 }
@@ -18,7 +18,10 @@ export interface StorageState {
 export interface StorageReporter {
   /** Emits the current state as the event "storage", as happens at each change of the state. */
   emitState(): Promise<void>;
-  /** Appends unreadable data to "backup/NAME.txt" in the documents folder, unless the file already contains it. */
+  /**
+   * Appends unreadable data to "backup/NAME.txt" in the documents folder and reports the file as damaged. Does nothing
+   * if the file already contains the data.
+   */
   backUpUnreadableData(name: string, text: string): Promise<void>;
   /** Clears the list of damaged files, as the user has been informed. */
   clearDamagedFiles(): Promise<void>;

@@ -8,8 +8,8 @@ export interface BrowserSubscription {
 /** How notifications reach the user while no client is open. */
 export interface PushDelivery {
   /**
-   * Public key with which the calling browser subscribes. Null: the browser runs on the host's computer, whose desktop
-   * shows notifications.
+   * Public key with which the calling browser subscribes. Null: the browser needs no pushes, as it runs on the host's
+   * computer, whose desktop shows notifications.
    */
   applicationServerKey: string | null;
   /** Whether notifications appear on the host's computer, on its desktop or in a browser. */
@@ -22,8 +22,8 @@ export interface WebPush {
   getPushDelivery(): Promise<PushDelivery>;
   /**
    * Sends further notifications for the calling browser to this subscription. Returns false if the browser's push
-   * service refused the last one. With `workerKey`, the browser's service worker can report a new subscription while no
-   * client is open.
+   * service refused the last one. With `workerAuthKey`, the browser's service worker can report a new subscription
+   * while no client is open.
    */
-  subscribe(subscription: BrowserSubscription, workerKey?: string): Promise<boolean>;
+  subscribe(subscription: BrowserSubscription, workerAuthKey?: string): Promise<boolean>;
 }

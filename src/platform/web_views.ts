@@ -1,17 +1,17 @@
 /**
- * A script that runs once in each document, in the main frame only. The script shares its variables with the web page's
- * own scripts.
+ * A script of the app or of the user that runs once in each document, in the main frame only. The script shares its
+ * variables with the web page's own scripts.
  */
 export interface PageScript {
   name: string;
   source: string;
-  /** The unchanged source, which runs if `source` isn't a valid script. */
-  originalSource?: string;
+  /** `source` with its typographic quotes not replaced. Runs if replacing them has made `source` invalid JavaScript. */
+  fallbackSource?: string;
   /** Whether to run before the web page's own scripts or after the web page has loaded. */
   runAt: "start" | "end";
-  /** URL patterns for which the script runs. Missing: all URLs. */
+  /** URL patterns for which the script runs, in the syntax of `@match` in userscripts. Missing: all URLs. */
   matches?: readonly string[];
-  /** Further URL patterns for which the script runs. */
+  /** Further URL patterns for which the script runs, in the syntax of `@include` in userscripts. */
   includes?: readonly string[];
   /** URL patterns for which the script never runs. */
   excludes?: readonly string[];
@@ -40,9 +40,9 @@ export interface NewViewOptions {
   url?: string;
   /** Id of a window that a web page has opened. The new view takes over this window. */
   windowId?: string;
-  /** Whether the view doesn't belong to the browser's tabs. `pauseAll` and `setTabScripts` ignore such views. */
+  /** Whether the view doesn't belong to the browser's tabs. `pauseAllTabs` and `setTabScripts` ignore such views. */
   isOutsideTabs?: boolean;
-  /** Scripts for this view only. They run before the scripts of all views. */
+  /** Scripts for this view only. They run before the scripts that `setTabScripts` has set for all tabs. */
   scripts: PageScript[];
   settings: ViewSettings;
 }
@@ -66,7 +66,7 @@ export interface Cookie {
  * User name and password that the user entered for a website's HTTP authentication. The engine forgets them when it
  * ends.
  */
-export interface SiteLogin {
+export interface HttpAuthLogin {
   host: string;
   realm: string;
   user: string;
@@ -101,8 +101,8 @@ export interface StorageItem {
  * "unsupported" and a message that says what to install.
  */
 export interface WebViews {
-  /** Returns what the user has to install. Null: the engine can start. */
-  getMissingSoftware(): Promise<string | null>;
+  /** Returns a text that tells the user what to install. Null: the engine can start. */
+  getInstallationAdvice(): Promise<string | null>;
   /** Starts the engine before the first view is created. */
   prewarm(): Promise<void>;
 
@@ -124,14 +124,14 @@ export interface WebViews {
   /**
    * Runs the source in the main frame and returns its value, or null if JSON can't represent it. Exceptions appear in
    * the web page's console. During a navigation, the call waits and then runs in the new document. A handler of
-   * "webView.navigate" must therefore not await it. `html` answers at once even then.
+   * "webView.navigate" must therefore not await it. `getHtml` answers at once even then.
    */
   evaluate(viewId: string, source: string): Promise<unknown>;
   /** Runs the source as the body of an async function with these arguments, and returns its result. */
   callAsyncFunction(viewId: string, body: string, args: Record<string, unknown>): Promise<unknown>;
   /**
-   * Replaces the scripts of all present and future views. They only run in http and https pages. A web page that is
-   * already loading keeps its scripts.
+   * Replaces the scripts that run in all tabs, including those opened later. They only run in http and https pages. A
+   * web page that is already loading keeps its scripts.
    */
   setTabScripts(scripts: PageScript[]): Promise<void>;
 
@@ -147,8 +147,8 @@ export interface WebViews {
   pause(viewId: string): Promise<void>;
   resume(viewId: string): Promise<void>;
   /** Pauses all tabs of the browser. Views outside the tabs go on. */
-  pauseAll(): Promise<void>;
-  resumeAll(): Promise<void>;
+  pauseAllTabs(): Promise<void>;
+  resumeAllTabs(): Promise<void>;
 
   clearCache(): Promise<void>;
   getCookies(url: string): Promise<Cookie[]>;
@@ -179,11 +179,11 @@ export interface WebViews {
   /** Returns the used and the available storage of the view's origin, in bytes. */
   getStorageUsage(viewId: string): Promise<{ usage: number; quota: number }>;
   /** Deletes everything that the view's current website has stored, except cookies. */
-  deleteSiteData(viewId: string): Promise<void>;
+  deleteNonCookieData(viewId: string): Promise<void>;
   /** Returns the logins that the user has entered for HTTP authentication. */
-  getSiteLogins(): Promise<SiteLogin[]>;
+  getHttpAuthLogins(): Promise<HttpAuthLogin[]>;
   /** Deletes the logins, so that the websites ask for them again. */
-  deleteSiteLogins(logins: readonly Pick<SiteLogin, "host" | "realm">[]): Promise<void>;
+  deleteHttpAuthLogins(logins: readonly Pick<HttpAuthLogin, "host" | "realm">[]): Promise<void>;
   /** Returns a file that the web page has loaded, without a new request. Null: the engine no longer has it. */
   getLoadedFile(viewId: string, url: string): Promise<Uint8Array | null>;
 

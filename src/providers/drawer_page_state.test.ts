@@ -2,16 +2,16 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { registerFeatures } from "../config/features.ts";
 import { registerPage } from "../config/pages.ts";
-import { register, the } from "../config/registry.ts";
+import { registerAndInit, the } from "../config/registry.ts";
 import { drawerSections } from "../models/drawer_section.ts";
 import { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 import { userscriptsFeature } from "../pages/userscripts/register.ts";
 import { messagingBackgroundHandler } from "../services/background_push.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
-import { standIn } from "../testing.ts";
+import { registerMock } from "../testing.ts";
 import { clock, ticker } from "../utils/clock.ts";
-import { runFlags } from "../utils/run_flags.ts";
+import { currentRunInfo } from "../utils/current_run_info.ts";
 import { stubSessionStorage } from "../utils/testing.ts";
 import { notificationsFeature } from "../widgets/notifications/register.ts";
 import { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
@@ -41,33 +41,33 @@ beforeEach(async () => {
   Object.assign(player, { isApiKeyValid: true });
   Object.assign(browser, { browserShowInForeground: false, webViewSplitActive: false });
   browser.enterFullScreen.mockClear();
-  const settings = register("SettingsProvider", new SettingsProvider());
+  const settings = registerAndInit("SettingsProvider", new SettingsProvider());
   vi.spyOn(settings, "loadPreferences").mockImplementation(async () => void calledMethods.push("settings"));
   await prefs.setAppTheme("light");
-  register("ThemeProvider", new ThemeProvider());
-  register("Navigation", new Navigation());
-  standIn("AuthRecovery", {
+  registerAndInit("ThemeProvider", new ThemeProvider());
+  registerAndInit("Navigation", new Navigation());
+  registerMock("AuthRecovery", {
     startAuthRecovery: async () => DialogQueue.completeAuthGate(),
     onAppResumed: async () => undefined,
   });
-  register("StatsController", new StatsController());
-  register("GameCalendar", recordCalls({}, "loadCalendar"));
-  register("UserController", recordCalls(player, "loadPreferences"));
-  register("UserScriptsProvider", recordCalls({ getPageScripts: () => [] }, "loadPreferencesAndScripts"));
-  register("WebViewProvider", recordCalls(browser, "resumeAllWebviews"));
+  registerAndInit("StatsController", new StatsController());
+  registerAndInit("GameCalendar", recordCalls({}, "loadCalendar"));
+  registerAndInit("UserController", recordCalls(player, "loadPreferences"));
+  registerAndInit("UserScriptsProvider", recordCalls({ getPageScripts: () => [] }, "loadPreferencesAndScripts"));
+  registerAndInit("WebViewProvider", recordCalls(browser, "resumeAllWebviews"));
   for (const section of drawerSections) registerPage(`section:${section}`, async () => ({ default: () => null }));
-  shell = register("DrawerPageState", new DrawerPageState());
+  shell = registerAndInit("DrawerPageState", new DrawerPageState());
 });
 afterEach(async () => {
   vi.restoreAllMocks();
-  Object.assign(runFlags, { appUpdatedThisRun: false });
+  Object.assign(currentRunInfo, { appUpdatedThisRun: false });
   await device.end();
 });
 
 test("loads settings, userscripts and player in this order, and continues if one of them fails", async () => {
   vi.spyOn(the("UserScriptsProvider"), "loadPreferencesAndScripts").mockRejectedValue(new Error("broken"));
   let isSettled = false;
-  void shell.whenSettingsLoaded.then(() => {
+  void shell.whenAppLoaded.then(() => {
     isSettled = true;
     expect(shell.currentSection).toBe("profile");
   });
@@ -93,7 +93,7 @@ test("shows stored data after three seconds without internet", async () => {
 test.each([
   ["profile", "profile", false],
   ["loot", "loot", false],
-  // Older versions stored an index in the list without dividers.
+  // Older versions stored the section's index in the list of sections without dividers.
   ["3", "loot", false],
   ["14", "tips", false],
   ["15", "profile", false],
@@ -157,13 +157,16 @@ test("runs its work in the right order when the app is shown and when it is hidd
   await messagingBackgroundHandler({ data: { channelId: "Alerts stocks" }, notification: text });
   registerPage("StockAlertsDialog", async () => ({ default: () => null }));
   browser.browserShowInForeground = true;
-  register("FirestoreHelper", recordCalls({}, "uploadUsersProfileDetail", "uploadLastActiveTimeAndTokensToFirebase"));
-  register("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
-  register("NotificationTray", recordCalls({}, "dismissSeen"));
+  registerAndInit(
+    "FirestoreHelper",
+    recordCalls({}, "uploadUsersProfileDetail", "uploadLastActiveTimeAndTokensToFirebase"),
+  );
+  registerAndInit("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
+  registerAndInit("NotificationTray", recordCalls({}, "dismissSeen"));
   registerFeatures([notificationsFeature, userscriptsFeature]);
-  register("StatsController", recordCalls({}, "logCheckIn", "logCheckOut"));
+  registerAndInit("StatsController", recordCalls({}, "logCheckIn", "logCheckOut"));
   const scripts = { userScriptsEnabled: true, userScriptList: [], getPageScripts: () => [] };
-  register("UserScriptsProvider", recordCalls(scripts, "checkForUpdates"));
+  registerAndInit("UserScriptsProvider", recordCalls(scripts, "checkForUpdates"));
   calledMethods = [];
   await shell.onAppResumed();
   expect(calledMethods).toEqual([
@@ -178,9 +181,9 @@ test("runs its work in the right order when the app is shown and when it is hidd
   expect(the("ThemeProvider").currentTheme).toBe("extraDark");
   const expectedDialog = { name: "StockAlertsDialog", props: { text: "AAA rose" } };
   await vi.waitFor(() => expect(the("Navigation").dialogs).toMatchObject([expectedDialog]));
-  // Expects stock alerts that the user hasn't read to be shown again after a reload.
+  // Expects stock alerts to stay stored until the user has closed their dialog, so that a reload shows them again.
   await prefs.setDataStockMarket("AAA rose\nBBB fell");
-  await the("StockAlerts").showAlerts();
+  await the("StockAlerts").showMissedAlerts();
   expect(the("Navigation").dialogs).toHaveLength(1);
   the("Navigation").closeDialog(the("Navigation").dialogs[0]!.id);
   await vi.waitFor(async () => expect(await prefs.getDataStockMarket()).toBe("BBB fell"));
@@ -197,7 +200,7 @@ test(`reports "paused" after "resumed" if the player leaves before the host resp
     { onResumed: () => void calledHooks.push("resumed"), onPaused: () => void calledHooks.push("paused") },
   ]);
   const delayedTasks = Promise.withResolvers<void>();
-  standIn("PeriodicExecutionController", { checkAndExecuteTasks: () => delayedTasks.promise });
+  registerMock("PeriodicExecutionController", { checkAndExecuteTasks: () => delayedTasks.promise });
   const appReturn = shell.onAppResumed();
   await shell.onAppPaused();
   delayedTasks.resolve();
@@ -206,9 +209,9 @@ test(`reports "paused" after "resumed" if the player leaves before the host resp
 });
 
 test("uploads a new cloud user's profile at once, then again after half a day", async () => {
-  register("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
+  registerAndInit("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
   const upload = vi.fn(async () => true);
-  standIn("FirestoreHelper", {
+  registerMock("FirestoreHelper", {
     uploadUsersProfileDetail: async () => ({}),
     uploadLastActiveTimeAndTokensToFirebase: upload,
     setVibrationPattern: async () => undefined,
@@ -232,7 +235,7 @@ test("uploads a new cloud user's profile at once, then again after half a day", 
 });
 
 test("reports use twice a day while the app stays visible, and never while it is hidden", async () => {
-  standIn("FirestoreHelper", {
+  registerMock("FirestoreHelper", {
     uploadUsersProfileDetail: async () => ({}),
     uploadLastActiveTimeAndTokensToFirebase: async () => true,
     setVibrationPattern: async () => undefined,
@@ -243,7 +246,7 @@ test("reports use twice a day while the app stays visible, and never while it is
   clock.stopAt(1_700_000_000_000);
   const settings = the("SettingsProvider");
   settings.updateLastUsed(clock.now());
-  const startTicker = vi.spyOn(ticker, "every");
+  const startTicker = vi.spyOn(ticker, "everySeconds");
   await shell.startApp();
   await vi.waitFor(() => expect(startTicker).toHaveBeenCalled());
   const cloudSyncSpy = vi.spyOn(the("AuthRecovery"), "onAppResumed");
@@ -261,7 +264,7 @@ test("reports use twice a day while the app stays visible, and never while it is
 
 test("uploads the profile after a reload if the first upload failed", async () => {
   const upload = vi.fn(async () => false);
-  standIn("FirestoreHelper", {
+  registerMock("FirestoreHelper", {
     uploadUsersProfileDetail: async () => ({}),
     uploadLastActiveTimeAndTokensToFirebase: upload,
     setVibrationPattern: async () => undefined,
@@ -298,9 +301,12 @@ test("counts seconds of use from the first valid key on, only while the app is v
 });
 
 test("applies remote configuration at start-up and shows the news dialogs one by one", async () => {
-  runFlags.appUpdatedThisRun = true;
+  currentRunInfo.appUpdatedThisRun = true;
   const offer = JSON.stringify({ latest_version_code: 99_999, details: "Newer" });
-  device.remoteConfig.refreshIfOlderThan = async () => ({ ffscouter_enabled: "false", kuvo_update_details: offer });
+  device.remoteConfig.refreshIfOlderThanSeconds = async () => ({
+    ffscouter_enabled: "false",
+    kuvo_update_details: offer,
+  });
   const realtime: Record<string, unknown> = { "announcement/version": 3, "announcement/text": "Hello all" };
   device.cloud.readRealtimeValue = async (path) => realtime[path];
   const navigation = the("Navigation");
@@ -333,13 +339,13 @@ test("applies remote configuration at start-up and shows the news dialogs one by
     ovikStatsEnabledStatusRemoteConfig: false,
     reviveNukePrice: "free",
   });
-  expect(runFlags.apiV2LegacyRequests).toBe("a,b");
+  expect(currentRunInfo.apiV2LegacyRequests).toBe("a,b");
 
   // Expects each dialog to be shown only once.
   await vi.waitFor(async () => expect(await prefs.getAppStatsAnnouncementDialogVersion()).toBe(3));
   expect(await prefs.getKuvoUpdateDialogVersion()).toBe(99_999);
   const enqueue = vi.spyOn(DialogQueue, "enqueue");
-  runFlags.appUpdatedThisRun = false;
+  currentRunInfo.appUpdatedThisRun = false;
   await new DrawerPageState().startApp();
   await new Promise((wait) => setTimeout(wait, 50));
   expect(enqueue).not.toHaveBeenCalled();
@@ -349,9 +355,9 @@ test("shows the list of changes after each reload until the player has closed it
   stubSessionStorage();
   const queuedDialogs: (() => Promise<unknown>)[] = [];
   vi.spyOn(DialogQueue, "enqueue").mockImplementation((show) => void queuedDialogs.push(show));
-  runFlags.appUpdatedThisRun = true;
+  currentRunInfo.appUpdatedThisRun = true;
   await enqueueChangelogAfterUpdate();
-  runFlags.appUpdatedThisRun = false;
+  currentRunInfo.appUpdatedThisRun = false;
   await enqueueChangelogAfterUpdate();
   expect(queuedDialogs).toHaveLength(2);
   const shownDialog = queuedDialogs[1]!();
@@ -363,7 +369,7 @@ test("shows the list of changes after each reload until the player has closed it
 });
 
 test("keeps a feature disabled by the server while the server can't be reached", async () => {
-  device.remoteConfig.refreshIfOlderThan = () => Promise.reject(new Error("no network"));
+  device.remoteConfig.refreshIfOlderThanSeconds = () => Promise.reject(new Error("no network"));
   device.remoteConfig.getValues = async () => ({ ovik_upload_enabled: "false" });
   await shell.startApp();
   await vi.waitFor(() => expect(the("SettingsProvider").ovikUploadEnabledRemoteConfig).toBe(false));

@@ -8,8 +8,8 @@ import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
 import type { PageToReopen } from "../services/reload_client.ts";
 import { clock, ticker } from "../utils/clock.ts";
+import { currentRunInfo } from "../utils/current_run_info.ts";
 import { errorText, log } from "../utils/log.ts";
-import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
@@ -17,7 +17,7 @@ import { NotificationAndLinkRouter } from "./notification_and_link_router.ts";
 import { RemoteConfigLoader } from "./remote_config_loader.ts";
 import { enqueueAnnouncement, enqueueChangelogAfterUpdate } from "./start_up_dialogs.ts";
 import { isAppTheme } from "./theme_provider.ts";
-import { syncScriptsWithHost } from "./userscripts/sync_scripts_with_host.ts";
+import { startScriptSync } from "./userscripts/sync_scripts_with_host.ts";
 
 /** Sections that have their own visibility setting instead of an entry in the list of hidden sections. */
 const visibilitySettingBySection: Partial<
@@ -53,14 +53,14 @@ export function isSectionVisible(section: DrawerSection): boolean {
 const maxInternetWaitMs = 3000;
 
 /**
- * Minimum time between two reports of use. The alert server switches all alerts off after five days without a report,
- * so someone who opens the app daily, at varying hours, must be reported each day.
+ * Minimum time between two uploads of the user's profile. The alert server switches all alerts off after five days
+ * without an upload. Half a day lets someone who opens the app daily, at varying hours, cause an upload each day.
  */
-const minUsageReportIntervalMs = 43_200_000;
+const minProfileUploadIntervalMs = 43_200_000;
 
-function isUsageReportDue() {
+function isProfileUploadDue() {
   const { lastAppUse } = the("SettingsProvider");
-  return lastAppUse === 0 || clock.getMsSince(lastAppUse) >= minUsageReportIntervalMs;
+  return lastAppUse === 0 || clock.getMsSince(lastAppUse) >= minProfileUploadIntervalMs;
 }
 
 /** Whether this device's push token differs from the one that the cloud knows. */
@@ -85,23 +85,26 @@ export class DrawerPageState {
   isDrawerOpen = false;
   /** Where the user was before the app reloaded itself. Null after a normal start. */
   locationBeforeReload: PageToReopen | null = null;
-  /** Resolves once settings and player are loaded. Links and notifications that open the app wait for this. */
-  readonly whenSettingsLoaded: Promise<void>;
+  /**
+   * Resolves once settings, userscripts and the user's profile are loaded and the first section is open. Links and
+   * notifications that open the app wait for this.
+   */
+  readonly whenAppLoaded: Promise<void>;
   readonly notificationAndLinkRouter = new NotificationAndLinkRouter(this);
   private readonly _remoteConfigLoader = new RemoteConfigLoader();
-  private _resolveSettingsLoaded!: () => void;
-  private _usageReportQueue: Promise<void> = Promise.resolve();
+  private _resolveAppLoaded!: () => void;
+  private _profileUploadQueue: Promise<void> = Promise.resolve();
 
   constructor() {
-    this.whenSettingsLoaded = new Promise((complete) => {
-      this._resolveSettingsLoaded = complete;
+    this.whenAppLoaded = new Promise((complete) => {
+      this._resolveAppLoaded = complete;
     });
     makeAutoObservable(
       this,
       {
         openedSections: observableRef,
         sectionProps: observableRef,
-        whenSettingsLoaded: false,
+        whenAppLoaded: false,
         notificationAndLinkRouter: false,
       },
       { autoBind: true },
@@ -152,10 +155,10 @@ export class DrawerPageState {
 
   /** Starts the app's shell: loads everything, then starts all work that needs the settings. */
   async startApp() {
-    DialogQueue.setAuthGate();
+    DialogQueue.holdDialogsUntilAuth();
     await this.loadApp();
     // Forces an upload to the cloud, which doesn't know the app's new version yet.
-    if (runFlags.appUpdatedThisRun) the("SettingsProvider").updateLastUsed(0);
+    if (currentRunInfo.appUpdatedThisRun) the("SettingsProvider").updateLastUsed(0);
     await this._runStepAndLogError("usage", () => the("StatsController").logCheckIn());
     const launchNotification = await platform()
       .notifications.takeLaunchResponse()
@@ -164,28 +167,29 @@ export class DrawerPageState {
       unawaited(the("NotificationTray").openReplyField(launchNotification), "notification");
     else if (launchNotification?.payload)
       unawaited(this.notificationAndLinkRouter.openNotificationPayload(launchNotification.payload), "notification");
-    this._remoteConfigLoader.startListening();
+    this._remoteConfigLoader.loadAndListen();
     unawaited(notifyFeatures("onStarted"), "start");
     unawaited(enqueueChangelogAfterUpdate(), "start-up dialogs");
     const recoveryDone = the("AuthRecovery").startAuthRecovery();
     const recoveryFinished = recoveryDone.finally(() => {
-      runFlags.justImportedFromLocalBackup = false;
+      currentRunInfo.justImportedFromLocalBackup = false;
     });
     unawaited(recoveryFinished.then(enqueueAnnouncement), "cloud");
-    unawaited(this._startUsageReports(recoveryDone), "cloud profile");
+    unawaited(this._startProfileUploads(recoveryDone), "cloud profile");
   }
 
-  private async _startUsageReports(recoveryDone: Promise<void>) {
+  private async _startProfileUploads(recoveryDone: Promise<void>) {
     await recoveryDone;
     // Waits for the refreshed profile, which is then uploaded.
     await the("UserController").whenProfileRefreshed;
-    await this.reportUsageToCloud();
-    // Checks every hour whether a report is due, as the app may stay visible on a desktop for days.
-    ticker.every(3600, () => {
-      if (!globalThis.document?.hidden && isUsageReportDue()) unawaited(this._syncWithCloud(), "cloud profile");
+    await this.uploadProfileIfDue();
+    // Checks every hour whether an upload is due, as the app may stay visible on a desktop for days.
+    ticker.everySeconds(3600, () => {
+      if (!globalThis.document?.hidden && isProfileUploadDue())
+        unawaited(this._uploadProfileAfterRecovery(), "cloud profile");
     });
     // Uploads the new push token that a browser gets when it is allowed to show notifications.
-    find("DeviceNotifications")?.state.listen(() => unawaited(this.reportUsageToCloud(), "cloud profile"));
+    find("DeviceNotifications")?.state.listen(() => unawaited(this.uploadProfileIfDue(), "cloud profile"));
   }
 
   /** Downloads the code of the first section while the settings are still loading. */
@@ -208,12 +212,12 @@ export class DrawerPageState {
     await this._runStepAndLogError("settings", () => the("SettingsProvider").whenLoaded);
     await this._runStepAndLogError("userscripts", () => find("UserScriptsProvider")?.loadPreferencesAndScripts());
     await this._runStepAndLogError("player", () => the("UserController").loadPreferences());
-    await this._runStepAndLogError("scripts in pages", syncScriptsWithHost);
+    await this._runStepAndLogError("scripts in pages", startScriptSync);
     await this._runStepAndLogError("start section", () => this._openStartSection());
     runInAction(() => {
       this.isAppLoaded = true;
     });
-    this._resolveSettingsLoaded();
+    this._resolveAppLoaded();
   }
 
   private async _runStepAndLogError(name: string, step: () => unknown) {
@@ -257,7 +261,7 @@ export class DrawerPageState {
 
   /** Runs the work that is due when the app is visible again. */
   async onAppResumed() {
-    await this.whenSettingsLoaded;
+    await this.whenAppLoaded;
     // Runs before anything that waits for the host or a server: the user may hide the app again during such a wait.
     this.syncThemeWithDevice();
     const browser = find("WebViewProvider");
@@ -265,14 +269,14 @@ export class DrawerPageState {
     const featuresNotified = notifyFeatures("onResumed");
     await this._runStepAndLogError("usage", () => the("StatsController").logCheckIn());
     await this._runStepAndLogError("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
-    await Promise.all([featuresNotified, this._syncWithCloud()]);
+    await Promise.all([featuresNotified, this._uploadProfileAfterRecovery()]);
   }
 
-  private _syncWithCloud() {
+  private _uploadProfileAfterRecovery() {
     return this._runStepAndLogError("cloud profile", async () => {
       // Creates the cloud user if that failed at start-up because the network was missing.
       await the("AuthRecovery").onAppResumed();
-      await this.reportUsageToCloud();
+      await this.uploadProfileIfDue();
     });
   }
 
@@ -280,14 +284,14 @@ export class DrawerPageState {
    * Uploads the profile and push token to the cloud if that is due. Calls run one after the other, so that a second
    * call finds the upload done.
    */
-  reportUsageToCloud(): Promise<void> {
-    this._usageReportQueue = this._usageReportQueue.then(() =>
-      this._runStepAndLogError("cloud profile", () => this._uploadUsageReport()),
+  uploadProfileIfDue(): Promise<void> {
+    this._profileUploadQueue = this._profileUploadQueue.then(() =>
+      this._runStepAndLogError("cloud profile", () => this._checkAndUploadProfile()),
     );
-    return this._usageReportQueue;
+    return this._profileUploadQueue;
   }
-  /** Reports to the alert server that the user uses the app. */
-  private async _uploadUsageReport() {
+  /** Uploads the user's profile, this device's push token and the time for the alert server, if that is due. */
+  private async _checkAndUploadProfile() {
     const cloud = find("FirestoreHelper");
     const settings = the("SettingsProvider");
     const { basic, isApiKeyValid, apiKey } = the("UserController");
@@ -295,7 +299,7 @@ export class DrawerPageState {
     if (!cloud || !basic || !isApiKeyValid) return;
     // Forces an upload if there is a new push token: until the alert server knows it, alerts don't reach this device.
     if (await hasNewPushToken()) settings.updateLastUsed(0);
-    if (!isUsageReportDue()) return;
+    if (!isProfileUploadDue()) return;
     // Uploads nothing while lost alerts are being recovered. A cloud document without alerts would replace the copy
     // from which they are restored.
     if (await prefs.getAlertsToRecover()) return;
@@ -309,7 +313,7 @@ export class DrawerPageState {
   /** Runs the work that is due when the app is hidden. */
   async onAppPaused() {
     // Waits for the load as `onAppResumed` does, so that features hear of both in the right order.
-    await this.whenSettingsLoaded;
+    await this.whenAppLoaded;
     const featuresNotified = notifyFeatures("onPaused");
     await this._runStepAndLogError("usage", () => the("StatsController").logCheckOut());
     await featuresNotified;

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { notifyFeatures, registerFeatures } from "../config/features.ts";
-import { register } from "../config/registry.ts";
+import { registerAndInit } from "../config/registry.ts";
 import { UserCalendarResponse, ZendraCalendarResponse } from "../models/api_v2/user_responses.ts";
 import { prefs } from "../services/prefs.ts";
-import { standIn } from "../testing.ts";
+import { registerMock } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { GameCalendar } from "./game_calendar.ts";
@@ -18,13 +18,13 @@ const getGameCalendar = vi.fn();
 beforeEach(async () => {
   platform = await createTestPlatform();
   midnight = Math.floor(clock.now() / (24 * hourMs)) * 24 * hourMs;
-  standIn("UserController", { isApiKeyValid: true });
+  registerMock("UserController", { isApiKeyValid: true });
   const event = { title: "Hunt", description: "", start: midnight / 1000, end: midnight / 1000 + 3600 };
   const events = [{ ...event, fixed_start_time: false }];
   getGameCalendar.mockResolvedValue(
     ZendraCalendarResponse.fromJson(readJsonObject(writeJson({ calendar: { events } }))),
   );
-  standIn("ApiCallsV2", { getZendraCalendar_v2: getGameCalendar, getUserCalendar_v2: getUserCalendar });
+  registerMock("ApiCallsV2", { getZendraCalendar_v2: getGameCalendar, getUserCalendar_v2: getUserCalendar });
 });
 afterEach(async () => {
   vi.clearAllMocks();
@@ -85,7 +85,7 @@ test("fetches the calendar again at the next start if the player's start time is
 test("refreshes the calendar when the player returns, if the last fetch failed or is a day old", async () => {
   setUserStart("00:00 ZCT");
   registerFeatures([{ onResumed: coreFeature.onResumed }]);
-  const gameCalendar = register("GameCalendar", new GameCalendar());
+  const gameCalendar = registerAndInit("GameCalendar", new GameCalendar());
   const waitForFreshCalendar = () =>
     vi.waitFor(async () => expect(clock.getMsSince(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
   getGameCalendar.mockResolvedValueOnce(null);

@@ -1,6 +1,7 @@
 import { compareShallow, makeAutoObservable, observableRef } from "mobx";
 import type { DialogResult, Pages } from "../config/pages.ts";
 
+/** An open page or dialog. */
 export interface OpenedPage {
   id: number;
   name: string;

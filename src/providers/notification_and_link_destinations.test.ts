@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { registerPage } from "../config/pages.ts";
-import { register, the } from "../config/registry.ts";
+import { registerAndInit, the } from "../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
-import { standIn } from "../testing.ts";
+import { registerMock } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
 import { lastUserActionTimes } from "../utils/last_action.ts";
 import { recordToasts } from "../utils/testing.ts";
@@ -19,8 +19,8 @@ let resolveSettingsLoaded: () => void;
 beforeEach(async () => {
   device = await createTestPlatform();
   openedPages = [];
-  settings = register("SettingsProvider", new SettingsProvider());
-  standIn("Navigation", {
+  settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  registerMock("Navigation", {
     async open(name, pageProps) {
       const { highlight, destinationCountry } = pageProps as { highlight?: string; destinationCountry?: string };
       openedPages.push(
@@ -33,12 +33,12 @@ beforeEach(async () => {
     openedPages.push(`${tap} ${page}`);
     if (options?.chainingPayload) openedPages.push(JSON.stringify(options.chainingPayload));
   });
-  standIn("WebViewProvider", { openBrowserPreference: openBrowser });
-  standIn("DrawerPageState", { currentSection: "profile" });
-  standIn("UserController", { playerId: 1, factionId: 10 });
-  standIn("PlayerNotesController", { getNoteForPlayer: () => ({ note: "Slow", color: "red" }) });
+  registerMock("WebViewProvider", { openBrowserPreference: openBrowser });
+  registerMock("DrawerPageState", { currentSection: "profile" });
+  registerMock("UserController", { playerId: 1, factionId: 10 });
+  registerMock("PlayerNotesController", { getNoteForPlayer: () => ({ note: "Slow", color: "red" }) });
   router = new NotificationAndLinkRouter({
-    whenSettingsLoaded: new Promise<void>((done) => {
+    whenAppLoaded: new Promise<void>((done) => {
       resolveSettingsLoaded = done;
     }),
     bringAppInFrontOfBrowser: () => void openedPages.push("app"),
@@ -74,7 +74,7 @@ test.each([
   ["assistId:9###assistDetails:energy, travel and 211###bulkDetails:", getOpenedAttackPage(9)],
   ["lootId:4###bulkDetails:x", getOpenedAttackPage(4)],
   ["forums###12", "notification /forums.php#/p=threads&t=12"],
-  // The time in this payload contains the digits of another payload.
+  // Contains "211", which is the whole payload of another notification.
   ["300-2110-1700000002111-#h#", getOpenedAttackPage(2110)],
   ["400-4", getOpenedAttackPage(4)],
   ["1700000000000##-88-##https://example.com/a?b=400-4", "notification https://example.com/a?b=400-4"],
@@ -122,7 +122,7 @@ test.each<[string | null, number, string]>([
   settings.travelLiveActivityTapAction = "foreignStocks";
   const travel = { destination, timestamp: clock.epochSeconds() + secondsLeft, departed: 0, timeLeft: 0 };
   const state = destination ? { ...BarsStatusCooldownsModel.createEmpty(), travel } : null;
-  standIn("OwnStatusController", { fetchStatus: async () => state, statusModel: null });
+  registerMock("OwnStatusController", { fetchStatus: async () => state, statusModel: null });
   await router.openNotificationPayload("travel");
   await vi.waitFor(() => expect(openedPages).toEqual(["notification /"]));
   registerPage("ForeignStockPage", () => new Promise(() => undefined));
@@ -145,8 +145,8 @@ test.each<[string, string, { single?: boolean; section?: boolean; faction?: numb
   const { single = false, section = true, faction: factionId = 10, canRead = true } = choices;
   settings.setSingleRetaliationOpensBrowser(single);
   settings.setRetaliationSectionEnabled(section);
-  standIn("UserController", { factionId });
-  standIn("RetalsController", { updateRetals: async () => canRead });
+  registerMock("UserController", { factionId });
+  registerMock("RetalsController", { updateRetals: async () => canRead });
   await router.openPushNotification({ channelId: "Alerts retals medium s", assistId: "42", bulkDetails: count });
   await vi.waitFor(() => expect(openedPages).toEqual([expected]));
 });
@@ -174,18 +174,18 @@ test.each([
   ["zendrakuvo://settings/", "section settings"],
   ["zendrakuvo://settings/browser?highlight=clear-cache", "section settings"],
   ["zendrakuvo://GAME/gym.php?a=1#b", "deeplink /gym.php?a=1#b"],
-  // Links from outside can't open other websites. They open the game instead.
+  // Links from outside the app can't open other websites. They open the game's home page instead.
   ["zendrakuvo://example.com/gym.php", "deeplink /"],
   ["zendrakuvo://travelling.example.com", "deeplink /"],
   ["open_anything", "app"],
 ])("opens the right page for the link %s: %s", async (link, expected) => {
-  await router.openLink(link.replace("GAME", new URL(device.config.gameSite).host));
+  await router.openIncomingLink(link.replace("GAME", new URL(device.config.gameSite).host));
   expect(openedPages).toEqual([expected]);
 });
 
 test("opens the faction's armoury from a cooldown widget if the player chose that", async () => {
   settings.appwidgetCooldownTapOpenBrowserDestination = "faction";
-  await router.openLink("kuvoWidget://booster:clicked");
+  await router.openIncomingLink("kuvoWidget://booster:clicked");
   expect(openedPages).toEqual([`notification ${getArmouryPath("boosters")}`]);
 });
 
@@ -195,7 +195,7 @@ test("opens registered pages instead of their fallbacks", async () => {
     registerPage(name, page);
   }
   for (const payload of ["restocks", "scriptupdate", "stockMarket"]) await router.openNotificationPayload(payload);
-  await router.openLink("zendrakuvo://settings/browser?highlight=clear-cache");
+  await router.openIncomingLink("zendrakuvo://settings/browser?highlight=clear-cache");
   expect(openedPages.filter((what) => what !== "app")).toEqual([
     "ForeignStockPage",
     "UserScriptsPage",
@@ -211,14 +211,14 @@ test.each([
   [undefined, []],
 ])("opens the travel agency if the stocks page closes with %j: %j", async (answer, expected) => {
   registerPage("ForeignStockPage", async () => ({ default: () => null }));
-  standIn("Navigation", { open: async () => answer as never });
+  registerMock("Navigation", { open: async () => answer as never });
   await router.openNotificationPayload("restocks");
   await vi.waitFor(() => expect(openedPages).toEqual(["app", ...expected]));
 });
 
 test("holds notifications back until the settings are loaded, then follows these settings", async () => {
   const earlyRouter = new NotificationAndLinkRouter({
-    whenSettingsLoaded: new Promise<void>((done) => {
+    whenAppLoaded: new Promise<void>((done) => {
       resolveSettingsLoaded = done;
     }),
     bringAppInFrontOfBrowser: () => undefined,
@@ -238,9 +238,9 @@ test("holds notifications back until the settings are loaded, then follows these
 test.each<[string, () => void, string[]]>([
   ["waits", () => undefined, ["section chaining"]],
   ["taps on something else", () => Object.assign(lastUserActionTimes, { at: performance.now() + 1000 }), []],
-  ["goes to another section", () => standIn("DrawerPageState", { currentSection: "targets" as never }), []],
+  ["goes to another section", () => registerMock("DrawerPageState", { currentSection: "targets" as never }), []],
   ["goes to the browser", () => Object.assign(the("WebViewProvider"), { browserShowInForeground: true }), []],
-  ["signs in as somebody else", () => standIn("UserController", { playerId: 2, factionId: 20 }), []],
+  ["signs in as somebody else", () => registerMock("UserController", { playerId: 2, factionId: 20 }), []],
 ])("opens a slow alert only if the player %s: %j", async (_, actAsPlayer, expected) => {
   lastUserActionTimes.at = Number.NEGATIVE_INFINITY;
   let respond: (canRead: boolean) => void = () => undefined;
@@ -248,7 +248,7 @@ test.each<[string, () => void, string[]]>([
     new Promise<boolean>((done) => {
       respond = done;
     });
-  standIn("RetalsController", { updateRetals: update });
+  registerMock("RetalsController", { updateRetals: update });
   const toasts = recordToasts(({ text }) => text);
   await router.openNotificationPayload("retalId:42###retalsNumber:3");
   await vi.waitFor(() => expect(toasts).toEqual(["Opening your alert..."]));

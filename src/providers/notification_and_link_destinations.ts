@@ -15,8 +15,8 @@ export type TapDestination =
   | { url: string }
   | { section: DrawerSection; props?: object; fallback?: TapDestination }
   | { page: keyof Pages; props: object; fallback: TapDestination }
-  /** An attack that several players have agreed on. */
-  | { jointAttack: { ids: string[]; names: string[]; note: string } }
+  /** Attacks on the bosses that the Loot Rangers, a group of players, attack together at a fixed time. */
+  | { lootRangersAttack: { ids: string[]; names: string[]; note: string } }
   /** The list of attackers that the user's faction can hit back. `fallback` opens if the list can't be loaded. */
   | { retals: "all"; fallback: TapDestination }
   /** The items sold in the country where the user is or is flying to. `fallback` opens if the user is at home. */
@@ -50,9 +50,14 @@ const getArmouryPath = (tab: string) => `factions.php?step=your&type=1#/tab=armo
 const getAttackPath = (id: string) => `page.php?sid=attack&user2ID=${id}`;
 
 /**
- * Returns what the user chose to open for life, drug, medical and booster alerts. Null opens the app without a page.
+ * Returns the page with items that the user chose to open for life, drug, medical and booster notifications. Null opens
+ * the app without a page.
  */
-function getItemsAlertDestination(choice: string, ownItemsTab: string, factionItemsTab: string): TapDestination | null {
+function getChosenItemsDestination(
+  choice: string,
+  ownItemsTab: string,
+  factionItemsTab: string,
+): TapDestination | null {
   if (choice === "itemsOwn") return { game: `item.php#${ownItemsTab}-items` };
   if (choice === "itemsFaction") return { game: getArmouryPath(factionItemsTab) };
   return choice === "factionMain" ? { game: "factions.php?step=your" } : null;
@@ -69,10 +74,10 @@ const destinationsByPayload: Record<string, (choices: TapDestinationSettings) =>
   "211": () => ({ game: "travelagency.php" }),
   energy: () => ({ game: "gym.php" }),
   nerve: () => ({ game: "crimes.php" }),
-  life: (choices) => getItemsAlertDestination(choices.lifeNotificationTapAction, "medical", "medical"),
-  drugs: (choices) => getItemsAlertDestination(choices.drugsNotificationTapAction, "drugs", "drugs"),
-  medical: (choices) => getItemsAlertDestination(choices.medicalNotificationTapAction, "medical", "medical"),
-  booster: (choices) => getItemsAlertDestination(choices.boosterNotificationTapAction, "boosters", "boosters"),
+  life: (choices) => getChosenItemsDestination(choices.lifeNotificationTapAction, "medical", "medical"),
+  drugs: (choices) => getChosenItemsDestination(choices.drugsNotificationTapAction, "drugs", "drugs"),
+  medical: (choices) => getChosenItemsDestination(choices.medicalNotificationTapAction, "medical", "medical"),
+  booster: (choices) => getChosenItemsDestination(choices.boosterNotificationTapAction, "boosters", "boosters"),
   hospital: () => ({ game: "" }),
   jail: () => ({ game: "" }),
   racing: () => ({ game: "page.php?sid=racing" }),
@@ -91,10 +96,10 @@ const destinationsByPayload: Record<string, (choices: TapDestinationSettings) =>
 const unescapeSeparators = (text: string) => text.replace(/%(25|2c|2d)/gi, (escaped) => decodeURIComponent(escaped));
 
 /**
- * Returns the list of retaliation targets as destination. A single target's attack page opens directly if the user's
- * settings say so.
+ * Returns what opens after a tap on an alert for players who can be hit back: the list of them, or the attack page of
+ * player `id` if the user has switched the list off or wants a single player's page to open directly.
  */
-function getRetaliationDestination(id: string, count: string, choices: TapDestinationSettings): TapDestination {
+function getRetalAlertDestination(id: string, count: string, choices: TapDestinationSettings): TapDestination {
   const opensAttackDirectly = count === "1" && choices.singleRetaliationOpensBrowser;
   const fallback = { game: getAttackPath(id) };
   return choices.retaliationSectionEnabled && !opensAttackDirectly ? { retals: "all", fallback } : fallback;
@@ -109,7 +114,7 @@ const destinationsByPayloadPattern: [
   [/^zendraTradeId:(\d+)$/, ([id]) => ({ game: id === "0" ? "trade.php" : `trade.php#step=view&ID=${id}` })],
   [/^assistId:(\d+)###assistDetails:.*$/s, ([id]) => ({ game: getAttackPath(id!) })],
   [/^lootId:(\d+)###bulkDetails:.*$/s, ([id]) => ({ game: getAttackPath(id!) })],
-  [/^retalId:(\d+)###retalsNumber:(.*)$/s, ([id, count], choices) => getRetaliationDestination(id!, count!, choices)],
+  [/^retalId:(\d+)###retalsNumber:(.*)$/s, ([id, count], choices) => getRetalAlertDestination(id!, count!, choices)],
   [/^forums###([\w&=/-]*)$/, ([thread]) => ({ game: thread ? `forums.php#/p=threads&t=${thread}` : "forums.php" })],
   // A chat message opens the game's home page, as every page of the game shows the chats.
   [/^\{"channelUrl":.*\}$/s, () => ({ game: "" })],
@@ -118,7 +123,7 @@ const destinationsByPayloadPattern: [
   [
     /^499-(\d+(?:,\d+)*)-([^-]*)-([^-]*)$/,
     ([ids, names, time]) => ({
-      jointAttack: {
+      lootRangersAttack: {
         ids: ids!.split(","),
         names: names!.split(",").map(unescapeSeparators),
         note: `Attacks due to commence at ${unescapeSeparators(time!)}!`,

@@ -9,23 +9,23 @@ import { clock } from "../utils/clock.ts";
 import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
-import { startJointAttack } from "./chain/attack_series.ts";
+import { startLootRangersAttack } from "./chain/attack_series.ts";
 import * as destinations from "./notification_and_link_destinations.ts";
-import { createSameScreenCheck } from "./same_screen_check.ts";
+import { createUserIdleCheck } from "./user_idle_check.ts";
 
 const maxDestinationLoadMs = 5_000;
 /** Delay before a toast says that the alert is being opened. Faster responses show no toast. */
 const loadingToastDelayMs = 200;
 
 interface AppShell {
-  whenSettingsLoaded: Promise<void>;
+  whenAppLoaded: Promise<void>;
   bringAppInFrontOfBrowser(): void;
   callSectionFromOutside(section: DrawerSection, props?: object): void;
 }
 
 /**
  * Opens the right page for everything that reaches the app from outside: notifications, pushes, links and files. Waits
- * until the settings are loaded.
+ * until the app has loaded the settings and the player.
  */
 export class NotificationAndLinkRouter {
   private readonly _shell: AppShell;
@@ -41,9 +41,9 @@ export class NotificationAndLinkRouter {
       if (payload && actionId === undefined) unawaited(this.openNotificationPayload(payload), "notification");
     });
     platform().on("push.opened", ({ data }) => unawaited(this.openPushNotification(data), "push"));
-    platform().on("appOpened", (openedItem) => {
+    platform().on("linkOrFileOpened", (openedItem) => {
       unawaited(
-        "link" in openedItem ? this.openLink(openedItem.link) : this.openFile(openedItem.bytes),
+        "link" in openedItem ? this.openIncomingLink(openedItem.link) : this.openImportDialog(openedItem.bytes),
         "opened from outside",
       );
     });
@@ -51,36 +51,36 @@ export class NotificationAndLinkRouter {
 
   /** Opens the destination of a tapped notification. */
   openNotificationPayload(payload: string) {
-    return this._openOnceSettingsLoaded(() => destinations.getPayloadDestination(payload, the("SettingsProvider")));
+    return this._openOnceAppLoaded(() => destinations.getPayloadDestination(payload, the("SettingsProvider")));
   }
   openPushNotification(data: Record<string, string>) {
-    return this._openOnceSettingsLoaded(() => destinations.getPushDestination(data, the("SettingsProvider")));
+    return this._openOnceAppLoaded(() => destinations.getPushDestination(data, the("SettingsProvider")));
   }
   /** Opens a home-screen widget's link, a quick action by its name, or a deep link. */
-  openLink(link: string) {
+  openIncomingLink(link: string) {
     const deepLinkDestination = destinations.getDeepLinkDestination(link, platform().config.gameSite);
-    if (deepLinkDestination) return this._openOnceSettingsLoaded(() => deepLinkDestination, "deeplink");
+    if (deepLinkDestination) return this._openOnceAppLoaded(() => deepLinkDestination, "deeplink");
     const quickActionDestination = destinations.getQuickActionDestination(link);
-    if (quickActionDestination) return this._openOnceSettingsLoaded(() => quickActionDestination, "quickItem");
-    return this._openOnceSettingsLoaded(() => destinations.getWidgetLinkDestination(link, the("SettingsProvider")));
+    if (quickActionDestination) return this._openOnceAppLoaded(() => quickActionDestination, "quickItem");
+    return this._openOnceAppLoaded(() => destinations.getWidgetLinkDestination(link, the("SettingsProvider")));
   }
 
   /** Opens a file in the import dialog, which also reports files that the app can't use. */
-  readonly openFile = async (bytes: Uint8Array) => {
-    await this._shell.whenSettingsLoaded;
+  readonly openImportDialog = async (bytes: Uint8Array) => {
+    await this._shell.whenAppLoaded;
     this._shell.bringAppInFrontOfBrowser();
     await the("Navigation").openDialog("PreferencesImportDialog", { bytes });
   };
 
   /**
-   * Opens the destination that the callback returns. The callback runs after the settings are loaded, as the
-   * destination may depend on them.
+   * Opens the destination that the callback returns. The callback runs after the app has loaded, as the destination
+   * may depend on settings.
    */
-  private async _openOnceSettingsLoaded(
+  private async _openOnceAppLoaded(
     getDestination: () => destinations.TapDestination | null,
     tap: BrowserTapType = "notification",
   ) {
-    await this._shell.whenSettingsLoaded;
+    await this._shell.whenAppLoaded;
     const destination = getDestination();
     if (destination) this._openDestination(destination, tap);
     else this._shell.bringAppInFrontOfBrowser();
@@ -89,9 +89,11 @@ export class NotificationAndLinkRouter {
   private _openDestination(destination: destinations.TapDestination, tap: BrowserTapType) {
     if ("game" in destination) openLink(getGameUrl(destination.game), tap);
     else if ("url" in destination) openLink(destination.url, tap);
-    else if ("jointAttack" in destination) unawaited(startJointAttack(destination.jointAttack), "joint attack");
-    else if ("retals" in destination) unawaited(this._openRetaliationTargets(destination.fallback, tap), "retaliation");
-    else if ("stocks" in destination) unawaited(this._openForeignStocks(destination.fallback, tap), "foreign stocks");
+    else if ("lootRangersAttack" in destination)
+      unawaited(startLootRangersAttack(destination.lootRangersAttack), "Loot Rangers");
+    else if ("retals" in destination) unawaited(this._openRetalsList(destination.fallback, tap), "retaliation");
+    else if ("stocks" in destination)
+      unawaited(this._openForeignStocksIfAway(destination.fallback, tap), "foreign stocks");
     else if ("page" in destination) {
       const { page, props, fallback } = destination;
       if (!hasPage(page)) {
@@ -112,20 +114,20 @@ export class NotificationAndLinkRouter {
   }
 
   /**
-   * Opens the list of retaliation targets, or a single attack if the game responds too slowly: the time for a
-   * retaliation is short.
+   * Opens the list of players who can be hit back. If it can't be fetched within five seconds, opens `fallback`, the
+   * attack page of one of them, because the time for hitting back is short.
    */
-  private async _openRetaliationTargets(fallback: destinations.TapDestination, tap: BrowserTapType) {
+  private async _openRetalsList(fallback: destinations.TapDestination, tap: BrowserTapType) {
     const loading =
       the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").updateRetals();
     await this._openDestinationOnceFetched(loading, (canReadAttacks) => {
-      if (canReadAttacks) this._shell.callSectionFromOutside("chaining", { requestedTab: { tab: "retals" } });
+      if (canReadAttacks) this._shell.callSectionFromOutside("chaining", { requestedTab: { analyticsName: "retals" } });
       else this._openDestination(fallback, tap);
     });
   }
 
-  /** Opens the items sold at the user's travel destination, or `fallback` if the user is already at home. */
-  private async _openForeignStocks(fallback: destinations.TapDestination, tap: BrowserTapType) {
+  /** Opens the items sold in the country where the user is or is flying to, or `fallback` if the user is at home. */
+  private async _openForeignStocksIfAway(fallback: destinations.TapDestination, tap: BrowserTapType) {
     const ownStatus = the("OwnStatusController");
     const statusRequest = hasPage("ForeignStockPage") ? ownStatus.fetchStatus() : Promise.resolve(null);
     await this._openDestinationOnceFetched(statusRequest, (response) => {
@@ -141,7 +143,7 @@ export class NotificationAndLinkRouter {
    * failed or took too long. Does nothing if the user has moved on to something else meanwhile.
    */
   private async _openDestinationOnceFetched<T>(loading: Promise<T>, openDestination: (response: T | null) => void) {
-    const isSameScreen = createSameScreenCheck();
+    const isUserIdle = createUserIdleCheck();
     let closeToast: (() => void) | undefined;
     const toastTimer = setTimeout(() => {
       closeToast = showToast({ text: "Opening your alert...", seconds: null, isAboutWorkInProgress: true });
@@ -149,7 +151,7 @@ export class NotificationAndLinkRouter {
     const response = await withTimeout(loading, maxDestinationLoadMs, new Error("The game is slow")).catch(() => null);
     clearTimeout(toastTimer);
     closeToast?.();
-    if (isSameScreen()) openDestination(response);
+    if (isUserIdle()) openDestination(response);
   }
 
   /** Opens the foreign stocks page. A tap on a country's flag there opens the game's travel agency. */

@@ -5,7 +5,7 @@ import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { ApiCallsV2 } from "./api/api_calls_v2.ts";
 import { AudioController } from "./audio_controller.ts";
 import { type AuthService, firebaseAuth } from "./cloud/auth_service.ts";
-import { deleteCloudUser } from "./cloud/delete_cloud_user.ts";
+import { deleteCloudDataAndSignOut } from "./cloud/delete_cloud_data.ts";
 import { FirestoreHelper } from "./cloud/firestore_helper.ts";
 import { AuthRecoveryWidgetState } from "./cloud/recovery/auth_recovery_widget_state.ts";
 import { GameCalendar } from "./game_calendar.ts";
@@ -60,8 +60,8 @@ export const coreFeature: Feature = {
     // the other features.
     unawaited(the("GameCalendar").loadCalendar(), "calendar");
   },
-  onPlayerChanged: () => findCreatedInstance("FirestoreHelper")?.discardDocument(),
-  onSignedOut: deleteCloudUser,
+  onSignedInPlayerChanged: () => findCreatedInstance("FirestoreHelper")?.discardDocument(),
+  onPreviousPlayerSignedOut: deleteCloudDataAndSignOut,
   onDifferentPlayerSignedIn() {
     the("SettingsProvider").resetPlayerSettings();
     // Doesn't wait for the calendar: the new player's sign-in waits for this function, and the game may respond slowly.

@@ -2,9 +2,9 @@ import { notifyFeatures } from "../config/features.ts";
 import { the } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
 import { prefs } from "../services/prefs.ts";
+import { currentRunInfo } from "../utils/current_run_info.ts";
 import { errorText, log } from "../utils/log.ts";
 import { parseBoolean } from "../utils/parse_boolean.ts";
-import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { remoteConfigSettingFields } from "./setting_fields.ts";
 import { enqueueUpdateOffer } from "./start_up_dialogs.ts";
@@ -27,14 +27,15 @@ const defaultRemoteConfigTexts: Record<string, string> = {
  * change.
  */
 export class RemoteConfigLoader {
-  startListening() {
+  /** Applies the current configuration, at most a day old, and again after every change. */
+  loadAndListen() {
     platform().on("remoteConfig", (values) => this.applyConfigValues(values));
-    unawaited(this._fetchConfig(), "remote configuration");
+    unawaited(this._fetchAndApplyConfig(), "remote configuration");
   }
 
-  private async _fetchConfig() {
+  private async _fetchAndApplyConfig() {
     const { remoteConfig } = platform();
-    const values = await remoteConfig.refreshIfOlderThan(minFetchIntervalSeconds).catch((error) => {
+    const values = await remoteConfig.refreshIfOlderThanSeconds(minFetchIntervalSeconds).catch((error) => {
       log(`Remote configuration: ${errorText(error)}`);
       // Uses the last known values while the server can't be reached.
       return remoteConfig.getValues();
@@ -51,7 +52,7 @@ export class RemoteConfigLoader {
             ? parseBoolean(values[key], true)
             : (values[key] ?? defaultRemoteConfigTexts[key] ?? "");
       }
-      runFlags.apiV2LegacyRequests = values.apiV2LegacyRequests ?? "";
+      currentRunInfo.apiV2LegacyRequests = values.apiV2LegacyRequests ?? "";
       unawaited(
         prefs.setKuvoConnectivityCheck(parseBoolean(values.kuvo_connectivity_check, false)),
         "connectivity check",

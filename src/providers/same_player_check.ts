@@ -3,8 +3,8 @@ import { find } from "../config/registry.ts";
 const getCurrentPlayerId = () => find("UserController")?.playerId;
 
 /**
- * Returns a function that tells whether the player signed in now is still signed in. Used to discard responses that
- * arrive after a change of players.
+ * Returns a function that tells whether the player who is signed in at this call is still signed in. Used to discard
+ * responses that arrive after another player has signed in.
  */
 export function createSamePlayerCheck(): () => boolean {
   const initialPlayerId = getCurrentPlayerId();

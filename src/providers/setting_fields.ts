@@ -12,7 +12,7 @@ import type { TradePriceProvider } from "../models/trades/trade_price_provider.t
 import { type TravelTicket, travelTickets } from "../models/travel/travel_ticket.ts";
 import { type NotificationType, notificationTypes } from "../services/exact_alarms.ts";
 import { getNotificationChannelsModifiers } from "../services/notification_channels.ts";
-import { getPlainAccessors, prefs } from "../services/prefs.ts";
+import { getRawAccessors, prefs } from "../services/prefs.ts";
 import type { SettingKey } from "../services/prefs_table.ts";
 import { readStoredList } from "../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
@@ -20,12 +20,14 @@ import { createChoiceField, createCustomField, createStoredField } from "./setti
 
 /** Whether links open in the in-app browser or in the system's browser. */
 export type BrowserSetting = "app" | "external";
+/** The site that is asked for the user's natural nerve bar, or "off". */
 export type NaturalNerveBarSource = "off" | "zendraStats" | "ovik";
 
 const nerveBarSourceByStoredText: Record<string, NaturalNerveBarSource> = { ovik: "ovik", zendrastats: "zendraStats" };
 
+/** Defines whether a reminder is a notification, an alarm or a timer. */
 function createNotificationTypeField(key: `kuvo_${string}NotificationType` & SettingKey) {
-  const { read, write } = getPlainAccessors(key);
+  const { read, write } = getRawAccessors(key);
   return createCustomField<NotificationType>(
     "notification",
     async () => notificationTypes[Number(await read())] ?? "notification",
@@ -37,24 +39,27 @@ function createJsonField<T, S extends string | undefined = undefined>(
   { createEmpty, fromJson, toJson }: Pick<RecordType<T>, "createEmpty" | "fromJson" | "toJson">,
   read: () => Promise<string>,
   write: (text: string) => Promise<void>,
-  setter?: S,
+  setterName?: S,
 ) {
   const loadValue = async () => fromJson(readJsonObject((await read()) || "{}"));
-  return createCustomField<T, S>(createEmpty(), loadValue, (value) => write(writeJson(toJson(value))), setter);
+  return createCustomField<T, S>(createEmpty(), loadValue, (value) => write(writeJson(toJson(value))), setterName);
 }
 /** Defines an alarm's lead time in minutes, at least 1. Older versions stored 0 for the shortest time. */
 function createAlarmLeadMinutesField(key: "kuvo_rankedWarAlarmAhead" | "kuvo_raceStartAlarmAhead") {
-  const { read, write } = getPlainAccessors(key);
+  const { read, write } = getRawAccessors(key);
   return createCustomField<number>(1, async () => (await read()) || 1, write);
 }
-/** Defines how many lines a card shows, from 3 to 100. A backup from another device may contain any number. */
+/**
+ * Defines how many events or messages the dashboard shows, from 3 to 100. Limits the stored number, because a backup
+ * from another device may contain any.
+ */
 function createLineCountField(key: "kuvo_eventsShowNumber" | "kuvo_messagesShowNumber") {
-  const { read, write } = getPlainAccessors(key);
+  const { read, write } = getRawAccessors(key);
   return createCustomField<number>(25, async () => Math.min(Math.max(await read(), 3), 100), write);
 }
 
 export const settingFields = {
-  /** Time of the last usage report to the alert server, in epoch milliseconds; 0: a report is due. */
+  /** Time of the last profile upload to the alert server, in epoch milliseconds; 0: an upload is due. */
   lastAppUse: createStoredField("kuvo_lastAppUse", "updateLastUsed"),
   currentBrowser: createChoiceField<BrowserSetting, "changeBrowser">(
     "app",
@@ -164,14 +169,14 @@ export const settingFields = {
   cityShopsBuyMaxEnabled: createStoredField("kuvo_cityShopsBuyMaxEnabled"),
   foreignStocksBuyMaxEnabled: createStoredField("kuvo_foreignStocksBuyMaxEnabled"),
   removeTravelQuickReturnButton: createStoredField("kuvo_removeTravelQuickReturnButton"),
-  /** Whether the game's profile pages show what the app knows about the player. */
+  /** Whether the browser adds what the app knows about a player to the player's profile page in the game. */
   extraPlayerInformation: createStoredField("kuvo_extraPlayerInformation", "changeExtraPlayerInformation"),
   /** The optional lines in messages that share an attack target: "estimates", "spies" and "ffscouter". */
   shareAttackOptions: createStoredField("kuvo_shareAttackOptions", "shareOptions"),
   /** -1: the user hasn't decided yet; 0: off; 1: on. */
   ffScouterEnabledStatus: createStoredField("kuvo_ffScouterEnabledStatus"),
   preferFFScouterOverEstimated: createStoredField("kuvo_preferFFScouterOverEstimated"),
-  /** Age in months from which a spy gives way to FFScouter's estimate; 0: never. */
+  /** Spied battle stats of at least this many months' age are replaced by FFScouter's estimate; 0: never. */
   ffsOverrideSpyMonths: createStoredField("kuvo_ffsOverrideSpyMonths"),
   ovikStatsEnabledStatus: createStoredField("kuvo_ovikStatsEnabledStatus"),
   autoBackupReminderEnabled: createStoredField("kuvo_autoBackupReminderEnabled"),
@@ -234,7 +239,7 @@ export const settingFields = {
     "changeAppBarTop",
   ),
   oCrimesEnabled: createStoredField("kuvo_OCrimesEnabled", null),
-  /** Due time of the organized crime that the user has hidden, in epoch milliseconds; 0: none. */
+  /** Due time of the organized crime that the user has hidden on the dashboard, in epoch milliseconds; 0: none. */
   oCrimeDisregarded: createStoredField("kuvo_OCrimeDisregarded", "changeOCrimeDisregarded"),
   /** Due time of the last organized crime in the user's events, in epoch milliseconds; 0: none. */
   oCrimeLastKnown: createStoredField("kuvo_OCrimeLastKnown"),
@@ -264,10 +269,10 @@ export const settingFields = {
   travelLifeExcessWarning: createStoredField("kuvo_travelLifeExcessWarning"),
   travelLifeExcessWarningThreshold: createStoredField("kuvo_travelLifeExcessWarningThreshold"),
   travelDrugCooldownWarning: createStoredField("kuvo_travelDrugCooldownWarning"),
-  /** The warning appears if the cooldown ends within this many hours. */
+  /** Before a flight, the app warns if the drug cooldown ends within this many hours. */
   travelDrugCooldownWarningThreshold: createStoredField("kuvo_travelDrugCooldownWarningThreshold"),
   travelBoosterCooldownWarning: createStoredField("kuvo_travelBoosterCooldownWarning"),
-  /** The warning appears if the cooldown ends within this many hours. */
+  /** Before a flight, the app warns if the booster cooldown ends within this many hours. */
   travelBoosterCooldownWarningThreshold: createStoredField("kuvo_travelBoosterCooldownWarningThreshold"),
   travelWalletMoneyWarning: createStoredField("kuvo_travelWalletMoneyWarning"),
   tradeCalculatorEnabled: createStoredField("kuvo_tradeCalculatorActive"),
@@ -287,7 +292,7 @@ export const settingFields = {
     "changeRankedWarsInProfileShowTotalHours",
   ),
   stockExchangeInMenu: createStoredField("kuvo_stockExchangeInMenu", "changeStockExchangeInMenu"),
-  /** Fee in percent that the user pays when selling the items. */
+  /** Fee in percent that the user pays when selling items from abroad. */
   foreignStockSellingFee: createStoredField("kuvo_foreignStockSellingFee", "changeForeignStockSellingFee"),
   /** Ids of the status icons that the dashboard hides. */
   iconsFiltered: createStoredField("kuvo_iconsFiltered", "changeIconsFiltered"),
@@ -306,7 +311,10 @@ export const settingFields = {
   showArrivalTime: createStoredField("kuvo_showArrivalTime"),
   showBarsCooldownAnalysis: createStoredField("kuvo_showBarsCooldownAnalysis"),
   stockAutoFilterOnTravel: createStoredField("kuvo_stockAutoFilterOnTravel"),
-  /** Whether the browser skips targets who can't be attacked now. The first target has its own setting. */
+  /**
+   * Whether a series of attacks in the browser skips targets who can't be attacked now. The first target is skipped
+   * only if `targetSkippingFirst` is on, too.
+   */
   targetSkippingAll: createStoredField("kuvo_targetSkipping", "changeTargetSkippingAll"),
   targetSkippingFirst: createStoredField("kuvo_targetSkippingFirst", "changeTargetSkippingFirst"),
   zendraStatsChartDateTime: createStoredField("kuvo_zendraStatsChartDateTime", "setZendraStatsChartDateTime"),
@@ -351,7 +359,7 @@ export const settingFields = {
   appwidgetCooldownTapOpenBrowser: createStoredField("kuvo__appwidgetCooldownTapOpensBrowser"),
   appwidgetCooldownTapOpenBrowserDestination: createStoredField("kuvo__appwidgetCooldownTapOpensBrowserDestination"),
   appwidgetRacingTapOpenBrowser: createStoredField("kuvo__appwidgetRacingTapOpensBrowser"),
-  /** 0: permission never requested; 1: the app explains why it is needed; 2: never ask again. */
+  /** Permission for exact alarms. 0: not requested yet; 1: requested, the app now explains it; 2: never ask again. */
   exactPermissionDialogShownAndroid: createStoredField("kuvo_exactPermissionDialogShownAndroid"),
   /** Whether downloads are shared with another app instead of saved. */
   downloadActionShare: createStoredField("kuvo_downloadActionShare"),
@@ -395,7 +403,7 @@ export const settingFields = {
   boosterNotificationType: createNotificationTypeField("kuvo_boosterNotificationType"),
   rankedWarNotificationType: createNotificationTypeField("kuvo_rankedWarNotificationType"),
   raceStartNotificationType: createNotificationTypeField("kuvo_raceStartNotificationType"),
-  /** Energy at which the reminder is due. */
+  /** The "energy" reminder is due when the user has this much energy. */
   energyNotificationValue: createStoredField("kuvo_energyNotificationValue"),
   nerveNotificationValue: createStoredField("kuvo_nerveNotificationValue"),
   travelNotificationTitle: createStoredField("kuvo_travelNotificationTitle"),

@@ -1,5 +1,5 @@
 import { observable, runInAction } from "mobx";
-import { getPlainAccessors } from "../services/prefs.ts";
+import { getRawAccessors } from "../services/prefs.ts";
 import { defaultSettings, type SettingKey, type SettingType } from "../services/prefs_table.ts";
 import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
@@ -18,22 +18,23 @@ export interface SettingField<T, S extends string | null | undefined> {
   key?: SettingKey;
 }
 
+/** Defines a setting with its own functions to load and store the value. */
 export function createCustomField<T, S extends string | null | undefined = undefined>(
   defaultValue: T,
   read: () => Promise<T>,
   write: (value: T) => Promise<void>,
-  setter?: S,
+  setterName?: S,
 ): SettingField<T, S> {
-  return { defaultValue, read, write, setterName: setter as S };
+  return { defaultValue, read, write, setterName: setterName as S };
 }
 
 /** Defines a setting whose value is the same in memory and in the store. */
 export function createStoredField<K extends SettingKey, S extends string | null | undefined = undefined>(
   key: K,
-  setter?: S,
+  setterName?: S,
 ) {
-  const { read, write } = getPlainAccessors(key);
-  return { ...createCustomField<SettingType<K>, S>(defaultSettings[key], read, write, setter), key };
+  const { read, write } = getRawAccessors(key);
+  return { ...createCustomField<SettingType<K>, S>(defaultSettings[key], read, write, setterName), key };
 }
 
 /** Defines a setting that allows only certain texts. Any other stored text is replaced by the default value. */
@@ -42,13 +43,13 @@ export function createChoiceField<T extends string, S extends string | undefined
   allowedValues: readonly T[],
   read: () => Promise<string>,
   write: (value: string) => Promise<void>,
-  setter?: S,
+  setterName?: S,
 ) {
   const readAllowedValue = async () => {
     const text = await read();
     return allowedValues.find((one) => one === text) ?? defaultValue;
   };
-  return createCustomField<T, S>(defaultValue, readAllowedValue, write, setter);
+  return createCustomField<T, S>(defaultValue, readAllowedValue, write, setterName);
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: a table has rows of every type
@@ -63,7 +64,7 @@ type SetterMethods<R extends SettingFields> = {
   [F in keyof R as NonNullable<R[F]["setterName"]>]: (value: R[F]["defaultValue"]) => void;
 };
 
-/** The names of the boolean settings that the app can change. */
+/** The names of the boolean settings that aren't read-only. */
 export type BooleanFieldName<R extends SettingFields> = {
   [F in keyof R & string]: R[F]["defaultValue"] extends boolean ? (R[F]["setterName"] extends null ? never : F) : never;
 }[keyof R & string];
@@ -96,19 +97,19 @@ export class SettingsHolder<R extends SettingFields> {
   }
 
   /**
-   * Resets the fields with these store keys to their default values. Doesn't write, as the caller has already removed
-   * the keys from the store.
+   * Resets the fields with these store keys to their default values, in memory only. The keys must have been removed
+   * from the store before.
    */
-  protected _resetFields(keys: object) {
+  protected _resetInMemory(keys: object) {
     for (const [field, { key, defaultValue }] of Object.entries(this._fields))
       if (key && key in keys) this._setInMemory(field, defaultValue);
   }
 
   /** Turns a boolean setting on or off by its field name, through its setter method if it has one. */
   setBooleanSetting(field: BooleanFieldName<R>, on: boolean) {
-    const { setterName: setter } = this._fields[field]!;
+    const { setterName } = this._fields[field]!;
     const self = this as unknown as Record<string, unknown>;
-    if (setter) (self[setter] as (on: boolean) => void).call(this, on);
+    if (setterName) (self[setterName] as (on: boolean) => void).call(this, on);
     else self[field] = on;
   }
 
@@ -136,7 +137,7 @@ export function createSettingsHolderClass<R extends SettingFields>(fields: R) {
       super(fields);
     }
   }
-  for (const [field, { setterName: setter }] of Object.entries(fields)) {
+  for (const [field, { setterName }] of Object.entries(fields)) {
     const setValue = function (this: Holder, value: never) {
       this._setAndStore(field, value);
     };
@@ -145,9 +146,9 @@ export function createSettingsHolderClass<R extends SettingFields>(fields: R) {
       get(this: Holder) {
         return this._values[field];
       },
-      set: setter === undefined ? setValue : undefined,
+      set: setterName === undefined ? setValue : undefined,
     });
-    if (setter) Object.defineProperty(Holder.prototype, setter, { configurable: true, value: setValue });
+    if (setterName) Object.defineProperty(Holder.prototype, setterName, { configurable: true, value: setValue });
   }
   return Holder as unknown as new () => SettingsHolder<R> & WritableFields<R> & ReadOnlyFields<R> & SetterMethods<R>;
 }

@@ -1,12 +1,12 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
-import { register } from "../config/registry.ts";
+import { registerAndInit } from "../config/registry.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { WebviewConfig } from "../services/webview_config.ts";
+import { currentRunInfo } from "../utils/current_run_info.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
 import { onLog } from "../utils/log.ts";
-import { runFlags } from "../utils/run_flags.ts";
 import { SettingsProvider } from "./settings_provider.ts";
 
 let platform: TestPlatform;
@@ -18,7 +18,7 @@ beforeEach(async () => {
   settings = new SettingsProvider();
 });
 afterEach(async () => {
-  runFlags.debugMessagesEnabled = false;
+  currentRunInfo.debugMessagesEnabled = false;
   await platform.end();
   removeLogListener();
 });
@@ -39,7 +39,7 @@ test("loads all stored values, and notifies observers once and only of fields th
     [true, 100],
     [false, 120],
   ]);
-  expect(runFlags.debugMessagesEnabled).toBe(true);
+  expect(currentRunInfo.debugMessagesEnabled).toBe(true);
 });
 
 // Field, key, setter, then pairs of stored text and loaded value. The last pair also tests the setter.
@@ -141,7 +141,7 @@ test("limits the number of lines from a backup to what the dashboard can draw", 
 test("keeps a value that the player sets during the load", async () => {
   await platform.settings.put("kuvo_highlightChat", true);
   // Changes the setting during the last step of the load, which queries the device.
-  platform.device.getDeviceInfo = async () => {
+  platform.device.getSimulatedPhone = async () => {
     settings.changeHighlightChat(false);
     return { apiLevel: 34, brand: "", model: "", buildId: "" };
   };
@@ -215,7 +215,7 @@ test("runs the side effects of setters", async () => {
   expect(await getStoredValue("travelEnergyRangeWarningThresholdMin")).toBe(10);
 
   settings.debugMessages = true;
-  expect(runFlags.debugMessagesEnabled).toBe(true);
+  expect(currentRunInfo.debugMessagesEnabled).toBe(true);
 });
 
 test("never stores settings from remote configuration", async () => {
@@ -274,7 +274,7 @@ test.each([
   const getUserOC2Crime_v2 = vi.fn(async () => ({
     organizedCrime: reply && readJsonObject(JSON.stringify(reply)),
   }));
-  register("ApiCallsV2", { getUserOC2Crime_v2 } as never);
+  registerAndInit("ApiCallsV2", { getUserOC2Crime_v2 } as never);
   await settings.checkIfUserIsOnOCv2();
   expect(settings.playerInOCv2).toBe(after);
   if (after) await settings.checkIfUserIsOnOCv2();
@@ -283,12 +283,12 @@ test.each([
 
 test("ignores a response about organized crimes that arrives after a change of players", async () => {
   const user = { playerId: 1 };
-  register("UserController", user as never);
+  registerAndInit("UserController", user as never);
   const getUserOC2Crime_v2 = async () => {
     user.playerId = 2;
     return { organizedCrime: readJsonObject('{"id":5}') };
   };
-  register("ApiCallsV2", { getUserOC2Crime_v2 } as never);
+  registerAndInit("ApiCallsV2", { getUserOC2Crime_v2 } as never);
   expect([await settings.checkIfUserIsOnOCv2(), settings.playerInOCv2]).toEqual([false, false]);
 });
 
@@ -298,10 +298,10 @@ test("adds the device to the browser's user agent", async () => {
   expect(WebviewConfig.userAgentSuffix).toBe(
     `${name} ##deviceBrand=unknown##deviceModel=unknown##deviceSoftware=unknown##`,
   );
-  platform.device.getDeviceInfo = async () => ({ apiLevel: 34, brand: "", model: "Phone 7", buildId: "B1" });
+  platform.device.getSimulatedPhone = async () => ({ apiLevel: 34, brand: "", model: "Phone 7", buildId: "B1" });
   await settings.loadPreferences();
   expect(WebviewConfig.userAgentSuffix).toBe(`${name} ##deviceBrand=##deviceModel=Phone 7##deviceSoftware=B1##`);
-  platform.device.getDeviceInfo = () => Promise.reject(new Error("unknown"));
+  platform.device.getSimulatedPhone = () => Promise.reject(new Error("unknown"));
   await loadSettings({ kuvo_highlightChat: false });
   expect(settings.highlightChat).toBe(false);
 });

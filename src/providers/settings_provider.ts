@@ -5,9 +5,9 @@ import { prefs } from "../services/prefs.ts";
 import { playerSettings } from "../services/prefs_table.ts";
 import { WebviewConfig } from "../services/webview_config.ts";
 import { Broadcast } from "../utils/broadcast.ts";
+import { currentRunInfo } from "../utils/current_run_info.ts";
 import { objectOrUndefined, textOrUndefined } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
-import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { createSamePlayerCheck } from "./same_player_check.ts";
 import { remoteConfigSettingFields, settingFields } from "./setting_fields.ts";
@@ -58,15 +58,19 @@ export class SettingsProvider extends SettingsBase {
   /** Requests to leave a page above a drawer section, by the back gesture. */
   readonly goBackRequests = new Broadcast<true>();
 
-  private _loading: Promise<void> | undefined;
+  private _loadPromise: Promise<void> | undefined;
   private _isLoaded = false;
 
   /** Resolves once the stored settings are loaded. */
   get whenLoaded(): Promise<void> {
-    this._loading ??= this.loadPreferences();
-    return this._loading;
+    this._loadPromise ??= this.loadPreferences();
+    return this._loadPromise;
   }
 
+  /**
+   * Loads the stored settings, and applies those for debug messages and screen rotation. Also updates the user agent of
+   * the in-app browser.
+   */
   async loadPreferences() {
     // Not awaited yet, so that the device is queried while the settings are loaded.
     const userAgentUpdate = new WebviewConfig()
@@ -76,15 +80,16 @@ export class SettingsProvider extends SettingsBase {
     if (this.drawerSectionOrder.length + this.drawerSectionHidden.length === 0) this.drawerSectionHidden = ["divider2"];
     await userAgentUpdate;
     this._isLoaded = true;
-    runFlags.debugMessagesEnabled = this.debugMessages;
+    currentRunInfo.debugMessagesEnabled = this.debugMessages;
     unawaited(platform().clientDevice.setRotationAllowed(this.allowScreenRotation), "screen rotation");
   }
 
-  /** Resets the settings that belong to the previous player. Call this when another player signs in. */
+  /** Resets the previous player's settings in memory, after another player has signed in and the store is cleared. */
   resetPlayerSettings() {
-    this._resetFields(playerSettings);
+    this._resetInMemory(playerSettings);
   }
 
+  /** Shows or hides organized crimes on the dashboard. Hiding them also forgets the single crime that was hidden. */
   changeOCrimesEnabled(enabled: boolean) {
     if (!enabled) this._setAndStore("oCrimeDisregarded", 0);
     this._setAndStore("oCrimesEnabled", enabled);
@@ -102,7 +107,7 @@ export class SettingsProvider extends SettingsBase {
     return super.debugMessages;
   }
   override set debugMessages(enabled: boolean) {
-    runFlags.debugMessagesEnabled = enabled;
+    currentRunInfo.debugMessagesEnabled = enabled;
     this._setAndStore("debugMessages", enabled);
   }
 
@@ -131,8 +136,9 @@ export class SettingsProvider extends SettingsBase {
     this._setAndStore("showCases", []);
   }
 
-  addLockedTabNavigationException(first: string, second: string) {
-    this._changeOnceLoaded("lockedTabsNavigationExceptions", (pairs) => [...pairs, [first, second]]);
+  /** Lets fully locked tabs navigate between the pages that match two address patterns, in both directions. */
+  addLockedTabNavigationException(firstPattern: string, secondPattern: string) {
+    this._changeOnceLoaded("lockedTabsNavigationExceptions", (pairs) => [...pairs, [firstPattern, secondPattern]]);
   }
   removeLockedTabNavigationException(index: number) {
     this._changeOnceLoaded("lockedTabsNavigationExceptions", (pairs) => pairs.toSpliced(index, 1));

@@ -11,7 +11,8 @@ import { readEntries } from "../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
-const blackColor = 0xff000000;
+/** Black, which older versions stored for an icon without a colour of its own. */
+const legacyNoColorCode = 0xff000000;
 
 /** Holds the app's built-in shortcuts and the user's active shortcuts, the latter in the user's order. */
 export class ShortcutsProvider {
@@ -21,7 +22,7 @@ export class ShortcutsProvider {
   shortcutMenu = "carousel";
   private _builtInShortcuts: readonly Shortcut[] = [];
   private _activeShortcuts: readonly Shortcut[] = [];
-  private _loading: Promise<void>;
+  private _loadPromise: Promise<void>;
   private _isLoaded = false;
   /** The active shortcuts as they were last stored. Prevents writes that change nothing. */
   private _lastStoredShortcuts = "";
@@ -29,20 +30,20 @@ export class ShortcutsProvider {
   constructor() {
     makeAutoObservable<
       this,
-      "_builtInShortcuts" | "_activeShortcuts" | "_loading" | "_isLoaded" | "_lastStoredShortcuts"
+      "_builtInShortcuts" | "_activeShortcuts" | "_loadPromise" | "_isLoaded" | "_lastStoredShortcuts"
     >(
       this,
       {
         _builtInShortcuts: observableRef,
         _activeShortcuts: observableRef,
-        _loading: false,
+        _loadPromise: false,
         _isLoaded: false,
         _lastStoredShortcuts: false,
       },
       { autoBind: true },
     );
-    this._loading = this._initializeStockShortcuts();
-    unawaited(this._loading, "shortcuts");
+    this._loadPromise = this._initializeStockShortcuts();
+    unawaited(this._loadPromise, "shortcuts");
   }
 
   /** The app's built-in shortcuts. Empty until the first load is done. */
@@ -83,6 +84,7 @@ export class ShortcutsProvider {
     this._saveChangedShortcuts();
   }
 
+  /** Removes all active shortcuts, as `deactivateShortcut` does with one. */
   wipeAllShortcuts() {
     this._activeShortcuts.forEach(resetShortcut);
     this._activeShortcuts = [];
@@ -99,6 +101,7 @@ export class ShortcutsProvider {
     unawaited(prefs.setShortcutMenu(style), "shortcut menu");
   }
 
+  /** Returns the web address that a shortcut opens, with the ids of the user, their faction and company filled in. */
   getAddress(shortcut: Shortcut): string {
     return getShortcutAddress(shortcut, the("UserController"));
   }
@@ -114,7 +117,7 @@ export class ShortcutsProvider {
     const readableShortcuts = await readEntries("shortcuts_backup_unreadable", shortcuts, parseStoredShortcut);
     if (readableShortcuts.length === 0 && shortcuts.length > 0) throw new Error("None of the shortcuts can be read");
     // Waits for a running load, which stores its list at the end and would overwrite the restored shortcuts.
-    await this._loading;
+    await this._loadPromise;
     if (!overwriteShortcuts) {
       this.changeShortcutMenu(shortcutMenu ?? this.shortcutMenu);
       this.changeShortcutTile(shortcutTile ?? this.shortcutTile);
@@ -123,7 +126,7 @@ export class ShortcutsProvider {
       await Promise.all([
         prefs.setShortcutMenu(this.shortcutMenu),
         prefs.setShortcutTile(this.shortcutTile),
-        prefs.setActiveShortcutsList(this._shortcutsAsJson),
+        prefs.setActiveShortcutsList(this._activeShortcutsAsJson),
       ]);
       return;
     }
@@ -134,11 +137,11 @@ export class ShortcutsProvider {
       this._activeShortcuts = [];
       this._builtInShortcuts = [];
     });
-    this._loading = this._initializeStockShortcuts();
-    unawaited(this._loading, "shortcuts");
+    this._loadPromise = this._initializeStockShortcuts();
+    unawaited(this._loadPromise, "shortcuts");
   }
 
-  private get _shortcutsAsJson(): string[] {
+  private get _activeShortcutsAsJson(): string[] {
     return this._activeShortcuts.map((shortcut) => writeJson(Shortcut.toJson(shortcut)));
   }
 
@@ -154,7 +157,7 @@ export class ShortcutsProvider {
     }
   }
 
-  /** Creates the built-in shortcuts and loads the user's active shortcuts. */
+  /** Creates the built-in shortcuts, and loads the user's active shortcuts and how the dashboard shows them. */
   private async _initializeStockShortcuts() {
     this._isLoaded = false;
     const tile = await prefs.getShortcutTile();
@@ -180,7 +183,7 @@ export class ShortcutsProvider {
     // Doesn't save during a load, which would delete stored shortcuts that haven't been read yet. The load itself saves
     // at its end.
     if (!this._isLoaded) return;
-    const texts = this._shortcutsAsJson;
+    const texts = this._activeShortcutsAsJson;
     if (texts.join("\n") === this._lastStoredShortcuts) return;
     this._lastStoredShortcuts = texts.join("\n");
     unawaited(prefs.setActiveShortcutsList(texts), "shortcuts");
@@ -191,6 +194,7 @@ export class ShortcutsProvider {
 const makeShortcutObservable = (shortcut: Shortcut): Shortcut =>
   isObservable(shortcut) ? shortcut : makeAutoObservable(shortcut);
 
+/** Restores the original name, address and look of a shortcut, and marks it as inactive. */
 const resetShortcut = action((shortcut: Shortcut) => {
   shortcut.active = false;
   shortcut.name = shortcut.originalName;
@@ -235,13 +239,12 @@ function parseStoredShortcut(text: string): Shortcut {
 }
 
 /**
- * Returns the user's own shortcut, or the app's built-in one with the user's changes. Empty if the app no longer
- * has that shortcut.
+ * Converts the stored text of an active shortcut. Returns a shortcut that the user created, or the app's built-in one
+ * after applying the user's changes to it. Empty if the app no longer has that shortcut.
  */
 function restoreShortcut(text: string, builtInShortcuts: readonly Shortcut[]): Shortcut[] {
   const stored = parseStoredShortcut(text);
-  // Converts black, which older versions stored for "no colour".
-  if (stored.iconColor === blackColor) stored.iconColor = null;
+  if (stored.iconColor === legacyNoColorCode) stored.iconColor = null;
   if (stored.isCustom) return [makeShortcutObservable({ ...stored, active: true })];
   const matchingShortcuts = builtInShortcuts.filter(({ originalName }) => originalName === stored.originalName);
   for (const shortcut of matchingShortcuts) {

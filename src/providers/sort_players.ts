@@ -20,7 +20,10 @@ interface SortCriteria<P> {
 
 /** Criteria for lists that can be sorted by the end of a hospital stay. */
 interface HospitalSortCriteria<P> extends SortCriteria<P> {
-  /** Whether the player is free to attack. Hospital sort orders list these players separately. */
+  /**
+   * Whether the player is free to attack, e.g. not in hospital, in jail or abroad. Hospital sort orders list these
+   * players separately.
+   */
   isPlayerOkay(player: P): boolean;
   showsOkayPlayersFirst: boolean;
   okayPlayersSort: string;
@@ -28,7 +31,9 @@ interface HospitalSortCriteria<P> extends SortCriteria<P> {
 
 /** Determines a player's position in the sorted list. Players are compared by the first field that differs. */
 interface SortRank {
+  /** Used by hospital sort orders: 0 or 2 for okay players, who come first or last; 1 for all others. */
   section: number;
+  /** The result of `getGroup`. */
   group: number;
   value: SortValue;
   direction: 1 | -1;
@@ -42,8 +47,8 @@ export const getHospitalEndSeconds = (status: Status | null): number =>
 export const isHospitalSort = (sort: string) => sort === "hospitalAsc" || sort === "hospitalDes";
 
 /**
- * Returns the sort order for players who are free to attack. Their hospital times are all 0, so a hospital sort order
- * is replaced by their names.
+ * Returns the sort order for players who aren't in hospital. Their hospital times are all 0, so a hospital sort order
+ * is replaced by sorting by name.
  */
 export const getSortForOkayPlayers = <T extends string>(chosen: T) => (isHospitalSort(chosen) ? "nameAsc" : chosen);
 
@@ -83,7 +88,7 @@ function createHospitalRankFunction<P>(sort: string, criteria: HospitalSortCrite
   return (player) => (isPlayerOkay(player) ? rankOkayPlayer : rankByHospitalTime)(player);
 }
 
-/** Returns the players in this sort order. Players with equal values are sorted by name. */
+/** Returns the players in the given sort order, such as "levelAsc". Players with equal values are sorted by name. */
 export function sortPlayers<P>(
   players: readonly P[],
   sort: string,

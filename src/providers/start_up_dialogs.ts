@@ -2,11 +2,11 @@ import { the } from "../config/registry.ts";
 import { anyAsText, int, record, required, text, withDefault } from "../models/record.ts";
 import { platform } from "../platform/platform.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
-import { getPlainAccessors, prefs } from "../services/prefs.ts";
+import { getRawAccessors, prefs } from "../services/prefs.ts";
+import { currentRunInfo } from "../utils/current_run_info.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
 import { log } from "../utils/log.ts";
 import { parseBoolean } from "../utils/parse_boolean.ts";
-import { runFlags } from "../utils/run_flags.ts";
 import { createSessionStorageValue } from "../utils/session_storage_value.ts";
 
 /** The offer to update the app, as remote configuration contains it. */
@@ -16,6 +16,7 @@ const UpdateOffer = record({
   isActive: withDefault(anyAsText, "true"),
 });
 
+/** Returns null if there is no active offer. */
 function parseUpdateOffer(json: string): { version: number; details: string } | null {
   if (json.trim() === "") return null;
   try {
@@ -28,14 +29,17 @@ function parseUpdateOffer(json: string): { version: number; details: string } | 
   }
 }
 
-/** Set until the user has closed the list of changes. Kept over a reload. */
+/** True until the user has closed the list of changes after an update. Kept over a reload. */
 const unreadChangelogFlag = createSessionStorageValue<true>("kuvo_unreadNews");
 
-/** Queues the list of changes after an update of the app. Until the user has closed it, a reload shows it again. */
+/**
+ * Queues the list of changes after an update of the app. Until the user has closed it, a reload shows it again. Also
+ * holds back all start-up dialogs for a moment, so that the most important one comes first.
+ */
 export async function enqueueChangelogAfterUpdate() {
   const navigation = the("Navigation");
   DialogQueue.startCollectingDialogs();
-  if (runFlags.appUpdatedThisRun || unreadChangelogFlag.get()) {
+  if (currentRunInfo.appUpdatedThisRun || unreadChangelogFlag.get()) {
     unreadChangelogFlag.set(true);
     const showChangelog = async () => {
       await navigation.openDialog("ChangelogDialog", {});
@@ -45,8 +49,8 @@ export async function enqueueChangelogAfterUpdate() {
   }
 }
 
-/** App version whose update offer is queued or on screen; 0: none. */
-let offeredAppVersion = 0;
+/** App version whose update offer has been queued since the client started; 0: none. */
+let queuedOfferVersion = 0;
 
 /**
  * Queues the update offer from remote configuration, unless the user has already closed the offer for that version.
@@ -56,9 +60,9 @@ export async function enqueueUpdateOffer() {
   const updateOffer = parseUpdateOffer(settings.kuvoUpdateDetailsRC);
   if (!updateOffer || settings.disableUpdateDialog) return;
   if (updateOffer.version <= Number(platform().config.buildNumber)) return;
-  if (updateOffer.version <= (await prefs.getKuvoUpdateDialogVersion()) || updateOffer.version === offeredAppVersion)
+  if (updateOffer.version <= (await prefs.getKuvoUpdateDialogVersion()) || updateOffer.version === queuedOfferVersion)
     return;
-  offeredAppVersion = updateOffer.version;
+  queuedOfferVersion = updateOffer.version;
   const showUpdateOffer = async () => {
     await the("Navigation").openDialog("UpdateDialog", { details: updateOffer.details });
     await prefs.setKuvoUpdateDialogVersion(updateOffer.version);
@@ -75,7 +79,7 @@ export async function enqueueAnnouncement() {
   if (typeof text !== "string" || text === "") return;
   const showAnnouncement = async () => {
     await the("Navigation").openDialog("AnnouncementDialog", { text });
-    await getPlainAccessors("kuvo_appAnnouncementDialogVersion").write(version);
+    await getRawAccessors("kuvo_appAnnouncementDialogVersion").write(version);
   };
   DialogQueue.enqueue(showAnnouncement, "Announcement", 50);
 }

@@ -83,6 +83,7 @@ export class ThemeProvider {
     unawaited(prefs.setAccesibilityNoTextColors(this._accesibilityNoTextColors), "accesibilityNoTextColors");
   }
 
+  /** Returns an ARGB colour of the current theme, or 0 (transparent) until the theme is loaded. */
   private _getThemeColor(role: keyof typeof themeColors): number {
     if (!this.isThemeLoaded) return 0;
     const colorIndex = { light: 0, dark: 1, extraDark: this._accesibilityNoTextColors ? 3 : 2 }[this.currentTheme];

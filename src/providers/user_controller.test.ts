@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { registerFeatures } from "../config/features.ts";
-import { register } from "../config/registry.ts";
+import { registerAndInit } from "../config/registry.ts";
 import {
   OwnProfileBasic,
   ownProfileBasicFromJson,
@@ -9,7 +9,7 @@ import {
 } from "../models/profile/own_profile_basic.ts";
 import type { ConnectionState } from "../platform/host_connection.ts";
 import { prefs } from "../services/prefs.ts";
-import { standIn } from "../testing.ts";
+import { registerMock } from "../testing.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
 import { ValueStream } from "../utils/value_stream.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
@@ -24,7 +24,7 @@ const hooks = {
   onFactionChanged: vi.fn(),
   onCompanyChanged: vi.fn(),
   onDifferentPlayerSignedIn: vi.fn(),
-  onSignedOut: vi.fn(),
+  onPreviousPlayerSignedOut: vi.fn(),
 };
 
 beforeEach(async () => {
@@ -42,8 +42,8 @@ beforeEach(async () => {
   });
   vi.clearAllMocks();
   registerFeatures([hooks]);
-  register("ApiCallerController", new ApiCallerController()).onClose();
-  user = register("UserController", new UserController());
+  registerAndInit("ApiCallerController", new ApiCallerController()).onClose();
+  user = registerAndInit("UserController", new UserController());
 });
 afterEach(async () => {
   await prefs.getOwnDetails();
@@ -96,12 +96,12 @@ test("ignores a late response for a player who was removed during the request", 
 
 test("repeats the sign-out after a key's removal if the host restarts meanwhile", async () => {
   const state = new ValueStream<ConnectionState>("lost");
-  standIn("HostConnection", { state });
-  hooks.onSignedOut.mockReturnValueOnce(new Promise(() => undefined));
-  void user.removeApiKey();
-  expect(hooks.onSignedOut).toHaveBeenCalledTimes(1);
+  registerMock("HostConnection", { state });
+  hooks.onPreviousPlayerSignedOut.mockReturnValueOnce(new Promise(() => undefined));
+  void user.signOutEverywhere();
+  expect(hooks.onPreviousPlayerSignedOut).toHaveBeenCalledTimes(1);
   state.set("restarted");
-  expect(hooks.onSignedOut).toHaveBeenCalledTimes(2);
+  expect(hooks.onPreviousPlayerSignedOut).toHaveBeenCalledTimes(2);
 });
 
 test("treats an unreadable stored profile as no user", async () => {
@@ -130,7 +130,7 @@ test("stores a faction and company set by the dashboard, so that they are known 
   user.companyId = 0;
   await vi.waitFor(() => expect(hooks.onCompanyChanged).toHaveBeenCalledTimes(2));
 
-  user = register("UserController", new UserController());
+  user = registerAndInit("UserController", new UserController());
   await user.loadPreferences();
   await user.whenProfileRefreshed;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true, factionId: 123, companyId: 0 });
@@ -154,8 +154,8 @@ test("keeps a service's key for its player and deletes it for another, even if t
   await prefs.setAlternativeOvikKey("own ovik key");
   await user.loadPreferences();
   user.setUserDetails(createProfile({}));
-  await user.removeApiKey();
-  expect(hooks.onSignedOut).toHaveBeenCalledOnce();
+  await user.signOutEverywhere();
+  expect(hooks.onPreviousPlayerSignedOut).toHaveBeenCalledOnce();
   user.setUserDetails(createProfile({}));
   expect([user.alternativeOvikKey, hooks.onDifferentPlayerSignedIn.mock.calls]).toEqual(["own ovik key", []]);
   user.removeUser();
@@ -164,7 +164,7 @@ test("keeps a service's key for its player and deletes it for another, even if t
   expect(user.alternativeOvikKey).toBe("AnotherPlayersKey");
   expect(await prefs.getAlternativeOvikKey()).toBe("");
 
-  user = register("UserController", new UserController());
+  user = registerAndInit("UserController", new UserController());
   await user.loadPreferences();
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(8));
   expect(hooks.onDifferentPlayerSignedIn.mock.calls).toEqual([[8], [8]]);

@@ -31,7 +31,8 @@ export class UserController {
   /** The keys that the user entered for other services. A service with an empty key gets the game's API key. */
   enteredAlternativeKeys: Record<AlternativeKeyName, string> = emptyAlternativeKeys;
   /**
-   * Resolves once the profile has been refreshed from the game after start-up. The first screen doesn't wait for this.
+   * Resolves when the refresh of the profile at start-up has ended, even if it failed. The first screen doesn't wait
+   * for this.
    */
   whenProfileRefreshed: Promise<void> = Promise.resolve();
   /** Resolves once the previous player is signed out everywhere. The next player's cloud sign-in waits for this. */
@@ -61,23 +62,24 @@ export class UserController {
     return this.apiKey !== "" && this.basic?.userApiKeyValid === true;
   }
 
-  /** 0: the user has no faction. */
+  /** Id of the user's faction, or 0 if they have none. A new id is also saved and reported to all features. */
   get factionId() {
     return this._factionId;
   }
   set factionId(id: number) {
     this._factionId = id;
     const storedFactionId = this.basic?.faction?.factionId ?? id;
-    if (storedFactionId !== id) this._updateStoredProfile({ faction: { ...Faction.createEmpty(), factionId: id } });
+    if (storedFactionId !== id) this._updateAndSaveProfile({ faction: { ...Faction.createEmpty(), factionId: id } });
     unawaited(reportFactionOrCompanyChange("Faction", id), "faction change");
   }
+  /** Id of the user's company, or 0 if they have none. A new id is also saved and reported to all features. */
   get companyId() {
     return this._companyId;
   }
   set companyId(id: number) {
     this._companyId = id;
     const storedCompanyId = this.basic?.job?.companyId ?? id;
-    if (storedCompanyId !== id) this._updateStoredProfile({ job: { ...Job.createEmpty(), companyId: id } });
+    if (storedCompanyId !== id) this._updateAndSaveProfile({ job: { ...Job.createEmpty(), companyId: id } });
     unawaited(reportFactionOrCompanyChange("Company", id), "company change");
   }
 
@@ -132,32 +134,33 @@ export class UserController {
   /** Signs a player in. `basic` already contains the API key and whether it is valid. */
   setUserDetails(basic: OwnProfileBasic) {
     this._saveProfile(ownProfileBasicToJson(basic));
-    this._changePlayer(basic);
+    this._setSignedInPlayer(basic);
   }
 
   /** Signs the user out but keeps their data: the game has rejected their API key, and they may enter a new one. */
   removeUser() {
     this._saveProfile("");
-    this._changePlayer(OwnProfileBasic.createEmpty());
+    this._setSignedInPlayer(OwnProfileBasic.createEmpty());
   }
 
-  /** Signs the user out because they deleted their API key. Also stops everything that other servers do for them. */
-  removeApiKey(): Promise<void> {
+  /** Signs the user out because they removed their API key. Also stops everything that other servers do for them. */
+  signOutEverywhere(): Promise<void> {
     this.removeUser();
-    this._signOutEverywhere();
+    this._signOutPreviousPlayer();
     return this.whenPreviousPlayerSignedOut;
   }
 
-  private _signOutEverywhere() {
+  /** Lets all features sign the previous player out of other servers, e.g. of the chat and the alerts. */
+  private _signOutPreviousPlayer() {
     const previousSignOut = this.whenPreviousPlayerSignedOut;
     const signOut = async () => {
       let repeatedSignOut: Promise<void> | undefined;
-      // Repeats the sign-out of all features at once if the host restarts meanwhile, as the request is then lost and
-      // the page may close soon.
+      // If the host restarts meanwhile, the requests to sign out are lost. Repeats them at once, because the user may
+      // soon close the app.
       const stopListening = find("HostConnection")?.state.listen((state) => {
-        if (state === "restarted") repeatedSignOut = notifyFeatures("onSignedOut");
+        if (state === "restarted") repeatedSignOut = notifyFeatures("onPreviousPlayerSignedOut");
       });
-      await notifyFeatures("onSignedOut");
+      await notifyFeatures("onPreviousPlayerSignedOut");
       await repeatedSignOut;
       stopListening?.();
       await previousSignOut;
@@ -166,14 +169,14 @@ export class UserController {
   }
 
   /**
-   * Changes all fields in one synchronous step, so that views never show one player's data beside another player's
-   * name.
+   * Sets the profile, and notifies all features if it belongs to another player than before. Changes all fields in one
+   * synchronous step, so that views never show one player's data beside another player's name.
    */
-  private _changePlayer(basic: OwnProfileBasic) {
+  private _setSignedInPlayer(basic: OwnProfileBasic) {
     const previousPlayerId = this.playerId;
     this._setProfile(basic);
     if (previousPlayerId === this.playerId) return;
-    unawaited(notifyFeatures("onPlayerChanged", this.playerId), "change of players");
+    unawaited(notifyFeatures("onSignedInPlayerChanged", this.playerId), "change of players");
     this._handleNewPlayer();
   }
 
@@ -189,7 +192,7 @@ export class UserController {
       unawaited(prefs.setAlternativeKeysPlayer(playerId), "last player");
       return;
     }
-    this._signOutEverywhere();
+    this._signOutPreviousPlayer();
     this.enteredAlternativeKeys = emptyAlternativeKeys;
     const deletions = [
       this.whenPreviousPlayerSignedOut,
@@ -209,8 +212,8 @@ export class UserController {
     );
   }
 
-  /** Updates the stored profile, so that the next start has the new data even if the game is unavailable. */
-  private _updateStoredProfile(changes: Partial<OwnProfileBasic>) {
+  /** Changes the profile and saves it, so that the next start has the new data even if the game is unavailable. */
+  private _updateAndSaveProfile(changes: Partial<OwnProfileBasic>) {
     this.basic = { ...this.basic!, ...changes };
     this._saveProfile(ownProfileBasicToJson(this.basic));
   }
@@ -234,7 +237,7 @@ export class UserController {
   }
 
   private _setAlternativeKeys(keys: Partial<Record<AlternativeKeyName, string>>) {
-    const trimmedKeys = Object.entries(keys).map(([name, key]) => [name, trimSecretKey(key)]);
+    const trimmedKeys = Object.entries(keys).map(([name, key]) => [name, trimAndKeepOutOfLogs(key)]);
     this.enteredAlternativeKeys = { ...this.enteredAlternativeKeys, ...Object.fromEntries(trimmedKeys) };
   }
 
@@ -244,6 +247,7 @@ export class UserController {
   }
 }
 
+/** Functions that load and store the ids of the user's last known faction and company. */
 const factionAndCompanyIdStorage = {
   Faction: { load: prefs.getLastKnownFaction, store: prefs.setLastKnownFaction },
   Company: { load: prefs.getLastKnownCompany, store: prefs.setLastKnownCompany },
@@ -262,7 +266,7 @@ async function reportFactionOrCompanyChange(groupKind: keyof typeof factionAndCo
   await notifyFeatures(`on${groupKind}Changed`, id);
 }
 
-function trimSecretKey(key: string): string {
+function trimAndKeepOutOfLogs(key: string): string {
   const trimmed = key.trim();
   keepOutOfLogs(trimmed);
   return trimmed;

@@ -7,7 +7,10 @@ import { prefs } from "./prefs.ts";
 /** Key of the stock alert texts that arrived while the app was closed. The app takes them over when it is opened. */
 const pendingStockAlertsKey = "kuvo_pending_stock_updates";
 
-/** Handles each push that arrives while the app is closed. Providers and controllers aren't available here. */
+/**
+ * Handles a push that arrives while the app is closed: shows a chat message, or keeps a stock alert for the next start.
+ * Providers and controllers aren't available here.
+ */
 export async function messagingBackgroundHandler(push: PushMessage) {
   const { data, notification } = push;
   try {
@@ -41,12 +44,12 @@ export async function drainFcmInbox() {
     const { pushInbox } = platform();
     const pendingAlerts = await pushInbox.get(pendingStockAlertsKey);
     if (!Array.isArray(pendingAlerts) || pendingAlerts.length === 0) return;
-    await appendStoredStockAlerts(pendingAlerts);
+    await appendToStockAlertSetting(pendingAlerts);
     // Empties the inbox only after the texts are stored, so that an error loses nothing. Another alert may have arrived
     // in the meantime.
     const takenAlertTexts = await pushInbox.take(pendingStockAlertsKey);
     if (Array.isArray(takenAlertTexts) && takenAlertTexts.length > pendingAlerts.length)
-      await appendStoredStockAlerts(takenAlertTexts.slice(pendingAlerts.length));
+      await appendToStockAlertSetting(takenAlertTexts.slice(pendingAlerts.length));
   } catch (error) {
     log(`Drain stock inbox error: ${errorText(error)}`);
   }
@@ -56,7 +59,7 @@ export async function drainFcmInbox() {
 export const deletePendingStockAlerts = () => platform().pushInbox.remove(pendingStockAlertsKey);
 
 /** Appends the texts to the setting with the stock alerts. */
-async function appendStoredStockAlerts(texts: string[]) {
+async function appendToStockAlertSetting(texts: string[]) {
   const storedTexts = await prefs.getDataStockMarket();
   await prefs.setDataStockMarket([...(storedTexts === "" ? [] : [storedTexts]), ...texts].join("\n"));
 }

@@ -21,10 +21,10 @@ export const replyActionId = "sb_reply_action";
 const greenColor = 0xff4caf50;
 
 /**
- * Part of the channel's URL, label in notifications, and whether the user has turned off this chat. The first match
- * counts.
+ * The kinds of chat, each with a part of the chat's URL, the label in notifications, and a function that returns whether
+ * the user has turned off notifications of this kind. The first match counts.
  */
-const chatKinds: readonly (readonly [string, label: string, isExcluded?: () => Promise<boolean>])[] = [
+const chatKindsByUrlPart: readonly (readonly [string, label: string, isExcluded?: () => Promise<boolean>])[] = [
   ["private-", ""],
   ["faction-", "(faction)", prefs.getSendbirdExcludeFactionMessages],
   ["company-", "(company)", prefs.getSendbirdExcludeCompanyMessages],
@@ -66,7 +66,7 @@ export function parseChatMessage({ id, data: { sendbird, message } }: PushMessag
   return { sender: sender.trim() || "Chat", text: textParts.join(":").trim(), channelUrl, pushId: id };
 }
 
-/** Returns the chat to which a reply to this notification is sent. */
+/** Returns the URL of the chat to which a reply is sent, from the notification's payload. Empty if there is none. */
 export const getReplyChannelUrl = (payload = "{}") => readJsonObject(payload).text("channelUrl", "");
 
 async function getUserName(): Promise<string> {
@@ -77,12 +77,12 @@ async function getUserName(): Promise<string> {
   }
 }
 
-let lastNotificationAt = 0;
+let lastNotificationIdTime = 0;
 /** Returns a unique notification id. Two messages in the same millisecond would otherwise replace each other. */
 function createNotificationId(): number {
-  const msAhead = lastNotificationAt - clock.now();
-  lastNotificationAt = msAhead >= 0 && msAhead < 1000 ? lastNotificationAt + 1 : clock.now();
-  return Number(`666${lastNotificationAt % 100_000}`);
+  const msAhead = lastNotificationIdTime - clock.now();
+  lastNotificationIdTime = msAhead >= 0 && msAhead < 1000 ? lastNotificationIdTime + 1 : clock.now();
+  return Number(`666${lastNotificationIdTime % 100_000}`);
 }
 
 /**
@@ -92,7 +92,7 @@ function createNotificationId(): number {
 export async function showSendbirdNotification({ sender, text, channelUrl, pushId }: ChatMessage) {
   if (!(await prefs.getSendbirdNotificationsEnabled())) return;
   if (sender.toLowerCase() === (await getUserName()).toLowerCase()) return;
-  const [, chatLabel = "", isExcluded] = chatKinds.find(([part]) => channelUrl.includes(part)) ?? [];
+  const [, chatLabel = "", isExcluded] = chatKindsByUrlPart.find(([part]) => channelUrl.includes(part)) ?? [];
   if (await isExcluded?.()) {
     log(`Filtered OUT ${chatLabel.slice(1, -1)} message: ${text}`);
     return;
@@ -100,7 +100,7 @@ export async function showSendbirdNotification({ sender, text, channelUrl, pushI
   await platform().notifications.show({
     purpose: chatNotificationPurpose,
     id: createNotificationId(),
-    push: pushId,
+    pushId,
     title: chatLabel ? `${sender} ${chatLabel}` : sender,
     body: text,
     payload: writeJson({ channelUrl }),

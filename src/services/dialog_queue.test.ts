@@ -46,7 +46,7 @@ test("shows dialogs one at a time by priority, including those added later", asy
 
 test("holds back all dialogs until the gate opens or 15 seconds have passed", async () => {
   const { queue, shownDialogs, addDialog } = setUp();
-  queue.setAuthGate();
+  queue.holdDialogsUntilAuth();
   queue.startCollectingDialogs();
   addDialog("first", 1);
   await vi.advanceTimersByTimeAsync(600);
@@ -59,7 +59,7 @@ test("holds back all dialogs until the gate opens or 15 seconds have passed", as
   expect(shownDialogs).toEqual(["second"]);
 
   const lateQueue = setUp();
-  lateQueue.queue.setAuthGate();
+  lateQueue.queue.holdDialogsUntilAuth();
   lateQueue.addDialog("late", 1);
   await vi.advanceTimersByTimeAsync(14_999);
   expect(lateQueue.shownDialogs).toEqual([]);

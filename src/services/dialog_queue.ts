@@ -35,8 +35,8 @@ class DialogQueueClass {
   private _isShowing = false;
   private _isWaitingForGate = false;
 
-  /** Holds back all dialogs until `completeAuthGate` is called, for at most 15 seconds. */
-  setAuthGate() {
+  /** Makes every dialog wait until `completeAuthGate` is called. Each dialog is shown after 15 seconds at the latest. */
+  holdDialogsUntilAuth() {
     this._authGate = new AuthGate();
   }
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { clock } from "../utils/clock.ts";
-import { runFlags } from "../utils/run_flags.ts";
+import { currentRunInfo } from "../utils/current_run_info.ts";
 import { AlarmKitServiceIos, assessExactAlarmsPermissionsAndroid, setAlarmPermissionsDialog } from "./exact_alarms.ts";
 import { prefs } from "./prefs.ts";
 
@@ -11,7 +11,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   setAlarmPermissionsDialog(undefined);
-  runFlags.exactAlarmsAllowed = false;
+  currentRunInfo.exactAlarmsAllowed = false;
   await testDevice.end();
 });
 
@@ -26,19 +26,19 @@ test("requests a missing permission once and explains it once", async () => {
     asked.exactPermissionDialogShownAndroid = 2;
   });
   setAlarmPermissionsDialog(showExplanation);
-  runFlags.exactAlarmsAllowed = true;
+  currentRunInfo.exactAlarmsAllowed = true;
   await assessExactAlarmsPermissionsAndroid(alarmSettings);
   expect([alarmSettings.exactPermissionDialogShownAndroid, showExplanation.mock.calls.length]).toEqual([1, 0]);
   await assessExactAlarmsPermissionsAndroid(alarmSettings);
   await assessExactAlarmsPermissionsAndroid(alarmSettings);
   expect([requestPermission.mock.calls.length, showExplanation.mock.calls.length]).toEqual([1, 1]);
-  expect(runFlags.exactAlarmsAllowed).toBe(false);
+  expect(currentRunInfo.exactAlarmsAllowed).toBe(false);
 });
 
 test("accepts a granted permission without a dialog", async () => {
   const alarmSettings = { exactPermissionDialogShownAndroid: 1 };
   await assessExactAlarmsPermissionsAndroid(alarmSettings);
-  expect([runFlags.exactAlarmsAllowed, alarmSettings.exactPermissionDialogShownAndroid]).toEqual([true, 1]);
+  expect([currentRunInfo.exactAlarmsAllowed, alarmSettings.exactPermissionDialogShownAndroid]).toEqual([true, 1]);
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import { platform } from "../platform/platform.ts";
+import { currentRunInfo } from "../utils/current_run_info.ts";
 import { errorText, log } from "../utils/log.ts";
-import { runFlags } from "../utils/run_flags.ts";
 import { prefs } from "./prefs.ts";
 
 /** The kinds of reminder that the user can choose. Settings store the index in this list. */
@@ -8,7 +8,7 @@ export const notificationTypes = ["notification", "alarm", "timer"] as const;
 export type NotificationType = (typeof notificationTypes)[number];
 
 export interface ExactAlarmSettings {
-  /** Whether the app has asked for permission to set exact alarms: 0 = not yet, 1 = asked once, 2 = never ask again. */
+  /** Whether to ask for permission to set exact alarms: 0 = not asked yet, 1 = ask again next time, 2 = never again. */
   exactPermissionDialogShownAndroid: number;
 }
 
@@ -23,15 +23,16 @@ export function setAlarmPermissionsDialog(dialog: typeof showExplanationDialog) 
 }
 
 /**
- * Checks whether exact alarms are allowed. The first call without permission requests it; later calls show a dialog
- * that explains it. Must be called before any reminder is scheduled.
+ * Checks whether exact alarms are allowed, and stores the result in `runFlags`. The first call without permission
+ * requests it; later calls show a dialog that explains it, until the user has given a final answer. Must be called
+ * before any reminder is scheduled.
  */
 export async function assessExactAlarmsPermissionsAndroid(settings: ExactAlarmSettings) {
   const { notifications } = platform();
-  runFlags.exactAlarmsAllowed = (await notifications.canScheduleExact()) ?? false;
-  if (runFlags.exactAlarmsAllowed) return;
+  currentRunInfo.exactAlarmsAllowed = (await notifications.canScheduleExact()) ?? false;
+  if (currentRunInfo.exactAlarmsAllowed) return;
   if (settings.exactPermissionDialogShownAndroid === 0) {
-    runFlags.exactAlarmsAllowed = (await notifications.requestExactAlarms()) ?? false;
+    currentRunInfo.exactAlarmsAllowed = (await notifications.requestExactAlarms()) ?? false;
     settings.exactPermissionDialogShownAndroid = 1;
   } else if (settings.exactPermissionDialogShownAndroid === 1) {
     await showExplanationDialog?.(settings);

@@ -43,14 +43,15 @@ const loginOrErrorHeadingPattern = /^(?:log ?in|error|please validate.*)$/i;
 
 export interface GamePage {
   name: GamePageName;
-  /** The id of the player or trade that the page shows; null if the address contains none. */
+  /** The id of the player, faction or trade that the page shows; null if the address contains none. */
   id: number | null;
 }
 
 const pageIdPattern = /[?&#/](?:XID|user2ID|userId|ID)=(\d+)/;
 
 /**
- * Returns the game's page that a tab shows, or null for any other page. An empty heading means that it isn't known yet.
+ * Returns which of the game's pages in `pathPatterns` a tab shows, or null for any other page. The heading is empty while
+ * it isn't known yet.
  */
 export function getGamePage(url: string, heading = ""): GamePage | null {
   const { gameSite } = platform().config;

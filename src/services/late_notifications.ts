@@ -11,7 +11,8 @@ export function formatLateness({ lateMs }: Pick<ShownNotification, "lateMs">): s
 /**
  * Returns the notification's text with its delay in front. A text such as "about to land" would be wrong hours later.
  */
-export function addLatenessToBody(one: Pick<ShownNotification, "lateMs" | "body">): string {
-  if (!one.lateMs) return one.body;
-  return one.body.trim() ? `${formatLateness(one)}: ${one.body}` : formatLateness(one);
+export function addLatenessToBody(notification: Pick<ShownNotification, "lateMs" | "body">): string {
+  const { lateMs, body } = notification;
+  if (!lateMs) return body;
+  return body.trim() ? `${formatLateness(notification)}: ${body}` : formatLateness(notification);
 }

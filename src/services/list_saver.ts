@@ -25,7 +25,7 @@ export class ListSaver {
   /** Saves the list within 30 seconds. For changes that the user didn't make by hand. */
   saveLater() {
     this._hasChanges = true;
-    this._cancelTimer ??= ticker.every(saveIntervalSeconds, () => unawaited(this.saveNow(), this._name));
+    this._cancelTimer ??= ticker.everySeconds(saveIntervalSeconds, () => unawaited(this.saveNow(), this._name));
   }
 
   saveNow(): Promise<void> {

@@ -4,7 +4,7 @@ const levelOffsetSeconds = [0, 1_800, 5_400, 12_600, 27_000];
 export const lootLevels = levelOffsetSeconds.map((_, index) => index + 1);
 
 /** Returns when a loot level begins, in epoch milliseconds. `releasedAt` is in epoch seconds. */
-export const getLevelStart = (releasedAt: number, level: number): number =>
+export const getLevelStartMs = (releasedAt: number, level: number): number =>
   (releasedAt + levelOffsetSeconds[level - 1]!) * 1000;
 
 /**
@@ -12,4 +12,4 @@ export const getLevelStart = (releasedAt: number, level: number): number =>
  * after its start.
  */
 export const getLootLevel = (releasedAt: number, now: number): number =>
-  lootLevels.filter((level) => getLevelStart(releasedAt, level) < now).length;
+  lootLevels.filter((level) => getLevelStartMs(releasedAt, level) < now).length;

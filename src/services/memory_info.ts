@@ -2,9 +2,12 @@ import { platform } from "../platform/platform.ts";
 import { PlatformError } from "../platform/platform_error.ts";
 import { errorText, log } from "../utils/log.ts";
 
-type MemoryUsage = Record<string, number> | null;
+type MemoryBytesByName = Record<string, number> | null;
 
-async function readMemoryUsage(name: string, getUsage: () => Promise<MemoryUsage>): Promise<MemoryUsage> {
+async function tryReadMemoryUsage(
+  name: string,
+  getUsage: () => Promise<MemoryBytesByName>,
+): Promise<MemoryBytesByName> {
   try {
     return await getUsage();
   } catch (error) {
@@ -15,10 +18,11 @@ async function readMemoryUsage(name: string, getUsage: () => Promise<MemoryUsage
   }
 }
 
-/** Memory usage in bytes, or null if it isn't available. */
+/** Returns memory sizes in bytes, or null if they aren't available. */
 export const MemoryInfo = {
-  /** Returns the app's memory usage: "dalvikPss", "nativePss", "otherPss" and "totalPss". */
-  getMemoryInfoDetailed: () => readMemoryUsage("getMemoryInfoDetailed", () => platform().device.getAppMemory()),
-  /** Returns the device's memory: "totalMem" and "availMem". */
-  getDeviceMemoryInfo: () => readMemoryUsage("getDeviceMemoryInfo", () => platform().device.getDeviceMemory()),
+  /** Returns the memory usage of the host process: "dalvikPss", "nativePss", "otherPss" and "totalPss". */
+  getMemoryInfoDetailed: () =>
+    tryReadMemoryUsage("getMemoryInfoDetailed", () => platform().device.getHostProcessMemory()),
+  /** Returns the total and available memory of the host's computer: "totalMem" and "availMem". */
+  getDeviceMemoryInfo: () => tryReadMemoryUsage("getDeviceMemoryInfo", () => platform().device.getHostComputerMemory()),
 };

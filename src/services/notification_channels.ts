@@ -25,7 +25,7 @@ const seatbeltSound = "aircraft_seatbelt";
 const carSound = "car_start";
 const swordSound = "sword_clash";
 
-/** The channel's description and sound, and whether its id (and name) ends in " s". */
+/** What differs between channels. Some ids end in " s"; the name of such a channel usually ends in " s", too. */
 type ChannelDetails = [description: string, sound: string, suffix?: "s" | "s in the id only"];
 
 const channelDetails = {
@@ -70,6 +70,7 @@ const channelDetails = {
   "Alerts information": ["Information messages", seatbeltSound, "s"],
 } as const satisfies Record<string, ChannelDetails>;
 
+/** "Alerts ..." stands for automatic notifications, "Manual ..." mostly for reminders that the user has set. */
 export type ChannelSubject = keyof typeof channelDetails;
 export const channelSubjects = Object.keys(channelDetails) as ChannelSubject[];
 
@@ -94,10 +95,10 @@ export function getChannel(subject: ChannelSubject, { name, pattern }: Vibration
 }
 
 /**
- * Returns the channel for a rare kind of reminder, such as "war member" or "education". The device creates the channel
- * with the first notification that uses it.
+ * Returns the channel for a kind of reminder that `channelDetails` doesn't list, such as "war member" or "education".
+ * The device creates the channel with the first notification that uses it.
  */
-export function getReminderChannel(subject: string, vibration: VibrationModifier): NotificationChannel {
+export function getRareReminderChannel(subject: string, vibration: VibrationModifier): NotificationChannel {
   const name = `Manual ${subject} ${vibration.name}`;
   return {
     ...getChannel("Manual energy", vibration),
@@ -107,7 +108,7 @@ export function getReminderChannel(subject: string, vibration: VibrationModifier
   };
 }
 
-/** Returns the vibration pattern with this name, or the user's choice if the name is empty. */
+/** Returns the vibration pattern with this name. An empty name means the user's choice, an unknown name "medium". */
 export async function getNotificationChannelsModifiers(patternName = ""): Promise<VibrationModifier> {
   const wantedName = patternName || (await prefs.getVibrationPattern());
   return vibrationModifiers.find(({ name }) => name === wantedName) ?? vibrationModifiers[2]!;
@@ -116,7 +117,7 @@ export async function getNotificationChannelsModifiers(patternName = ""): Promis
 const createAllChannels = (modifier: VibrationModifier) =>
   platform().notifications.createChannels(channelSubjects.map((subject) => getChannel(subject, modifier)));
 
-/** Creates all missing channels. */
+/** Creates all channels that the device doesn't have yet. */
 export async function configureNotificationChannels(patternName = "") {
   await createAllChannels(await getNotificationChannelsModifiers(patternName));
 }

@@ -9,7 +9,10 @@ export const getGameUrl = (path: string): string => `${platform().config.gameSit
 export const getAttackUrl = (playerId: number | string): string =>
   getGameUrl(`page.php?sid=attack&user2ID=${playerId}`);
 
-/** Opens an address in the browser that the user has chosen in the settings. */
+/**
+ * Opens an address in the browser that the user has chosen in the settings. In the in-app browser, `tap` decides
+ * whether the page opens in full screen.
+ */
 export function openLink(url: string, tap: BrowserTapType = "short") {
   const browser = find("WebViewProvider");
   if (browser) unawaited(browser.openBrowserPreference(tap, url), "open link");

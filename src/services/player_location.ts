@@ -22,14 +22,15 @@ const countriesByHospitalAdjective: Record<string, string> = {
 };
 
 /**
- * Returns the country that a player's status names, "Zendra" if it names none, or "error" if the status can't be read.
+ * Returns the country where a player is or to which they are flying, "Zendra" for home, or "error" if the status can't
+ * be read.
  */
 export function countryCheck(description: string | null, state: string | null): string {
   try {
     const statusText = description!;
-    if (state === "Abroad") return getTextAfter(statusText, "In ");
+    if (state === "Abroad") return getTextAfterLast(statusText, "In ");
     if (state === "Traveling")
-      return statusText.includes(`Returning to ${homeCity}`) ? homeCity : getTextAfter(statusText, " to ");
+      return statusText.includes(`Returning to ${homeCity}`) ? homeCity : getTextAfterLast(statusText, " to ");
     if (state !== "Hospital") return homeCity;
     const hospitalMatch = Object.keys(countriesByHospitalAdjective).find((word) =>
       statusText.includes(`${word} hospital`),
@@ -41,14 +42,14 @@ export function countryCheck(description: string | null, state: string | null): 
   }
 }
 
-function getTextAfter(text: string, precedingText: string): string {
+function getTextAfterLast(text: string, precedingText: string): string {
   const index = text.lastIndexOf(precedingText);
   if (index < 0) throw new Error(`"${text}" has no "${precedingText}"`);
   return text.slice(index + precedingText.length);
 }
 
-/** Returns why a player can't be attacked any more, or undefined if they can. */
-export const getUnattackableReason = (state: string | null | undefined) =>
+/** Returns why nobody can attack a player any more ("in federal jail" or "fallen"), or undefined if that isn't so. */
+export const getNeverAttackableReason = (state: string | null | undefined) =>
   state?.includes("Federal") ? "in federal jail" : state?.includes("Fallen") ? "fallen" : undefined;
 
 export function getTravelDirection(description: string | null | undefined): TravelDirection {

@@ -5,7 +5,7 @@ import type { SettingValue } from "../platform/stores.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
 import { onLog } from "../utils/log.ts";
 import { BackgroundPrefs } from "./background_prefs.ts";
-import { getPlainAccessors, prefs } from "./prefs.ts";
+import { getRawAccessors, prefs } from "./prefs.ts";
 import { PrefsDatabase } from "./prefs_database.ts";
 import { defaultSettings, type SettingKey } from "./prefs_table.ts";
 
@@ -34,7 +34,7 @@ test("reads the default of every setting, then its stored value", async () => {
   });
   const readAllSettings = () =>
     Promise.all(
-      settingKeys.map(async (key): Promise<[SettingKey, unknown]> => [key, await getPlainAccessors(key).read()]),
+      settingKeys.map(async (key): Promise<[SettingKey, unknown]> => [key, await getRawAccessors(key).read()]),
     );
   expect(Object.fromEntries(await readAllSettings())).toEqual(defaultSettings);
   await PrefsDatabase.restoreAll(new Map(testValues));

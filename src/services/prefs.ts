@@ -108,20 +108,21 @@ type SetterName<K extends SettingKey> = K extends keyof IrregularAccessorNames
 
 /** Lists are returned as mutable copies, which the caller may change. */
 type MutableValue<T> = T extends readonly string[] ? string[] : T;
-type PlainAccessors = { [K in SettingKey as GetterName<K>]: () => Promise<MutableValue<SettingType<K>>> } & {
+type RawPrefs = { [K in SettingKey as GetterName<K>]: () => Promise<MutableValue<SettingType<K>>> } & {
   [K in SettingKey as SetterName<K>]: (value: SettingType<K>) => Promise<void>;
 };
 
-const removeKeyPrefix = (key: string) =>
+/** Returns a key's part of its accessors' names, e.g. "EventsShowNumber" for "kuvo_eventsShowNumber". */
+const getAccessorSuffix = (key: string) =>
   key.replace(/^(kuvo_|pfa_|zendraVesk_)_?/, "").replace(/^./, (first) => first.toUpperCase());
 
 const getAccessorNames = (key: SettingKey): readonly [string, string | null] =>
   (irregularAccessorNames as Partial<Record<SettingKey, readonly [string, string | null]>>)[key] ?? [
-    `get${removeKeyPrefix(key)}`,
-    `set${removeKeyPrefix(key)}`,
+    `get${getAccessorSuffix(key)}`,
+    `set${getAccessorSuffix(key)}`,
   ];
 
-function createPlainAccessors(): PlainAccessors {
+function createRawPrefs(): RawPrefs {
   const accessors: Record<string, unknown> = {};
   for (const key of Object.keys(defaultSettings) as SettingKey[]) {
     const defaultValue = defaultSettings[key];
@@ -140,16 +141,19 @@ function createPlainAccessors(): PlainAccessors {
       if (setter) accessors[setter] = (value: readonly string[]) => PrefsDatabase.setStringList(key, value);
     }
   }
-  return accessors as PlainAccessors;
+  return accessors as RawPrefs;
 }
 
 /** The getter and setter of every setting, without any conversion of the stored value. */
-const plainPrefs = createPlainAccessors();
+const rawPrefs = createRawPrefs();
 
-/** Returns the getter and the setter of one setting. */
-export function getPlainAccessors<K extends SettingKey>(key: K) {
+/**
+ * Returns the getter and the setter of one setting, without any conversion of the stored value. `write` does nothing
+ * for settings that the app never changes.
+ */
+export function getRawAccessors<K extends SettingKey>(key: K) {
   const [getter, setter] = getAccessorNames(key);
-  const accessorsByName = plainPrefs as unknown as Record<string, unknown>;
+  const accessorsByName = rawPrefs as unknown as Record<string, unknown>;
   return {
     read: accessorsByName[getter] as () => Promise<SettingType<K>>,
     write: (setter ? accessorsByName[setter] : async () => undefined) as (value: SettingType<K>) => Promise<void>,
@@ -201,78 +205,79 @@ async function saveWithBackgroundCopy<T extends string | string[]>(
 
 /** Accessors that convert the stored value or use more than one setting. */
 const specialPrefs = {
-  setAppCompilation: () => plainPrefs.setAppCompilation(platform().config.buildNumber),
-  setAppStatsAnnouncementDialogVersion: () => plainPrefs.setAppStatsAnnouncementDialogVersion(1),
-  setBugsAnnouncementDialogVersion: () => plainPrefs.setBugsAnnouncementDialogVersion(1),
-  setNativeLoginKeychainMigrated: () => plainPrefs.setNativeLoginKeychainMigrated(true),
-  setFullScreenExplanationShown: () => plainPrefs.setFullScreenExplanationShown(true),
-  setExcessTabsAlerted: () => plainPrefs.setExcessTabsAlerted(true),
-  setReminderAboutHideTabFeature: () => plainPrefs.setReminderAboutHideTabFeature(true),
-  setFirstTabLockAlerted: () => plainPrefs.setFirstTabLockAlerted(true),
-  setAppwidgetExplanationShown: () => plainPrefs.setAppwidgetExplanationShown(true),
-  setUserScriptsSectionNeverVisited: () => plainPrefs.setUserScriptsSectionNeverVisited(false),
+  setAppCompilation: () => rawPrefs.setAppCompilation(platform().config.buildNumber),
+  setAppStatsAnnouncementDialogVersion: () => rawPrefs.setAppStatsAnnouncementDialogVersion(1),
+  setBugsAnnouncementDialogVersion: () => rawPrefs.setBugsAnnouncementDialogVersion(1),
+  setNativeLoginKeychainMigrated: () => rawPrefs.setNativeLoginKeychainMigrated(true),
+  setFullScreenExplanationShown: () => rawPrefs.setFullScreenExplanationShown(true),
+  setExcessTabsAlerted: () => rawPrefs.setExcessTabsAlerted(true),
+  setReminderAboutHideTabFeature: () => rawPrefs.setReminderAboutHideTabFeature(true),
+  setFirstTabLockAlerted: () => rawPrefs.setFirstTabLockAlerted(true),
+  setAppwidgetExplanationShown: () => rawPrefs.setAppwidgetExplanationShown(true),
+  /** Stores that the user has now visited the page for userscripts. */
+  setUserScriptsSectionNeverVisited: () => rawPrefs.setUserScriptsSectionNeverVisited(false),
 
   async getWarSettings(): Promise<WarSettings> {
-    const storedText = await plainPrefs.getWarSettings();
+    const storedText = await rawPrefs.getWarSettings();
     try {
       return storedText === "" ? WarSettings.createEmpty() : WarSettings.fromJson(readJsonObject(storedText));
     } catch {
       return WarSettings.createEmpty();
     }
   },
-  setWarSettings: async (settings: WarSettings) => plainPrefs.setWarSettings(writeJson(WarSettings.toJson(settings))),
+  setWarSettings: async (settings: WarSettings) => rawPrefs.setWarSettings(writeJson(WarSettings.toJson(settings))),
 
   async getFabButtonActions(): Promise<WebviewFabAction[]> {
-    const indexes = await plainPrefs.getFabButtonActions();
+    const indexes = await rawPrefs.getFabButtonActions();
     if (indexes.length === 0) return webviewFabActions.filter((action) => action !== "closeBrowser");
     return indexes.filter((text) => /^\s*[+-]?\d+\s*$/.test(text)).map((text) => getFabAction(Number(text)));
   },
   setFabButtonActions: (actions: readonly WebviewFabAction[]) =>
-    plainPrefs.setFabButtonActions(actions.map((action) => String(webviewFabActions.indexOf(action)))),
+    rawPrefs.setFabButtonActions(actions.map((action) => String(webviewFabActions.indexOf(action)))),
   async getFabDoubleTapAction(): Promise<WebviewFabAction> {
-    const index = await plainPrefs.getFabDoubleTapAction();
+    const index = await rawPrefs.getFabDoubleTapAction();
     return index < 0 ? "openTabsMenu" : getFabAction(index);
   },
   setFabDoubleTapAction: (action: WebviewFabAction) =>
-    plainPrefs.setFabDoubleTapAction(webviewFabActions.indexOf(action)),
+    rawPrefs.setFabDoubleTapAction(webviewFabActions.indexOf(action)),
   async getFabTripleTapAction(): Promise<WebviewFabAction> {
-    const index = await plainPrefs.getFabTripleTapAction();
+    const index = await rawPrefs.getFabTripleTapAction();
     return index < 0 ? "closeCurrentTab" : getFabAction(index);
   },
   setFabTripleTapAction: (action: WebviewFabAction) =>
-    plainPrefs.setFabTripleTapAction(webviewFabActions.indexOf(action)),
+    rawPrefs.setFabTripleTapAction(webviewFabActions.indexOf(action)),
 
   async getWebviewFabPositionXY(): Promise<number[]> {
-    const position = listOrUndefined(parseStoredJson(await plainPrefs.getWebviewFabPositionXY()))?.map(intOrUndefined);
+    const position = listOrUndefined(parseStoredJson(await rawPrefs.getWebviewFabPositionXY()))?.map(intOrUndefined);
     return position && !position.includes(undefined) ? (position as number[]) : [100, 100];
   },
-  setWebviewFabPositionXY: async (position: number[]) => plainPrefs.setWebviewFabPositionXY(writeJson(position)),
+  setWebviewFabPositionXY: async (position: number[]) => rawPrefs.setWebviewFabPositionXY(writeJson(position)),
 
   async getTradePriceProvider(): Promise<TradePriceProvider> {
-    const storedText = await plainPrefs.getTradePriceProvider();
+    const storedText = await rawPrefs.getTradePriceProvider();
     if (storedText === "zendraExchange" || storedText === "zendraW3b") return storedText;
-    // Falls back to the old switch, which is all that users of versions with only one trading site have.
-    return storedText === "" && (await plainPrefs.getZendraExchangeActive()) ? "zendraExchange" : "none";
+    // Until the user chooses a site, the switch from older versions applies, which knew only one site.
+    return storedText === "" && (await rawPrefs.getZendraExchangeActive()) ? "zendraExchange" : "none";
   },
   async setTradePriceProvider(provider: TradePriceProvider) {
-    await plainPrefs.setTradePriceProvider(provider);
-    await plainPrefs.setZendraExchangeActive(provider === "zendraExchange");
+    await rawPrefs.setTradePriceProvider(provider);
+    await rawPrefs.setZendraExchangeActive(provider === "zendraExchange");
   },
 
   async getFactionAssistPrefs(): Promise<Map<string, boolean>> {
     const choices = new Map<string, boolean>();
-    for (const [name, value] of objectOrUndefined(parseStoredJson(await plainPrefs.getFactionAssistPrefs())) ?? []) {
+    for (const [name, value] of objectOrUndefined(parseStoredJson(await rawPrefs.getFactionAssistPrefs())) ?? []) {
       const isEnabled = boolOrUndefined(value);
       if (isEnabled === undefined) return new Map();
       choices.set(name, isEnabled);
     }
     return choices;
   },
-  setFactionAssistPrefs: async (choices: Map<string, boolean>) => plainPrefs.setFactionAssistPrefs(writeJson(choices)),
+  setFactionAssistPrefs: async (choices: Map<string, boolean>) => rawPrefs.setFactionAssistPrefs(writeJson(choices)),
 
   /**
-   * Stores the copied notes and the mark that the copying is done in one step. After an interruption, the copying
-   * starts again.
+   * Stores the player notes, which now include those of old app versions, and the mark that this migration is done.
+   * Both are written together, so that an interruption can't lose the old notes.
    */
   setMigratedPlayerNotes: (notes: string) =>
     platform().settings.putAll([
@@ -280,9 +285,10 @@ const specialPrefs = {
       ["kuvo_playerNotesMigrationCompleted", true],
     ]),
 
+  /** Returns the details of all alarms, by alarm id. */
   async getIosAlarmMetadata(): Promise<Map<string, JsonObject>> {
     try {
-      const metadataByAlarm = objectOrUndefined(readJson(await plainPrefs.getIosAlarmMetadata()));
+      const metadataByAlarm = objectOrUndefined(readJson(await rawPrefs.getIosAlarmMetadata()));
       return new Map(
         [...(metadataByAlarm ?? [])].filter((entry): entry is [string, JsonObject] => entry[1] instanceof JsonObject),
       );
@@ -291,14 +297,15 @@ const specialPrefs = {
       return new Map();
     }
   },
-  _saveIosAlarmMetadata: async (all: Map<string, JsonObject>) => plainPrefs.setIosAlarmMetadata(writeJson(all)),
+  _saveIosAlarmMetadata: async (all: Map<string, JsonObject>) => rawPrefs.setIosAlarmMetadata(writeJson(all)),
   async removeIosAlarmMetadata(id: string) {
     const metadataByAlarm = await specialPrefs.getIosAlarmMetadata();
     if (metadataByAlarm.delete(id)) await specialPrefs._saveIosAlarmMetadata(metadataByAlarm);
   },
 
+  /** Returns pairs of addresses between which even locked tabs may navigate, as JSON text. */
   async getLockedTabsNavigationExceptions(): Promise<string> {
-    const storedText = await plainPrefs.getLockedTabsNavigationExceptions();
+    const storedText = await rawPrefs.getLockedTabsNavigationExceptions();
     const gameSite = platform().config.gameSite;
     return (
       storedText ||
@@ -309,43 +316,48 @@ const specialPrefs = {
   /** Returns the limits in percent of the energy bar. An end of 110 means no upper limit. */
   async getTravelEnergyRangeWarningRange() {
     return {
-      start: await plainPrefs.getTravelEnergyRangeWarningThresholdMin(),
-      end: await plainPrefs.getTravelEnergyRangeWarningThresholdMax(),
+      start: await rawPrefs.getTravelEnergyRangeWarningThresholdMin(),
+      end: await rawPrefs.getTravelEnergyRangeWarningThresholdMax(),
     };
   },
   /** Writes both limits at once, because the client may close before the first write is stored. */
   async setTravelEnergyRangeWarningRange(min: number, max: number) {
     await Promise.all([
-      plainPrefs.setTravelEnergyRangeWarningThresholdMin(min),
-      plainPrefs.setTravelEnergyRangeWarningThresholdMax(Math.min(max, noUpperEnergyLimitPercent)),
+      rawPrefs.setTravelEnergyRangeWarningThresholdMin(min),
+      rawPrefs.setTravelEnergyRangeWarningThresholdMax(Math.min(max, noUpperEnergyLimitPercent)),
     ]);
   },
 
   /** Returns the chosen theme. Until the user chooses one, the device's theme applies. */
   getAppTheme: () => PrefsDatabase.getString("kuvo_theme", platform().clientDevice.getColorScheme()),
 
-  getDrawerSectionOrder: async () => splitNames(await plainPrefs.getDrawerSectionOrder()),
-  setDrawerSectionOrder: (sections: readonly string[]) => plainPrefs.setDrawerSectionOrder(sections.join(",")),
-  getDrawerSectionHidden: async () => splitNames(await plainPrefs.getDrawerSectionHidden()),
-  setDrawerSectionHidden: (sections: readonly string[]) => plainPrefs.setDrawerSectionHidden(sections.join(",")),
+  getDrawerSectionOrder: async () => splitNames(await rawPrefs.getDrawerSectionOrder()),
+  setDrawerSectionOrder: (sections: readonly string[]) => rawPrefs.setDrawerSectionOrder(sections.join(",")),
+  getDrawerSectionHidden: async () => splitNames(await rawPrefs.getDrawerSectionHidden()),
+  setDrawerSectionHidden: (sections: readonly string[]) => rawPrefs.setDrawerSectionHidden(sections.join(",")),
 
-  getUserScriptsList: async () => emptyToNull(await plainPrefs.getUserScriptsList()),
-  getUserScriptsGlobalDisableState: async () => emptyToNull(await plainPrefs.getUserScriptsGlobalDisableState()),
+  /** Returns all userscripts as JSON text, or null if none were ever stored. */
+  getUserScriptsList: async () => emptyToNull(await rawPrefs.getUserScriptsList()),
+  /**
+   * While all userscripts are switched off at once: returns which of them were enabled before, as JSON text. Otherwise
+   * returns null.
+   */
+  getUserScriptsGlobalDisableState: async () => emptyToNull(await rawPrefs.getUserScriptsGlobalDisableState()),
   getAndroidLiveActivityTravelLastArrivalId: async () =>
-    emptyToNull(await plainPrefs.getAndroidLiveActivityTravelLastArrivalId()),
+    emptyToNull(await rawPrefs.getAndroidLiveActivityTravelLastArrivalId()),
 
   getLastExecutionTime: (task: string) => PrefsDatabase.getInt(getPeriodicTaskKey(task), 0),
   setLastExecutionTime: (task: string, time: number) => PrefsDatabase.setInt(getPeriodicTaskKey(task), time),
   /** Makes the removal of unused tabs due again. */
   removeLastExecutionTime: () => PrefsDatabase.remove(getPeriodicTaskKey(removeUnusedTabsTaskName)),
 
-  setOwnDetails: (text: string) => saveWithBackgroundCopy("kuvo_ownDetails", plainPrefs.setOwnDetails, text),
+  setOwnDetails: (text: string) => saveWithBackgroundCopy("kuvo_ownDetails", rawPrefs.setOwnDetails, text),
   setDefaultTimeFormat: (text: string) =>
-    saveWithBackgroundCopy("kuvo_defaultTimeFormat", plainPrefs.setDefaultTimeFormat, text),
+    saveWithBackgroundCopy("kuvo_defaultTimeFormat", rawPrefs.setDefaultTimeFormat, text),
   setDefaultTimeZone: (text: string) =>
-    saveWithBackgroundCopy("kuvo_defaultTimeZone", plainPrefs.setDefaultTimeZone, text),
+    saveWithBackgroundCopy("kuvo_defaultTimeZone", rawPrefs.setDefaultTimeZone, text),
   setActiveShortcutsList: (list: readonly string[]) =>
-    saveWithBackgroundCopy("kuvo_activeShortcutsList", plainPrefs.setActiveShortcutsList, [...list]),
+    saveWithBackgroundCopy("kuvo_activeShortcutsList", rawPrefs.setActiveShortcutsList, [...list]),
 
   /** Updates the copies that background work reads. An empty default never replaces an existing copy. */
   async syncBackgroundPrefs() {
@@ -355,8 +367,8 @@ const specialPrefs = {
       if (value.length > 0 || storedKeys.includes(key) || (await keyValue.get(key)) === undefined)
         await keyValue.set(key, typeof value === "string" ? value : [...value]);
     };
-    // Copies all settings in parallel, because the first screen waits for the copies and mobile connections are slow.
-    await Promise.all(backgroundSettingKeys.map(async (key) => copySetting(key, await getPlainAccessors(key).read())));
+    // Copies all settings in parallel, because mobile connections are slow.
+    await Promise.all(backgroundSettingKeys.map(async (key) => copySetting(key, await getRawAccessors(key).read())));
   },
 
   async getLiveActivityCurrentTripBackup(): Promise<string | null> {
@@ -384,6 +396,6 @@ type SpecialPrefs = typeof specialPrefs;
  * The app's settings, e.g. `await prefs.getTargetsSort()`. Getters return the default when reading fails; setters throw
  * errors.
  */
-export interface Prefs extends Omit<PlainAccessors, keyof SpecialPrefs | InternalAccessorName>, SpecialPrefs {}
+export interface Prefs extends Omit<RawPrefs, keyof SpecialPrefs | InternalAccessorName>, SpecialPrefs {}
 
-export const prefs: Prefs = { ...plainPrefs, ...specialPrefs };
+export const prefs: Prefs = { ...rawPrefs, ...specialPrefs };

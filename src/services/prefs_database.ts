@@ -2,7 +2,7 @@ import { platform } from "../platform/platform.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { errorText, log } from "../utils/log.ts";
 
-const logDatabase = (text: string) => log(text, "PrefsDB");
+const logDatabaseMessage = (text: string) => log(text, "PrefsDB");
 
 /** Reads a setting. Returns the default if the value is missing, has the wrong type or can't be read. */
 async function readSetting<T>(
@@ -17,7 +17,7 @@ async function readSetting<T>(
     if (!accept(value)) throw new Error(`holds a ${Array.isArray(value) ? "list" : typeof value}`);
     return value;
   } catch (error) {
-    logDatabase(`Error getting ${typeLabel} for key "${key}": ${errorText(error)}`);
+    logDatabaseMessage(`Error getting ${typeLabel} for key "${key}": ${errorText(error)}`);
     return defaultValue;
   }
 }
@@ -26,7 +26,7 @@ async function writeSetting(typeLabel: string, key: string, value: SettingValue)
   try {
     await platform().settings.put(key, value);
   } catch (error) {
-    logDatabase(`Error setting ${typeLabel} for key "${key}": ${errorText(error)}`);
+    logDatabaseMessage(`Error setting ${typeLabel} for key "${key}": ${errorText(error)}`);
     throw error;
   }
 }
@@ -34,7 +34,10 @@ async function writeSetting(typeLabel: string, key: string, value: SettingValue)
 const isInt = (value: unknown): value is number => typeof value === "number" && Number.isInteger(value);
 const isStringArray = (value: unknown[]): value is string[] => value.every((text) => typeof text === "string");
 
-/** Typed access to the settings database. Reads return a default instead of failing; writes throw errors. */
+/**
+ * Typed access to the settings database. After an error, reading returns a default and removing does nothing; only
+ * writing throws.
+ */
 export const PrefsDatabase = {
   getBool: (key: string, defaultValue: boolean) =>
     readSetting("bool", key, defaultValue, (v) => typeof v === "boolean"),
@@ -43,8 +46,8 @@ export const PrefsDatabase = {
     readSetting("string", key, defaultValue, (v) => typeof v === "string"),
 
   async getStringList(key: string, defaultValue: string[]): Promise<string[]> {
-    // Returns the default without logging an error for values of other types, which older versions stored under some of
-    // these keys.
+    // Accepts values that aren't lists, and returns the default for them below. Older versions stored such values under
+    // some keys, so they aren't worth an error in the log.
     const value = await readSetting(
       "string list",
       key,
@@ -64,7 +67,7 @@ export const PrefsDatabase = {
     try {
       await platform().settings.remove(key);
     } catch (error) {
-      logDatabase(`Error removing key "${key}": ${errorText(error)}`);
+      logDatabaseMessage(`Error removing key "${key}": ${errorText(error)}`);
     }
   },
 
@@ -72,7 +75,7 @@ export const PrefsDatabase = {
     try {
       return (await platform().settings.getAll()).map(([key]) => key);
     } catch (error) {
-      logDatabase(`Error getting all keys: ${errorText(error)}`);
+      logDatabaseMessage(`Error getting all keys: ${errorText(error)}`);
       return [];
     }
   },
@@ -80,10 +83,10 @@ export const PrefsDatabase = {
   async getAll(): Promise<Map<string, unknown>> {
     try {
       const all = new Map(await platform().settings.getAll());
-      logDatabase(`Exported ${all.size} keys for backup`);
+      logDatabaseMessage(`Exported ${all.size} keys for backup`);
       return all;
     } catch (error) {
-      logDatabase(`Error exporting all preferences: ${errorText(error)}`);
+      logDatabaseMessage(`Error exporting all preferences: ${errorText(error)}`);
       return new Map();
     }
   },
@@ -92,9 +95,9 @@ export const PrefsDatabase = {
   async restoreAll(entries: Map<string, SettingValue>) {
     try {
       await platform().settings.putAll([...entries]);
-      logDatabase(`Restored ${entries.size} keys from backup`);
+      logDatabaseMessage(`Restored ${entries.size} keys from backup`);
     } catch (error) {
-      logDatabase(`CRITICAL: Error restoring preferences: ${errorText(error)}`);
+      logDatabaseMessage(`CRITICAL: Error restoring preferences: ${errorText(error)}`);
       throw error;
     }
   },

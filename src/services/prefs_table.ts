@@ -9,7 +9,7 @@ const emptyList: readonly string[] = [];
 /**
  * Settings that belong to the signed-in player: data from the game and other services, personal keys and permissions.
  * They are reset when another player signs in. Features that keep such values in memory clear them in the
- * `onPlayerChanged` and `onDifferentPlayerSignedIn` hooks of `Feature`.
+ * `onSignedInPlayerChanged` and `onDifferentPlayerSignedIn` hooks of `Feature`.
  */
 export const playerSettings = {
   _local_user_model_snapshot: "",
@@ -453,7 +453,7 @@ export const defaultSettings = {
   kuvo_stockTypeFilter: Array<string>(5).fill("1") as readonly string[],
 };
 
-/** Settings that contain keys, tokens or scripts. Their former values are deleted from the disk. */
+/** Settings that contain keys, tokens or scripts. When one changes, the host deletes the old value from the disk. */
 export const secretSettingKeys: ReadonlySet<string> = new Set<SettingKey>([
   "kuvo_alternativeFFScouterKey",
   "kuvo_alternativeOvikKey",

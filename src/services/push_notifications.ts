@@ -72,7 +72,7 @@ interface AlertNotificationOptions {
   payload: string;
 }
 
-/** Returns an alert's channel, icon, colour and payload, by the subject in the channel's id. */
+/** Returns the channel, icon, colour and payload for an alert or chat message, by the channel id in the push. */
 export function getAlertNotificationOptions(data: PushData, vibration: VibrationModifier): AlertNotificationOptions {
   const channelId = data.sendbird == null ? (data.channelId ?? "") : "sendbird";
   for (const [subject, alertLook] of Object.entries(notificationOptionsBySubject) as [
@@ -98,17 +98,17 @@ export function getAlertNotificationOptions(data: PushData, vibration: Vibration
 }
 
 /** Shows the notification for a push that arrived while the app was open. */
-export async function showNotificationBoth(data: PushData, id: number, push?: string) {
-  await platform().notifications.show(await createPushNotification(data, id, push));
+export async function showNotificationBoth(data: PushData, id: number, pushId?: string) {
+  await platform().notifications.show(await createPushNotification(data, id, pushId));
 }
 
 export const alertNotificationPurpose = "alert";
 
-export async function createPushNotification(data: PushData, id: number, push?: string): Promise<Notification> {
+export async function createPushNotification(data: PushData, id: number, pushId?: string): Promise<Notification> {
   return {
     purpose: alertNotificationPurpose,
     id,
-    push,
+    pushId,
     title: data.title ?? "",
     body: data.body ?? "",
     priority: "max",

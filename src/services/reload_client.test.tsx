@@ -1,11 +1,11 @@
 import { expect, test, vi } from "vitest";
-import { testApp } from "../testing.ts";
+import { createTestApp } from "../testing.ts";
 import { showToast } from "../utils/toasts.ts";
 import { reloadClient, takeSavedToasts } from "./reload_client.ts";
 
 test("shows unread toasts again after a reload, except those with a button or about work in progress", async () => {
-  // Creates the app for the listeners that earlier tests have left, which also react to `pagehide`.
-  await testApp();
+  // Creates the app because listeners from earlier tests also react to `pagehide`, and then look up its controllers.
+  await createTestApp();
   vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reloadClient();
   showToast({ text: "OdetteMarsh is now OK!", isAtTop: true, content: <b>OdetteMarsh</b> });

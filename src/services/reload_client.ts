@@ -6,6 +6,7 @@ import { getUnreadToasts, type ToastRequest } from "../utils/toasts.ts";
 /** The page on which the client was reloaded. */
 export interface PageToReopen {
   section: DrawerSection;
+  /** Whether the in-app browser was open in front of the page. */
   isInBrowser: boolean;
 }
 
@@ -19,7 +20,7 @@ export function reloadClient() {
     const isBrowserOpen = find("WebViewProvider")?.browserShowInForeground ?? false;
     pageToReopenStorage.set({ section: shell.currentSection, isInBrowser: isBrowserOpen });
   }
-  // Saves unread toasts only when the page closes. Code that waits for the host fails during the reload, and may then
+  // Saves unread toasts only at the last moment. Code that waits for the host fails during the reload, and may then
   // show another toast.
   addEventListener("pagehide", saveUnreadToasts, { once: true });
   location.reload();
@@ -40,8 +41,8 @@ function saveUnreadToasts() {
 }
 const getSavedToasts = () => savedToastsStorage.get() ?? [];
 
-/** Shows this toast after a reload if the client closes before `response` is settled. */
-export function showToastIfReloadInterrupts<T>(response: Promise<T>, toast: ToastRequest): Promise<T> {
+/** If the client is reloaded before `response` is settled, shows this toast after the reload. */
+export function showToastAfterReloadIfPending<T>(response: Promise<T>, toast: ToastRequest): Promise<T> {
   savedToastsStorage.set([...getSavedToasts(), toast]);
   return response.finally(() => savedToastsStorage.set(getSavedToasts().filter(({ text }) => text !== toast.text)));
 }

@@ -2,9 +2,9 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { logErrorToCrashlytics } from "../platform/crash_reports.ts";
 import { PlatformError } from "../platform/platform_error.ts";
+import { currentRunInfo } from "../utils/current_run_info.ts";
 import { keepOutOfLogs, onLog } from "../utils/log.ts";
 import { logToUser } from "../utils/log_to_user.ts";
-import { runFlags } from "../utils/run_flags.ts";
 import { recordToasts } from "../utils/testing.ts";
 import { MemoryInfo } from "./memory_info.ts";
 
@@ -18,7 +18,7 @@ beforeEach(async () => {
   stopListeningToLog = onLog(({ text }) => logLines.push(text));
 });
 afterEach(async () => {
-  Object.assign(runFlags, { debugMessagesEnabled: false, cloudServicesReady: false });
+  Object.assign(currentRunInfo, { debugMessagesEnabled: false, cloudServicesReady: false });
   await platform.end();
   stopListeningToLog();
 });
@@ -27,7 +27,7 @@ test("logs debug messages always, and shows them only to users who enabled them"
   const shownToasts = recordToasts((toast) => toast);
   keepOutOfLogs("hidden-key");
   logToUser("First");
-  runFlags.debugMessagesEnabled = true;
+  currentRunInfo.debugMessagesEnabled = true;
   logToUser("Second with hidden-key", undefined, undefined, 6);
   expect(logLines).toEqual(["First", "Second with ***"]);
   expect(shownToasts).toMatchObject([
@@ -47,7 +47,7 @@ test("sends crash reports without secrets once the cloud is ready, and only logs
   });
   keepOutOfLogs("hidden-key");
   logErrorToCrashlytics("Too early", new Error("x"));
-  runFlags.cloudServicesReady = true;
+  currentRunInfo.cloudServicesReady = true;
   logErrorToCrashlytics("Reading hidden-key", "broke at hidden-key", "its stack");
   await expect.poll(() => sentReports).toEqual([["Reading ***"], ["broke at ***", "its stack"]]);
   isAvailable = false;
@@ -57,10 +57,10 @@ test("sends crash reports without secrets once the cloud is ready, and only logs
 
 test("returns null for memory usage that the device can't measure", async () => {
   const failingDevice = {
-    getAppMemory: async () => {
+    getHostProcessMemory: async () => {
       throw new PlatformError("other", "not measured", "E1");
     },
-    getDeviceMemory: async () => ({ totalMem: 8, availMem: 2 }),
+    getHostComputerMemory: async () => ({ totalMem: 8, availMem: 2 }),
   };
   Object.defineProperty(platform, "device", { value: failingDevice });
   expect(await MemoryInfo.getMemoryInfoDetailed()).toBeNull();

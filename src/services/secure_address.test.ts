@@ -20,8 +20,8 @@ test.each([
   ["https:/example", "Not a web address!"],
   ["Mailto:otter@example.com", "Not a web address!"],
   ["best gym", "Not a web address!"],
-])("completes or refuses the typed address %j: %j", (typedAddresses, expected) => {
-  expect(getAddressError(typedAddresses) || completeTypedAddress(typedAddresses)).toBe(expected);
+])("completes or refuses the typed address %j: %j", (typedAddress, expected) => {
+  expect(getAddressError(typedAddress) || completeTypedAddress(typedAddress)).toBe(expected);
 });
 
 test("completes the game's page names, and keeps http for a local game", () => {

@@ -40,7 +40,8 @@ export function getAddressError(typed: string): string {
   // "localhost:8080".
   const isOtherScheme = /^(?!https?:)[a-z][a-z\d+.-]*:(?!\d)/i.test(text);
   const host = URL.canParse(address) ? new URL(address).host : "";
-  // Whether the text begins with "http://" or "https://". Only then is a single word accepted.
-  const isExplicitAddress = webSchemePattern.test(text) || /[.:]|^localhost$/.test(host);
-  return isOtherScheme || host === "" || !isExplicitAddress ? "Not a web address!" : "";
+  // Whether the host has a dot or a port, or is "localhost". A single word such as "gym" only counts as an address
+  // after "http://" or "https://".
+  const isAddressLike = webSchemePattern.test(text) || /[.:]|^localhost$/.test(host);
+  return isOtherScheme || host === "" || !isAddressLike ? "Not a web address!" : "";
 }

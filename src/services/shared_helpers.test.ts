@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
-import { clearRegistry, register } from "../config/registry.ts";
+import { clearRegistry, registerAndInit } from "../config/registry.ts";
 import { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
 import { HtmlParser } from "../utils/html_parser.ts";
@@ -60,7 +60,7 @@ test("returns the user's data, or defaults before it is loaded", () => {
   onTestFinished(clearRegistry);
   clearRegistry();
   const user = { basic: null as OwnProfileBasic | null };
-  register("UserController", user as never);
+  registerAndInit("UserController", user as never);
   expect([UserHelper.awards, UserHelper.totalStats, UserHelper.spouseId, UserHelper.spouseName]).toEqual([0, 0, 0, ""]);
   const profile = '{"total":10,"awards":2,"married":{"spouse_id":8,"spouse_name":"Ann"}}';
   user.basic = OwnProfileBasic.fromJson(readJsonObject(profile));

@@ -1,6 +1,7 @@
 import { errorText, log } from "../utils/log.ts";
 
-// Each level, number of crimes and networth that a player has reached lowers the estimated stats by one range.
+// A player's rank rises with battle stats, but also with level, crimes and networth. Each threshold below that a player
+// has reached explains one step of their rank, and so lowers the estimated battle stats by one range.
 const statsLevelTriggers = [2, 6, 11, 26, 31, 50, 71, 100];
 const statsCrimesTriggers = [100, 5000, 10_000, 20_000, 30_000, 50_000];
 const statsNetworthTriggers = [5_000_000, 50_000_000, 500_000_000, 5_000_000_000, 50_000_000_000];

@@ -43,17 +43,18 @@ test("formats a time that is too large for a date", () => {
 });
 
 test("counts local days by the calendar, also on days with 23 or 25 hours", () => {
-  // Returns the script for a separate process, because the time zone of a running one can't be changed.
-  const createExpectedTexts = (today: string, time: string) => `
+  // Returns code that prints the formatted time. It runs in a separate process, because the time zone of a running one
+  // can't be changed.
+  const createPrintScript = (today: string, time: string) => `
     clock.stopAt(new Date("${today}").getTime());
     console.log(new TimeFormatter(new Date("${time}"), "h12", "localTime").formatHourWithDaysElapsed());`;
   const scriptSource = `
     import { clock } from "./src/utils/clock.ts";
     import { TimeFormatter } from "./src/services/time_formatter.ts";
-    ${createExpectedTexts("2024-03-31T00:30", "2024-04-01T00:10")}
-    ${createExpectedTexts("2024-03-30T23:30", "2024-04-01T00:10")}
-    ${createExpectedTexts("2024-10-27T00:10", "2024-10-27T23:50")}
-    ${createExpectedTexts("2024-10-28T12:00", "2024-10-27T23:50")}`;
+    ${createPrintScript("2024-03-31T00:30", "2024-04-01T00:10")}
+    ${createPrintScript("2024-03-30T23:30", "2024-04-01T00:10")}
+    ${createPrintScript("2024-10-27T00:10", "2024-10-27T23:50")}
+    ${createPrintScript("2024-10-28T12:00", "2024-10-27T23:50")}`;
   const printedTexts = execFileSync(process.execPath, ["--input-type=module", "-e", scriptSource], {
     env: { ...process.env, TZ: "Europe/Berlin" },
     encoding: "utf8",

@@ -56,7 +56,10 @@ export class TimeFormatter {
     return `${formatClockTime(this._parts, this._format)} ${this._zone === "zendraTime" ? "ZCT" : "LT"}`;
   }
 
-  /** Time of day and the day relative to today: "14:05 ZCT tomorrow". */
+  /**
+   * Returns the time of day and the day: "14:05 ZCT tomorrow" or "14:05 ZCT in 3 days". The options add "today", and
+   * "yesterday" for all past days.
+   */
   formatHourWithDaysElapsed({ includeToday = false, includeYesterday = false } = {}): string {
     const days = this._parts.calendarDay - getTimeParts(clock.date(), this._zone).calendarDay;
     if (days === 0) return `${this.formatHour}${includeToday ? " today" : ""}`;

@@ -4,16 +4,16 @@ const userAgentPartForUnknownDevice = "##deviceBrand=unknown##deviceModel=unknow
 
 /** The app's addition to the browser's user agent. */
 export class WebviewConfig {
-  /** Part of the user agent that names the device; "" until `generateUserAgentForUser` has run. */
+  /** Part of the user agent that names the device; "" (shown as "unknown") until `generateUserAgentForUser` has run. */
   static deviceBlock = "";
 
   static get agentName() {
     return platform().config.agentName;
   }
 
-  /** Adds the device's model to the user agent. Called once per start; until then the device counts as unknown. */
+  /** Sets the device part of the user agent, to the phone that the host simulates. Called once per start. */
   async generateUserAgentForUser() {
-    const { brand, model, buildId } = await platform().device.getDeviceInfo();
+    const { brand, model, buildId } = await platform().device.getSimulatedPhone();
     WebviewConfig.deviceBlock = `##deviceBrand=${brand}##deviceModel=${model}##deviceSoftware=${buildId}##`;
   }
 

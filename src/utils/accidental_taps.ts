@@ -1,5 +1,5 @@
 import { lastUserActionTimes, markActionShownAfterNextFrame } from "./last_action.ts";
-import { layoutPartSelector } from "./layout_parts.ts";
+import { getLayoutPartSelector } from "./layout_parts.ts";
 import { blockTapsOnMovedItems, findMovingItem } from "./moved_items.ts";
 
 /** Maximum distance in pixels between two taps that count as taps on the same place. */
@@ -7,7 +7,8 @@ const maxSamePlaceDistance = 20;
 const maxSecondTapDelayMs = 250;
 const maxPressToClickMs = 1000;
 
-const eventsNeededForScrolling = ["touchstart", "touchmove"];
+/** Events whose default action is scrolling, which must stay possible. */
+const scrollingEventTypes = ["touchstart", "touchmove"];
 
 const controlSelector = "a, button, input, label, select, summary, textarea, [role], [tabindex]";
 const findControl = ({ target }: Event) =>
@@ -22,7 +23,8 @@ const getControlName = (control: Element) => control.getAttribute("aria-label") 
 const isSecondTapIntended = (one: Element, other: Element) =>
   one.contains(other) ||
   (one instanceof HTMLLabelElement && one.control === other) ||
-  (other.closest(layoutPartSelector("titleBar")) !== null && !other.matches(layoutPartSelector("browserTitle"))) ||
+  (other.closest(getLayoutPartSelector("titleBar")) !== null &&
+    !other.matches(getLayoutPartSelector("browserTitle"))) ||
   // Accepts two buttons with the same name only within one dialog or card. Consecutive dialogs both have an "OK"
   // button, and neighbouring cards have the same buttons.
   (findMovingItem(one) === findMovingItem(other) &&
@@ -82,15 +84,15 @@ export function ignoreAccidentalTaps() {
     }
     event.stopPropagation();
     // Prevents the click and the focus that would follow. Scrolling stays possible.
-    if (event.cancelable && !eventsNeededForScrolling.includes(event.type)) event.preventDefault();
+    if (event.cancelable && !scrollingEventTypes.includes(event.type)) event.preventDefault();
   };
   // Marks changes after a key press or a phone's "back" button as expected, too.
   for (const type of ["keydown", "popstate"])
     window.addEventListener(type, markActionShownAfterNextFrame, { capture: true });
-  for (const type of ["pointerdown", "touchend", "mousedown", "click", ...eventsNeededForScrolling]) {
+  for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrollingEventTypes]) {
     window.addEventListener(type, blockAccidentalEvent, {
       capture: true,
-      passive: eventsNeededForScrolling.includes(type),
+      passive: scrollingEventTypes.includes(type),
     });
   }
 }

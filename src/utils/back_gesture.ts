@@ -32,8 +32,8 @@ function closeTopLayer(): boolean {
 }
 
 /**
- * Number of history entries that the app adds, one for each "back" that it can handle without a tap in between. The next
- * one leaves the app.
+ * Number of history entries that the app adds, one for each "back" that it can handle without a tap in between. The
+ * next "back" leaves the app.
  */
 const spareHistoryEntryCount = 10;
 
@@ -44,7 +44,10 @@ export interface BackRequest {
   isFromEscapeKey: boolean;
 }
 
-/** Calls `onBack` for each "back" that closes no dialog. If `onBack` returns false, the browser leaves the app. */
+/**
+ * Calls `onBack` for each "back" that closes no dialog. If `onBack` returns false for a phone's "back", the browser
+ * leaves the app.
+ */
 export function listenForBackNavigation(onBack: (back: BackRequest) => boolean) {
   let lastTouchedElement: Element | null = null;
   for (const event of ["pointerdown", "focusin"]) {

@@ -83,7 +83,7 @@ class Ticker {
   private readonly _tasks = new Set<RepeatedTask>();
 
   /** Runs the callback every `seconds`, first after one interval. Returns a function that stops the repetition. */
-  every(seconds: number, run: () => unknown): () => void {
+  everySeconds(seconds: number, run: () => unknown): () => void {
     const task = { intervalMs: seconds * 1000, nextRunAt: clock.now() + seconds * 1000, run };
     this._tasks.add(task);
     return () => this._tasks.delete(task);

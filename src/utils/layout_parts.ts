@@ -1,6 +1,6 @@
 /**
  * Names for elements that the protection against accidental taps and the toasts look up in the document. Views mark
- * such elements with `layoutPartAttribute`; CSS classes would break the lookup when renamed.
+ * such elements with `markLayoutPart`; CSS classes would break the lookup when renamed.
  */
 type LayoutPart =
   /** The element that scrolls a page's content. */
@@ -17,7 +17,7 @@ type LayoutPart =
   | "uncoveredButtons"
   | "storageNotice";
 
-/** Returns the attribute that marks an element: `<main {...layoutPartAttribute("scroller")}>`. */
-export const layoutPartAttribute = (part: LayoutPart) => ({ "data-layout-part": part });
+/** Returns the attribute that marks an element: `<main {...markLayoutPart("scroller")}>`. */
+export const markLayoutPart = (part: LayoutPart) => ({ "data-layout-part": part });
 /** Returns the selector for all elements marked with `part`. */
-export const layoutPartSelector = (part: LayoutPart) => `[data-layout-part="${part}"]`;
+export const getLayoutPartSelector = (part: LayoutPart) => `[data-layout-part="${part}"]`;

@@ -12,7 +12,7 @@ export interface LogLine {
 const encodedFormsBySecret = new Map<string, readonly string[]>();
 const logListeners = new Set<(logLine: LogLine) => void>();
 
-/** Removes this text from all later log lines. */
+/** Registers a secret, which later log lines show as "***". Ignores texts of fewer than 4 characters. */
 export function keepOutOfLogs(secret: string) {
   if (secret.length < 4 || encodedFormsBySecret.has(secret)) return;
   const encodedSecret = toBase64(new TextEncoder().encode(secret));

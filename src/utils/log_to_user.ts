@@ -1,5 +1,5 @@
+import { currentRunInfo } from "./current_run_info.ts";
 import { log, redactSecrets } from "./log.ts";
-import { runFlags } from "./run_flags.ts";
 import { showToast } from "./toasts.ts";
 
 const defaultBackgroundColor = 0xffe53935;
@@ -15,7 +15,7 @@ export function logToUser(
   seconds = 3,
 ) {
   log(message);
-  if (!runFlags.debugMessagesEnabled) return;
+  if (!currentRunInfo.debugMessagesEnabled) return;
   showToast({
     title: "Debug Message\n",
     text: redactSecrets(message),

@@ -302,7 +302,7 @@ class MessageReader {
   }
 }
 
-/** Throws if the bytes aren't exactly one complete message. */
+/** Decodes a message. Throws if the bytes aren't exactly one complete message. */
 export function unpackMessage(bytes: Uint8Array): unknown {
   const messageReader = new MessageReader(bytes);
   const value = messageReader.readValue();

@@ -1,9 +1,9 @@
 import { isResultOfUserAction } from "./last_action.ts";
-import { layoutPartSelector } from "./layout_parts.ts";
+import { getLayoutPartSelector } from "./layout_parts.ts";
 
 /** Elements that may appear or move while the user looks: cards of lists and of the dashboard, dialogs and messages. */
-const movingItemSelector = `${layoutPartSelector("movingItems")} > *, ${layoutPartSelector("movingItem")}, .MuiModal-root`;
-const scrollerSelector = layoutPartSelector("scroller");
+const movingItemSelector = `${getLayoutPartSelector("movingItems")} > *, ${getLayoutPartSelector("movingItem")}, .MuiModal-root`;
+const scrollerSelector = getLayoutPartSelector("scroller");
 /** Returns the card, dialog or message that contains this element. */
 export const findMovingItem = (part: Element) => part.closest(movingItemSelector);
 
@@ -45,7 +45,7 @@ const touchedLists = new Set<Element>();
 let checkMovedItems = () => {};
 
 export const addTouchedList = (list: Element) => void touchedLists.add(list);
-/** Must be called before the order of the list changes. */
+/** Lets changes inside this list block taps again. Must be called before the order of the list changes. */
 export function removeTouchedList(list: Element) {
   if (touchedLists.has(list)) checkMovedItems();
   touchedLists.delete(list);

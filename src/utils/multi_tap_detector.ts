@@ -6,7 +6,7 @@ export class MultiTapDetector {
   private _lastTapAt = 0;
   private _tapCount = 0;
   private _timer: ReturnType<typeof setTimeout> | undefined;
-  private _reportTaps: (() => void) | undefined;
+  private _reportPendingTaps: (() => void) | undefined;
 
   /**
    * Registers a tap. `at` is when the finger tapped, by `performance.now()`: a busy device may deliver the event much
@@ -17,13 +17,13 @@ export class MultiTapDetector {
     const reportTaps = () => {
       const taps = this._tapCount;
       this._tapCount = 0;
-      this._reportTaps = undefined;
+      this._reportPendingTaps = undefined;
       callback(taps);
     };
     if (this._tapCount > 0 && at - this._lastTapAt >= maxTapGapMs) reportTaps();
     this._tapCount++;
     this._lastTapAt = at;
-    this._reportTaps = reportTaps;
+    this._reportPendingTaps = reportTaps;
     if (this._tapCount >= 3) reportTaps();
     else this._timer = setTimeout(reportTaps, this._tapCount === 1 ? singleTapDelayMs : maxTapGapMs);
   }
@@ -31,7 +31,7 @@ export class MultiTapDetector {
   /** Reports the taps counted so far without waiting for more. */
   reportNow() {
     clearTimeout(this._timer);
-    this._reportTaps?.();
+    this._reportPendingTaps?.();
   }
 
   cancelReport() {

@@ -1,7 +1,7 @@
 import { ticker } from "./clock.ts";
 
 /** Waits for this many seconds, also while the page is hidden. An abort ends the wait early without an error. */
-export function pause(seconds: number, signal?: AbortSignal): Promise<void> {
+export function pauseForSeconds(seconds: number, signal?: AbortSignal): Promise<void> {
   return new Promise((done) => {
     if (signal?.aborted) {
       done();
@@ -13,7 +13,7 @@ export function pause(seconds: number, signal?: AbortSignal): Promise<void> {
       signal?.removeEventListener("abort", endPause);
       done();
     };
-    const cancelTimer = ticker.every(Math.ceil(seconds), endPause);
+    const cancelTimer = ticker.everySeconds(Math.ceil(seconds), endPause);
     // Uses a timer for fractions of a second, because the ticker only knows whole seconds. In hidden pages, where
     // timers are slow, the ticker ends the wait.
     const timer = Number.isInteger(seconds) ? undefined : setTimeout(endPause, seconds * 1000);
@@ -25,4 +25,4 @@ export function pause(seconds: number, signal?: AbortSignal): Promise<void> {
  * Waits until the user has noticed that a button now does the opposite, e.g. "remove" instead of "add". The button
  * ignores taps until then, because the user may be tapping twice.
  */
-export const pauseAfterButtonChange = () => pause(0.5);
+export const pauseAfterButtonChange = () => pauseForSeconds(0.5);

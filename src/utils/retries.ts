@@ -16,7 +16,7 @@ export class Retries {
   /** Runs the work again after the pause. To be called after each failure. */
   scheduleRetry() {
     this._cancelNextRetry();
-    this._cancelNextRetry = ticker.every(this._pauseSeconds, () => {
+    this._cancelNextRetry = ticker.everySeconds(this._pauseSeconds, () => {
       this._cancelNextRetry();
       return this._work();
     });

@@ -15,18 +15,22 @@ export function createSessionStorageValue<T>(key: string) {
 }
 
 /**
- * Stores the ids of players or factions while they are being processed (`keepUntilDone`). After a reload, the client
- * continues with the remaining ids.
+ * Creates a list of ids of players or factions in the browser's `sessionStorage`. `keepUntilDone` stores ids while they
+ * are being processed. After a reload during that time, the caller finds them in `getAll` and can process them again.
  */
 export function createPendingIdStore(key: string) {
   const storedIds = createSessionStorageValue<readonly string[]>(key);
-  const getPendingIds = () => storedIds.get() ?? [];
-  async function processIds<T>(ids: readonly string[], work: () => Promise<T>, cancelSignal?: AbortSignal): Promise<T> {
-    const getOtherIds = () => getPendingIds().filter((id) => !ids.includes(id));
+  const getAll = () => storedIds.get() ?? [];
+  async function keepUntilDone<T>(
+    ids: readonly string[],
+    work: () => Promise<T>,
+    cancelSignal?: AbortSignal,
+  ): Promise<T> {
+    const getOtherIds = () => getAll().filter((id) => !ids.includes(id));
     const removeIds = () => storedIds.set(getOtherIds());
     storedIds.set([...getOtherIds(), ...ids]);
     cancelSignal?.addEventListener("abort", removeIds);
     return work().finally(removeIds);
   }
-  return { getAll: getPendingIds, keepUntilDone: processIds, clear: () => storedIds.set(null) };
+  return { getAll, keepUntilDone, clear: () => storedIds.set(null) };
 }

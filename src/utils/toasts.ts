@@ -31,7 +31,10 @@ export interface ToastRequest {
   isAtTop?: boolean;
   /** The subject of the message. A new toast replaces an earlier one with the same subject. */
   subject?: string;
-  /** Whether the toast is about work in progress, which ends when the client reloads. */
+  /**
+   * Whether the toast is about running work that a reload of the client ends. Such a toast isn't shown again after the
+   * reload.
+   */
   isAboutWorkInProgress?: boolean;
   /**
    * Whether the toast is about the in-app browser. If app and browser are side by side, the toast appears over the
@@ -51,7 +54,7 @@ const getUnreadToastsWithTimes = () => recentToasts.filter(({ at }) => performan
 export const getUnreadToasts = (): ToastRequest[] => getUnreadToastsWithTimes().map(({ request }) => request);
 
 /** Whether the later toast replaces the earlier one because both have the same subject. */
-export const isReplacedBy = (laterToast: ToastRequest, { subject: earlierSubject }: ToastRequest) =>
+export const isReplacementFor = (laterToast: ToastRequest, { subject: earlierSubject }: ToastRequest) =>
   earlierSubject !== undefined && earlierSubject === laterToast.subject;
 
 /** Sets the function that draws toasts. Without one, as in background work, toasts are only logged. */
@@ -62,7 +65,7 @@ export function setToastRenderer(renderer: typeof renderToast) {
 /** Shows a short message that a tap closes. Returns a function that closes the toast. */
 export function showToast(request: ToastRequest): () => void {
   recentToasts = [
-    ...getUnreadToastsWithTimes().filter((one) => !isReplacedBy(request, one.request)),
+    ...getUnreadToastsWithTimes().filter((one) => !isReplacementFor(request, one.request)),
     { request, at: performance.now() },
   ];
   if (renderToast) return renderToast(request);

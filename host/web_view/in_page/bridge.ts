@@ -5,7 +5,7 @@
  */
 export function installBridge(
   names: { binding: string; settleFunction: string; object: string; readyEvent: string },
-  minCallSize: number,
+  extraSizePerCall: number,
 ) {
   const page = window as unknown as Record<string, unknown>;
   const sendToHost = page[names.binding] as ((text: string) => void) | undefined;
@@ -31,7 +31,7 @@ export function installBridge(
       new Promise((done, fail) => {
         const id = ++lastCallId;
         const text = stringify({ id, name: String(name), args });
-        const size = text.length + minCallSize;
+        const size = text.length + extraSizePerCall;
         if (pendingCallsSize > 0 && pendingCallsSize + size > maxPendingCallsSize)
           throw new Error("Too many open calls: wait for their results");
         pendingCallsSize += size;

@@ -77,7 +77,7 @@ export function reportDocumentEvents(maxUrlLength: number, tools: PageTools) {
       if (sameDocument && window === top && url.length > maxUrlLength) event.preventDefault();
       return;
     }
-    // Cancels the navigation, as the engine would replace the page by an error message.
+    // Cancels navigations to other programs, e.g. to a mail address, as the engine would show an error page instead.
     event.preventDefault();
     sendMessage({ is: "outside", url });
   });

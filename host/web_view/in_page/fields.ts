@@ -80,14 +80,14 @@ export function createFieldFunctions(
     const frameElements = [...page.querySelectorAll("iframe")].slice(0, 50);
     const frameRects = frameElements.map((frame) => toBoxRect(frame.getBoundingClientRect()));
     const { x, y } = toBoxRect(new DOMRect());
-    const documentPosition = { x, y, scale: window.visualViewport!.scale };
+    const placement = { x, y, scale: window.visualViewport!.scale };
     fieldsReporter.sendIfChanged({
       is: "fields",
       scrollX,
       scrollY,
       fields: visibleFields,
-      here: documentPosition,
-      frames: frameRects,
+      placement,
+      frameRects,
     });
   };
   let isReportScheduled = false;
@@ -107,7 +107,7 @@ export function createFieldFunctions(
   const documentObserver = new MutationObserver(scheduleFieldsReport);
   tools.onDocumentReady(() => {
     documentObserver.observe(document, { subtree: true, childList: true });
-    // Reports the fields at once, as the user may tap the first one that they see.
+    // Reports the fields of a new document without the usual delay, as the user may tap the first one that they see.
     reportFields();
   });
 
@@ -156,7 +156,7 @@ export function createFieldFunctions(
       readOnly,
     };
   };
-  /** Elements that can have a shadow root. */
+  /** Matches the tag names of elements that can have a shadow root. */
   const shadowHostTagPattern = /-|^(article|aside|blockquote|div|footer|h[1-6]|header|main|nav|p|section|span)$/;
   let closedShadowHost: Element | null = null;
   const reportedShadowHosts = new WeakSet<Element>();
@@ -220,7 +220,8 @@ export function createFieldFunctions(
     const field = getFocusedField();
     if (field) unclobber(field).scrollIntoView({ block: "nearest" });
   };
-  // The keyboard of a phone makes the page smaller, which frames in it don't notice.
+  // Scrolls the focused field into view when a phone's keyboard has made the page smaller. Frames don't notice that, so
+  // the host informs them.
   listen("resize", () => {
     scrollToField();
     if (page.activeElement instanceof HTMLIFrameElement) sendMessage({ is: "resized" });

@@ -168,7 +168,7 @@ export function installTapGuard(
 
   return {
     checkPressTarget(x, y, from, to) {
-      // Comes first, as the page may have changed unnoticed before the user's picture was taken.
+      // Updates the layout history before searching it, as the user's picture may already show an unnoticed change.
       const currentLayout = layoutHistory.takeSnapshot();
       const seenTargets = layoutHistory.getSnapshotsBetween(from, to).map((snapshot) => {
         const { visibleArea } = snapshot;

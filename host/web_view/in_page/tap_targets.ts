@@ -20,7 +20,7 @@ export interface TapTarget {
   isCovered: boolean;
 }
 
-/** Creates a function that finds all tappable elements in the visible part of the page, with their labels. */
+/** Creates functions that find all tappable elements in the visible part of the page, with their labels. */
 export function createTapTargetFinder({ unclobber, closedShadowRoots }: PageTools) {
   const maxListEntryHeight = 250;
   const controlSelector =

@@ -85,7 +85,7 @@ export function createPageTools(bindingName: string) {
   return {
     unclobber,
     sendMessage: (message: PageScriptMessage) => sendText(JSON.stringify(message)),
-    /** Creates a function that sends a message only if it differs from its last one. */
+    /** Creates an object that sends a message to the host only if the message differs from its last one. */
     createReporter() {
       let lastText = "";
       return {
@@ -106,15 +106,13 @@ export function createPageTools(bindingName: string) {
       if (page.readyState !== "loading") work();
     },
 
-    /**
-     * `toBoxRect` converts a rectangle in this document to the box that shows it. `toDocumentPoint` converts a point of
-     * the box back.
-     */
+    /** Converts a rectangle from this document's coordinates to those of the box that shows the document. */
     toBoxRect(rect: { left: number; top: number; width: number; height: number }): Rect {
       const { offsetLeft, offsetTop, scale } = window.visualViewport!;
       const [x, y] = [(rect.left - offsetLeft) * scale, (rect.top - offsetTop) * scale];
       return { x, y, width: rect.width * scale, height: rect.height * scale };
     },
+    /** Converts a point from the coordinates of the box that shows this document to those of the document. */
     toDocumentPoint(x: number, y: number): [x: number, y: number] {
       const { offsetLeft, offsetTop, scale } = window.visualViewport!;
       return [x / scale + offsetLeft, y / scale + offsetTop];

@@ -36,8 +36,11 @@ function openPage(html: string) {
 const addMissingFunctions = (document: object, functions: object) =>
   Object.assign(Object.getPrototypeOf(document), functions);
 
-/** Whether a finger that starts on `#at` and moves down may refresh the page. */
-async function canPullToRefresh(html: string, { keeps = "" } = {}): Promise<boolean> {
+/**
+ * Returns whether a finger that starts on `#at` and moves down may refresh the page. `cancelledEvent`: type of the touch
+ * events that the web page cancels.
+ */
+async function canPullToRefresh(html: string, { cancelledEvent = "" } = {}): Promise<boolean> {
   const document = openPage(html);
   for (const box of document.querySelectorAll("div")) {
     const scrollTop = { value: Number(box.getAttribute("data-top")) };
@@ -63,7 +66,7 @@ async function canPullToRefresh(html: string, { keeps = "" } = {}): Promise<bool
   for (const type of ["touchstart", "touchmove"]) {
     const event = { isTrusted: true, defaultPrevented: false, touches: [{}], composedPath: () => path };
     listenersByType.get(type)!(event);
-    event.defaultPrevented = type === keeps;
+    event.defaultPrevented = type === cancelledEvent;
     await new Promise((done) => setTimeout(done, 5));
   }
   return sentMessages.some(({ is }) => is === "pulls");
@@ -84,8 +87,9 @@ test("refreshes by pulling down only if nothing under the finger scrolls or foll
   const results: Record<string, boolean> = {};
   for (const [name, [html]] of Object.entries(cases)) results[name] = await canPullToRefresh(html);
   expect(results).toEqual(Object.fromEntries(Object.entries(cases).map(([name, [, may]]) => [name, may])));
-  // Only a script of the web page reveals a game or a sortable list under the finger.
-  for (const keeps of ["touchstart", "touchmove"]) expect(await canPullToRefresh(`<p id="at">`, { keeps })).toBe(false);
+  // Games and sortable lists can only be recognized by their scripts, which cancel touch events.
+  for (const cancelledEvent of ["touchstart", "touchmove"])
+    expect(await canPullToRefresh(`<p id="at">`, { cancelledEvent })).toBe(false);
 });
 
 test("offers to paste after a long press on a field, even if there is nothing to select", () => {

@@ -311,7 +311,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
       const point = toDocumentPoint(x, y);
       const element = findElementAt(...point);
       if (currentFinger?.isHandledByPage || !isMenuAllowed(element, ...point))
-        return { hit: describeLinkOrImage(null), editable: false, takes: false };
+        return { hit: describeLinkOrImage(null), editable: false, hasEffect: false };
       const hit = describeLinkOrImage(element);
       const editable = isEditable(element);
       let hasEffect = editable || hit.type !== 0;
@@ -325,7 +325,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
         // get no menu.
         reportSelection();
       }
-      return { hit, editable, takes: hasEffect };
+      return { hit, editable, hasEffect };
     },
     moveSelectionEdge(edge, x, y) {
       const field = getFocusedField();
@@ -362,7 +362,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
       selectionReporter.sendIfChanged({ is: "selection", selection: null });
     },
     copySelection(cut) {
-      // An editor that draws its own text can be cut from only by the engine's command.
+      // Leaves copying and cutting in editors that draw their own text to the engine's command, as only that can cut.
       if (getEditContext(getFocusedField())) return false;
       page.execCommand(cut ? "cut" : "copy");
       sendMessage({ is: "copied", text: "" });

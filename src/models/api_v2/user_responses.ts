@@ -34,7 +34,7 @@ export const ZendraCalendarResponse$Calendar = record({
   events: withDefault(listOf(ZendraCalendarActivity), () => []),
 });
 
-/** The game's calendar. The game clock stores it in this form, too. */
+/** The game's calendar of competitions and other events. `GameCalendar` also stores it in this form. */
 export const ZendraCalendarResponse = record({ calendar: required(ZendraCalendarResponse$Calendar) });
 export type ZendraCalendarResponse = RecordOf<typeof ZendraCalendarResponse>;
 

@@ -3,8 +3,8 @@ import type { Award } from "./award.ts";
 type GetSortValue = (award: Award) => number | string;
 
 /**
- * Orders for the list of awards, as in the menu. `rarityAsc` and `rarityDesc` mean the opposite of their menu texts,
- * but can't be renamed, because settings store the names.
+ * The sort orders for the list of awards, in menu order: menu text, value to compare, and direction. The menu texts of
+ * `rarityAsc` and `rarityDesc` contradict their names, which can't be changed because settings store them.
  */
 const sortOrders = {
   percentageDes: ["Sort by % (des)", ({ achieve }) => achieve, -1],
@@ -23,13 +23,13 @@ export type AwardsSortType = keyof typeof sortOrders;
 export const awardsSortTypes = Object.keys(sortOrders) as AwardsSortType[];
 export const getAwardsSortLabel = (type: AwardsSortType): string => sortOrders[type][0];
 
-/** Returns the awards in this order. Equal awards keep their previous order. */
+/** Returns a sorted copy of the awards. Awards with equal values keep their previous order. */
 export function sortAwards(awards: readonly Award[], type: AwardsSortType): Award[] {
   const [, getValue, direction] = sortOrders[type] as readonly [string, GetSortValue, number];
   const sortedEntries = awards.map((award) => ({ award, value: getValue(award) }));
   sortedEntries.sort((one, other) => (one.value < other.value ? -direction : one.value > other.value ? direction : 0));
   const sortedAwards = sortedEntries.map(({ award }) => award);
-  // Moves awards with an unknown number of days to the end, after those that will never be reached.
+  // Moves awards whose remaining days are unknown to the end, after those that the user will never get (infinite days).
   if (type !== "daysAsc") return sortedAwards;
   return [
     ...sortedAwards.filter(({ daysLeft }) => daysLeft !== null),

@@ -7,17 +7,22 @@ export interface ChainingPayload {
   attackNotesList: (string | null)[];
   /** Colours of the notes: "red", "orange" or "green"; "z" or null means none. */
   attackNotesColorList: (string | null)[];
-  /** Ids of targets attacked earlier in this series whose cards haven't been refreshed yet. */
-  previouslyAttackedIds?: readonly string[];
+  /** Ids of targets that were attacked in this series and whose cards haven't been refreshed since. */
+  attackedIdsToRefresh?: readonly string[];
   /**
-   * Whether the targets are members of a war faction. After the attacks, their war cards are refreshed instead of the
-   * list of targets.
+   * Whether the targets come from the war page's list of faction members. After the attacks, that list is refreshed
+   * instead of the user's target list.
    */
   warMembers?: boolean;
   /** Whether no list is refreshed after the attacks. */
   skipUpdateAfterAttacks?: boolean;
+  /** Whether a target's note is shown when its attack page opens. */
   showNotes: boolean;
+  /** Whether "No note" is shown for targets without a note. */
   showBlankNotes: boolean;
-  /** Whether to check before each attack when the target was last online and which faction it belongs to. */
+  /**
+   * Whether the note also says when the target was last online, and in which faction they are. Has no effect with
+   * `warMembers`.
+   */
   showOnlineFactionWarning: boolean;
 }

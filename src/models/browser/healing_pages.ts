@@ -1,4 +1,4 @@
-/** A web page of the game where the user gets medical items during a chain. */
+/** One of the game's web pages with medical items, which the user can open between two attacks. */
 export interface HealingPages {
   readonly description: string;
   readonly url: string;

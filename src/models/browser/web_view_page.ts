@@ -10,7 +10,10 @@ export interface WebViewFull {
   url: string;
   chatRemovalActive: boolean;
   allowDownloads: boolean;
-  /** The tab's `webViewKey`. Changes when the tab's web view is rebuilt, not when it navigates or wakes up. */
+  /**
+   * The tab's `webViewKey`, with which the web page reports to its tab. Changes when the tab's web view is rebuilt
+   * after a problem, not when it navigates or wakes up.
+   */
   key: string;
   isChainingBrowser: boolean;
   chainingPayload: ChainingPayload | null;
@@ -18,57 +21,64 @@ export interface WebViewFull {
 
 /** A web page in any of the app's browsers, with what the browser's dialogs need. */
 export interface BrowsedPage {
-  /** The current address and title, which may be newer than the last reported ones. */
+  /** The page's present address. The tab's own `url` and history are updated a little later. */
   readonly currentUrl: string;
   readonly pageTitle: string;
-  /** Opens an address as if the user had entered it. */
+  /** Opens an address in this page, and adds it to the history. */
   load(url: string): void;
   /** Functions that only tabs of the main browser offer. */
   readonly tabTools?: {
+    /** Opens the bar for finding text in the page. `wasFullScreen`: the bar's close button returns to full screen. */
     openFindBar(wasFullScreen: boolean): void;
-    /** Sets the zoom in percent; 0 is the engine's default. */
-    setInitialScale(scale: number): void;
+    /** Changes the page's zoom; 0 means the engine's default. */
+    setZoomPercent(percent: number): void;
     openDevTools(): void;
   };
 }
 
 /**
  * The web page of a tab that isn't asleep, as the tab manager uses it. The tab manager creates the page through
- * `WebViewPageFactory`, and disposes of it when the tab is removed, put to sleep or rebuilt. The engine's view has the
- * page's `key` as id, so that a rebuilt page never uses the old view.
+ * `WebViewPageFactory`, and disposes of it when the tab is removed, put to sleep or rebuilt. The id of the engine's
+ * view contains the page's `key`, so that a rebuilt page never uses the old view.
  */
 export interface WebViewPage extends BrowsedPage {
   readonly properties: WebViewFull;
   chatRemovalActive: boolean;
-  /** Whether the chat is hidden outside full screen. Stored while full screen hides the chat. */
+  /** Whether the chat was hidden before full screen, which may hide it too. Restored when full screen ends. */
   chatRemovalOutsideFullScreen: boolean;
 
   /**
-   * Opens an address. With `omitHistory`, the tab's history isn't changed, because this is a step within the history.
+   * Opens an address. With `omitHistory`, the address isn't added to the tab's history, e.g. for a step back.
    */
   loadFromExterior(omitHistory: boolean, url: string): void;
-  /** Reports visited addresses that haven't been reported yet. */
-  reportVisits?(): void;
+  /** Adds the page's newest address to the tab's history at once, which otherwise happens after a short delay. */
+  reportPendingUrl?(): void;
+  /** Reloads the web page and restores its scroll position. */
   reloadFromOutside(): Promise<void>;
+  /** Ends full screen and hides the browser. */
   closeBrowserFromOutside(): Promise<void>;
-  /** Clears the web page's stored data and opens the game's home page. */
-  clearStorageAndOpenHomePage(): Promise<void>;
-  /** Runs a script in the web page. Errors are ignored. */
+  /** Clears the web page's local storage, but not its cookies, and opens the game's home page. */
+  clearLocalStorageAndOpenHomePage(): Promise<void>;
+  /** Runs a script in the web page and returns its result. An error is only logged; the result is then undefined. */
   runScript(source: string): Promise<unknown>;
 
   pauseThisWebview(): Promise<void>;
+  /** Resumes a paused web page. Also calls `publishTabState`, unless `publish` is false. */
   resumeThisWebview(options?: { publish?: boolean }): Promise<void>;
-  /** Passes to the web page's userscripts whether the tab is active and the browser visible. */
+  /** Tells the web page's scripts whether their tab is the active one and whether the browser is visible. */
   publishTabState(state?: { isActiveTab?: boolean; isWebViewVisible?: boolean }): Promise<void>;
 
-  /** Whether the tab's full lock forbids opening this address. If so, the page also shows a warning. */
+  /**
+   * Returns true if the tab's full lock forbids opening this address. The user then sees a warning, or the address
+   * opens in a new tab, depending on the settings.
+   */
   lockedTabShouldCancelsNavigation(target: string): boolean;
-  /** Looks for login errors of the game, and signs in again if the user has enabled this. */
+  /** Logs the user in again if the web page shows the game's login form and the user has enabled automatic logins. */
   assessErrorCases?(): Promise<void>;
 
   updatePullToRefresh(method: BrowserRefreshSetting): void;
   openUrlDialog(): void;
-  /** Closes the search bar. Returns false if it wasn't open. */
+  /** Closes the bar for finding text in the page. Returns false if it wasn't open. */
   closeFindBar?(): boolean;
 
   /** The current and remaining targets of the tab's series of attacks; null for an ordinary page. */
@@ -80,7 +90,7 @@ export interface WebViewPage extends BrowsedPage {
   /** Opens the attack page of the next target. */
   nextChainAttack(): void;
   openHealingPage(page: HealingPages): void;
-  /** Shows or hides the panel with the faction's chain. */
+  /** Shows or hides the panel with the timer of the faction's chain. */
   openCloseChainWidgetFromOutside(): void;
 
   dispose(): void;

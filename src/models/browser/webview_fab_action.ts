@@ -1,4 +1,4 @@
-/** The actions of the browser's floating button. Settings store the index in this list. */
+/** The actions that the user can assign to the browser's floating button. Settings store an action's index. */
 export const webviewFabActions = [
   "home",
   "back",

@@ -39,27 +39,27 @@ const numberOrTextType: ValueType<number | string> = {
   writeValue: (value) => (typeof value === "string" ? value : Number.isInteger(value) ? value : real.writeValue(value)),
 };
 
-/** One of the user's recent attacks. */
+/** A recent fight between the user and another player, either of whom may be the attacker. */
 export const Attack = record({
   code: nullable(anyAsText),
   ...commonAttackFields,
   respect_gain: nullable(numberOrTextType),
   chain: nullable(int),
   modifiers: nullable(Modifiers),
-  /**
-   * The following fields are filled in by the attacks page: the opponent, who won, and the results of the whole series.
-   */
+  /** The user's opponent, even if the opponent attacked. `AttacksProvider` fills in this field and all that follow. */
   targetName: memoryOnly(() => ""),
   targetId: memoryOnly(() => ""),
+  /** Whether the user was the attacker. */
   attackInitiated: memoryOnly(() => false),
+  /** Whether the attacker won. */
   attackWon: memoryOnly(() => false),
-  /** The target's level; -1 if unknown. */
+  /** The opponent's level; -1 if unknown. */
   targetLevel: memoryOnly(() => -1),
-  /** The results of all recent attacks between the user and this opponent; true means good for the user. */
+  /** Whether the user won, for each recent fight with this opponent. */
   seriesResults: memoryOnly((): boolean[] => []),
 });
 export type Attack = RecordOf<typeof Attack>;
 
-/** The user's recent attacks by id. */
+/** The game's response with the user's recent fights by id, whoever attacked. */
 export const AttackModel = record({ attacks: nullable(mapOrEmptyList(Attack)) });
 export type AttackModel = RecordOf<typeof AttackModel>;

@@ -1,10 +1,10 @@
 import { EnumValues } from "../enum_values.ts";
 
-/** How an attack ended. */
+/** How an attack ended. "LOST" and "STALEMATE" mean that the attacker didn't win. */
 export type Result =
   "ARRESTED" | "ASSIST" | "ATTACKED" | "ESCAPE" | "HOSPITALIZED" | "LOST" | "MUGGED" | "SPECIAL" | "STALEMATE";
 
-/** Maps the game's texts to attack results, and back. */
+/** The game's texts for the results of attacks. */
 export const resultValues = new EnumValues<Result>([
   ["Arrested", "ARRESTED"],
   ["Assist", "ASSIST"],

@@ -23,7 +23,7 @@ import {
   text,
 } from "../record.ts";
 
-/** Some of the user's status icons. Icons 17 and 18 are about races. */
+/** The texts of some of the user's status icons. Icons 17 and 18 are about races. */
 export const Basicicons = record({
   icon6: nullable(text),
   icon4: nullable(text),
@@ -58,8 +58,8 @@ const barsStatusRecord = record({
   icons: nullable(recordOrEmptyList(Basicicons, Basicicons.createEmpty)),
   states: nullable(States),
   last_action: nullable(LastAction),
-  // The user's competition; null if unreadable. The format differs between competitions, and an unknown one must not
-  // make the user's bars unreadable.
+  // The competition in which the user takes part; null if unreadable. The format differs between competitions, and an
+  // unknown one must not make the user's bars unreadable.
   competition: nullIfInvalid(record(missingIfInvalid({ name: nullable(text), status: nullable(text) }))),
   travel: nullable(Travel),
   cooldowns: required(Cooldowns),
@@ -67,12 +67,12 @@ const barsStatusRecord = record({
   vault_amount: nullable(int),
 });
 
-/** The user's bars, status, travel and cooldowns. */
+/** The game's response with the user's bars, status, travel and cooldowns. */
 export type BarsStatusCooldownsModel = RecordOf<typeof barsStatusRecord>;
 
 export const BarsStatusCooldownsModel = {
   ...barsStatusRecord,
-  /** Writes the icons as "basicicons", the key that other profiles use. */
+  /** Writes the icons under the key "basicicons", although they are read from "icons". */
   toJson: (value: BarsStatusCooldownsModel) =>
     new Map([...barsStatusRecord.toJson(value)].map(([key, member]) => [key === "icons" ? "basicicons" : key, member])),
 };

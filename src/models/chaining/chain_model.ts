@@ -1,7 +1,7 @@
 import { int, nullable, type RecordOf, real, record, required } from "../record.ts";
 
 export const ChainDetails = record({
-  /** Number of hits. */
+  /** Number of hits so far. */
   current: nullable(int),
   max: nullable(int),
   /** Seconds until the chain breaks. */
@@ -9,7 +9,7 @@ export const ChainDetails = record({
   modifier: nullable(real),
   /** Remaining seconds of the cooldown after a chain; 0 if there is none. */
   cooldown: nullable(int),
-  /** Epoch seconds. */
+  /** When the chain began, in epoch seconds. */
   start: nullable(int),
 });
 export type ChainDetails = RecordOf<typeof ChainDetails>;

@@ -2,7 +2,8 @@ import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { bool, type RecordOf, real, record, withDefault } from "../record.ts";
 
 /**
- * The chain watcher's alert levels. `Min` and `Max` limit the remaining seconds of the chain in which a level applies.
+ * The user's settings for the chain watcher, which warns before the faction's chain breaks. Each alert level applies
+ * while the chain's remaining seconds are between its `Min` and `Max`.
  */
 export const ChainWatcherSettings = record({
   green2Enabled: withDefault(bool, true),
@@ -21,8 +22,11 @@ export const ChainWatcherSettings = record({
   red2Max: withDefault(real, 30),
   red2Min: withDefault(real, 0),
   panicEnabled: withDefault(bool, true),
+  /** Panic mode attacks when the chain has this many seconds left. */
   panicValue: withDefault(real, 40),
+  /** Whether the alarm also goes off if the game doesn't respond. */
   apiFailureAlert: withDefault(bool, true),
+  /** Whether panic mode also attacks if the game doesn't respond. */
   apiFailurePanic: withDefault(bool, true),
 });
 export type ChainWatcherSettings = RecordOf<typeof ChainWatcherSettings>;

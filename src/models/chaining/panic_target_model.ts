@@ -1,6 +1,6 @@
 import { int, nullable, type RecordOf, record, text } from "../record.ts";
 
-/** A target for a quick attack when the chain is about to break. */
+/** A player whom the chain watcher's panic mode attacks when the chain is about to break. */
 export const PanicTargetModel = record({
   name: nullable(text),
   id: nullable(int),

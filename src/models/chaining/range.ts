@@ -4,6 +4,6 @@ import { type RecordOf, real, record, required } from "../record.ts";
 export const Range = record({ start: required(real), end: required(real) });
 export type Range = RecordOf<typeof Range>;
 
-/** Whether the value is in the range. True for all values if there is no range; otherwise false for unknown values. */
+/** Returns whether a value is in a range. Without a range, always true. Otherwise false for an unknown value. */
 export const isInRange = (range: Range | null, value: number | null | undefined): boolean =>
   !range || (value != null && value >= range.start && value <= range.end);

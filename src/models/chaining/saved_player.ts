@@ -32,7 +32,7 @@ import {
   text,
   withDefault,
 } from "../record.ts";
-import { withCrashReport } from "../with_crash_report.ts";
+import { withParseErrorReport } from "../with_parse_error_report.ts";
 
 /** A date that falls back to the current time if it is missing or invalid. */
 const dateOrNowField: Field<Date> = {
@@ -43,37 +43,41 @@ const dateOrNowField: Field<Date> = {
 
 const Discord = record({ userID: nullable(int), discordID: nullable(text) });
 
-/** A player's results in a competition of the game. */
-const Competition = record({
-  attacks: nullable(int),
-  image: nullable(text),
-  name: nullable(text),
-  score: nullable(real),
-  team: asIs,
-  text: nullable(text),
-  total: nullable(int),
-  treats_collected_total: nullable(int),
-  votes: nullable(int),
-  position: nullable(anyAsText),
-});
-const competitionCrashMessage = "Kuvo Crash at Competition model";
-const competitionWithCrashReport = withCrashReport(Competition, competitionCrashMessage, (error) => {
-  logErrorToCrashlytics(competitionCrashMessage, `Kuvo Error: ${errorText(error)}`, error.stack);
-  logToUser(`Kuvo Error at Competition model: ${errorText(error)}, ${error.stack}`);
-});
+const unreadableCompetitionMessage = "Kuvo Crash at Competition model";
+/** A player's results in a competition of the game. Unreadable data is reported as a crash and throws. */
+const Competition = withParseErrorReport(
+  record({
+    attacks: nullable(int),
+    image: nullable(text),
+    name: nullable(text),
+    score: nullable(real),
+    team: asIs,
+    text: nullable(text),
+    total: nullable(int),
+    treats_collected_total: nullable(int),
+    votes: nullable(int),
+    position: nullable(anyAsText),
+  }),
+  unreadableCompetitionMessage,
+  (error) => {
+    logErrorToCrashlytics(unreadableCompetitionMessage, `Kuvo Error: ${errorText(error)}`, error.stack);
+    logToUser(`Kuvo Error at Competition model: ${errorText(error)}, ${error.stack}`);
+  },
+);
 
-/** The app's own additions to the player's profile. */
+/** Fields that the app adds to a saved player's profile from the game. */
 export const appAddedFields = {
-  /** Notes from versions that stored them with the player, and their state at the last export. */
+  /** The user's note in older versions of the app. `PlayerNotesController` now holds all notes. */
   personalNote: withDefault(text, ""),
   personalNoteColor: withDefault(text, ""),
+  /** A copy of the user's note, made for the last backup. A restored backup brings the note back. */
   noteBackup: nullable(text),
   colorBackup: nullable(text),
   lastUpdated: dateOrNowField,
   hasFaction: withDefault(bool, false),
 };
 
-/** The player's profile as the game sends it. */
+/** Fields of the player's profile as the game sends them. */
 export const savedProfileFields = {
   ...firstProfileFields,
   signup: nullIfInvalid(dateTime),
@@ -87,5 +91,5 @@ export const savedProfileFields = {
   last_action: nullable(LastAction),
   discord: nullable(Discord),
   // The player's part in a competition; null if there is none, for which the game sends an empty list.
-  competition: nullIfInvalid(competitionWithCrashReport),
+  competition: nullIfInvalid(Competition),
 };

@@ -12,7 +12,7 @@ import {
 } from "../record.ts";
 import { Range } from "./range.ts";
 
-/** The sort orders of the war roster. Settings store the index in this list. */
+/** The sort orders for the war page's list of faction members. Settings store an order's index. */
 export const warSortTypes = [
   "levelDes",
   "levelAsc",
@@ -48,10 +48,11 @@ const sortTypeAsIndexType: ValueType<WarSortType> = {
 const weightField = withDefault(real, 0);
 const rangeField = nullable(Range);
 
-/** The war roster's sorting, score and filter settings. */
+/** The user's settings for the war page's list of faction members: sorting, smart score and filters. */
 export const WarSettings = record({
+  /** Whether sorting by hospital time puts the members who aren't in hospital first. */
   okayTargetsAtTop: withDefault(bool, false),
-  /** The order of members who aren't in hospital. */
+  /** The order among the members who aren't in hospital, while the list is sorted by hospital time. */
   secondarySortForOkay: withDefault(sortTypeAsIndexType, "levelDes"),
   // Weights for the smart score, from -1 (low values first) to 1 (high values first). 0 ignores the value.
   weightHospitalTime: weightField,
@@ -69,7 +70,7 @@ export const WarSettings = record({
   respectRange: rangeField,
   lifeRange: rangeField,
   statsRange: rangeField,
-  /** Indexes of the estimated ranges, 0 to 6. */
+  /** Indexes in `estimateBands`, the ranges in which the app estimates battle stats. */
   estimatedStatsRange: rangeField,
   strengthRange: rangeField,
   defenseRange: rangeField,
@@ -77,6 +78,7 @@ export const WarSettings = record({
   dexterityRange: rangeField,
   /** Remaining minutes in hospital; 0 for members who aren't there. */
   hospitalTimeRange: rangeField,
+  /** Stored, but has no effect. */
   lastActionRange: rangeField,
   fairFightRange: rangeField,
   /** The user's favourite sort orders, stored as names such as "WarSortType.levelDes". */

@@ -1,4 +1,4 @@
-/** The chain watcher's alert levels. */
+/** The chain watcher's alert levels. "apiFail" means that the game doesn't respond. */
 export const watchDefcons = [
   "cooldown",
   "green1",

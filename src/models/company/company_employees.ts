@@ -12,7 +12,7 @@ import {
   text,
 } from "../record.ts";
 
-/** A working stat, which the game sends as a number or text. Invalid values count as 0. */
+/** An employee's working stat, such as intelligence. The game sends a number or text; anything else counts as 0. */
 const workingStatField: Field<number> = {
   readField(json, key) {
     const value = json.get(key);
@@ -49,7 +49,7 @@ export type CompanyEmployee = RecordOf<typeof CompanyEmployee>;
 
 const employeesRecord = record({ company_employees: required(mapOrEmptyList(CompanyEmployee)) });
 
-/** The company's employees by player id. */
+/** The game's response with the employees of the user's company by player id. */
 export type CompanyEmployees = RecordOf<typeof employeesRecord>;
 
 export const CompanyEmployees = {

@@ -12,6 +12,6 @@ export const Education = record({
 });
 export type Education = RecordOf<typeof Education>;
 
-/** The game's courses by id. */
+/** The game's response with all courses by id. */
 export const ZendraEducationModel = record({ education: required(mapOf(Education)) });
 export type ZendraEducationModel = RecordOf<typeof ZendraEducationModel>;

@@ -14,8 +14,8 @@ export const FactionAttack = record({
   code: nullable(anyAsText),
   ...commonAttackFields,
   respect: nullable(real),
-  // Treats invalid numbers as missing, because one of them must not make all attacks unreadable. The game may send some
-  // numbers as text.
+  // Treats invalid values in the following fields as missing. Otherwise one number that the game sends as text would
+  // make all attacks unreadable.
   ...missingIfInvalid({
     chain: nullable(int),
     raid: nullable(int),
@@ -27,6 +27,6 @@ export const FactionAttack = record({
 });
 export type FactionAttack = RecordOf<typeof FactionAttack>;
 
-/** Recent attacks by and against the user's faction. */
+/** The game's response with the recent attacks by and against the user's faction, by id. */
 export const FactionAttacksModel = record({ attacks: nullable(mapOrEmptyList(FactionAttack)) });
 export type FactionAttacksModel = RecordOf<typeof FactionAttacksModel>;

@@ -1,12 +1,13 @@
 import { JsonObject, type JsonWritable } from "../../utils/exact_json.ts";
 import { StrictStatus } from "../profile/shared_blocks.ts";
 import { int, listOf, mapOrEmptyList, nullable, type RecordOf, record, text, type ValueType } from "../record.ts";
-import { withCrashReport } from "../with_crash_report.ts";
+import { withParseErrorReport } from "../with_parse_error_report.ts";
 
-const Participant = withCrashReport(StrictStatus, "Kuvo Crash at Faction Crimes Model [Participant]");
+/** The present status of a player who takes part in an organised crime. */
+const Participant = withParseErrorReport(StrictStatus, "Kuvo Crash at Faction Crimes Model [Participant]");
 type Participant = RecordOf<typeof Participant>;
 
-/** Participants by player id; null if the game doesn't know the player's status. */
+/** The participants' statuses by player id; null if the game doesn't know a player's status. */
 const Participants: ValueType<Map<string, Participant | null>> = {
   typeName: "an object of participants",
   readValue(value) {
@@ -23,8 +24,8 @@ const Participants: ValueType<Map<string, Participant | null>> = {
     new Map<string, JsonWritable>([...value].map(([id, one]) => [id, one && Participant.toJson(one)])),
 };
 
-/** An organized crime of the user's faction. */
-export const Crime = withCrashReport(
+/** An organised crime of the user's faction. Unreadable data is reported as a crash and throws. */
+export const Crime = withParseErrorReport(
   record({
     crime_id: nullable(int),
     crime_name: nullable(text),

@@ -18,9 +18,10 @@ import {
 } from "../record.ts";
 import { spiesSourceField } from "../spies_source.ts";
 
-/** A faction member: the game's data and what the war roster adds and stores. */
+/** A faction member: the game's data, and what the war page adds and stores. */
 export const Member = record({
   memberId: withDefault(int, 0),
+  /** Unused. */
   isUpdating: withDefault(bool, false),
   factionName: withDefault(text, ""),
   factionLeader: withDefault(int, 0),
@@ -39,7 +40,7 @@ export const Member = record({
   bounty: nullable(text),
   bountyAmount: nullable(int),
   spiesSource: spiesSourceField,
-  /** Spied battle stats with their times. The app stores them but doesn't use them. */
+  /** Unused, like all fields up to `statsSort`: spied battle stats that the stored format contains. */
   statsExactTotal: withDefault(int, -1),
   statsExactTotalUpdated: nullable(int),
   statsExactTotalKnown: withDefault(int, -1),
@@ -55,9 +56,12 @@ export const Member = record({
   statsSort: withDefault(int, 0),
   /** When the member leaves hospital, in epoch seconds; 0: not in hospital. */
   hospitalSort: withDefault(int, 0),
-  /** Whether `lifeCurrent` and `lifeMaximum` are known from the member's profile. */
+  /** Whether `lifeCurrent` and `lifeMaximum` are known. Only the response about the member's own profile has them. */
   overrideEasyLife: withDefault(bool, false),
-  /** Whether the following counts are known: what the member and the user have used so far. Cans are energy drinks. */
+  /**
+   * Whether the following fields are known: how many of each item the member and the user have used in their lives.
+   * Cans are energy drinks.
+   */
   statsComparisonSuccess: withDefault(bool, false),
   memberXanax: withDefault(int, 0),
   myXanax: withDefault(int, 0),
@@ -75,14 +79,14 @@ export const Member = record({
   last_action: required(LastAction),
   status: required(Status),
   position: nullable(anyAsText),
-  /** Whether the last refresh succeeded or failed. Both values colour the member's card for a moment. */
+  /** Unused, like the next field. */
   justUpdatedWithSuccess: { ...withDefault(bool, false), writeField: () => undefined },
   justUpdatedWithError: memoryOnly(() => false),
 });
 
 export type Member = RecordOf<typeof Member>;
 
-/** A faction from the game's response or from the stored war roster, with its members by player id. */
+/** A faction with its members by player id, from the game's response or from the war page's stored list. */
 export const FactionModel = record({
   hidden: withDefault(bool, false),
   ID: nullable(int),

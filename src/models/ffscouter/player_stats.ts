@@ -13,7 +13,7 @@ import {
 
 const roundHalfAwayFromZero = (value: number) => Math.sign(value) * Math.round(Math.abs(value));
 
-/** Percentages by the stat's name, rounded to whole numbers. Entries that aren't numbers are left out. */
+/** Whole percentages by the name of the battle stat. Entries that aren't numbers are left out. */
 const percentageByStatType: ValueType<Map<string, number>> = {
   typeName: "shares by stat",
   readValue(value) {
@@ -27,7 +27,7 @@ const percentageByStatType: ValueType<Map<string, number>> = {
   writeValue: (value) => value,
 };
 
-/** How a player's total strength is divided among the four battle stats. */
+/** How the total of a player's battle stats is divided among the four stats. */
 export const FFScouterDistribution = record({
   last_updated: nullable(int),
   distribution_human: nullable(text),
@@ -50,7 +50,7 @@ const estimateDetailFields = {
   distribution: nullable(FFScouterDistribution),
 };
 
-/** The estimate of a player's battle stats by the FF Scouter service. */
+/** The estimate of a player's battle stats in FFScouter's response. */
 export const FFScouterPlayerStats = record({
   player_id: nullable(int),
   ...estimateFields,
@@ -59,7 +59,7 @@ export const FFScouterPlayerStats = record({
 });
 export type FFScouterPlayerStats = RecordOf<typeof FFScouterPlayerStats>;
 
-/** The same estimate in the form in which the app stores it. */
+/** FFScouter's estimate of a player's battle stats, as the app stores it. */
 export const StoredEstimate = record({
   player_id: withDefault(int, 0),
   ...estimateFields,

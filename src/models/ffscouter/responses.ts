@@ -13,7 +13,7 @@ import {
 } from "../record.ts";
 import { FFScouterPlayerStats } from "./player_stats.ts";
 
-/** The service's error message. */
+/** FFScouter's response to a request that it refuses. */
 export const FFScouterErrorResponse = record({ code: nullable(int), error: nullable(text) });
 
 export const FFScouterCheckKeyResponse = record({
@@ -79,7 +79,7 @@ export const FFScouterFlight = record({
 });
 export type FFScouterFlight = RecordOf<typeof FFScouterFlight>;
 
-/** Returns the estimated arrival in epoch seconds, or null if unknown. */
+/** Returns when a player's flight lands by FFScouter's estimate, in epoch seconds; null if unknown. */
 export function estimatedArrival(flightRecord: FFScouterFlight): number | null {
   const { approxLandingTime, earliestArrivalTime: earliest, latestArrivalTime: latest } = flightRecord;
   if (approxLandingTime !== null) return approxLandingTime;

@@ -12,7 +12,7 @@ import {
   withDefault,
 } from "../record.ts";
 
-/** A target that the service suggests. Immutable: changes create a new record. */
+/** A player whom FFScouter suggests as a target. Immutable: changes create a new record. */
 export const FFScouterTarget = record({
   player_id: nullable(int),
   name: nullable(text),
@@ -23,7 +23,10 @@ export const FFScouterTarget = record({
   bs_estimate: nullable(int),
   bs_estimate_human: nullable(text),
   last_action: nullable(int),
-  /** The following fields come from the game and were read at `status_last_updated`. All times are epoch seconds. */
+  /**
+   * The game's data about the player, in this field and all that follow. FFScouter read them at `status_last_updated`.
+   * All times are epoch seconds.
+   */
   status_state: nullable(text),
   status_color: nullable(text),
   status_description: nullable(text),
@@ -42,7 +45,7 @@ const TargetsResponse = record({ targets: nullable(ffScouterTargetListType) });
 export const ffScouterTargetsFromJson = (reply: JsonObject): FFScouterTarget[] | null =>
   TargetsResponse.fromJson(reply).targets;
 
-/** The service's predefined selections of targets. */
+/** FFScouter's predefined searches: for targets who give the most respect, or who match the user's level. */
 export type TargetPreset = "respect" | "level";
 const presetType: ValueType<TargetPreset> = {
   typeName: "a preset",
@@ -50,7 +53,7 @@ const presetType: ValueType<TargetPreset> = {
   writeValue: (value) => value,
 };
 
-/** The user's criteria for finding targets. */
+/** The user's criteria for FFScouter's search for targets. */
 export const FFScouterFilters = record({
   /** If set, replaces all criteria below except `limit`. */
   preset: nullable(presetType),

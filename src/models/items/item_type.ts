@@ -31,7 +31,7 @@ const textsByType = {
 
 export type ItemType = keyof typeof textsByType;
 
-/** Maps the game's texts for item categories to item types, and back. */
+/** The game's texts for the item types. */
 export const typeValues = new EnumValues<ItemType>(
   Object.entries(textsByType).map(([type, text]) => [text, type as ItemType]),
 );

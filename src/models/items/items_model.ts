@@ -18,11 +18,9 @@ export const Coverage = record({
 });
 export type Coverage = RecordOf<typeof Coverage>;
 
-/**
- * An item type of the game. The app fills in the first three fields: the id, how many the user owns, and their total
- * value.
- */
+/** An item of the game in general, such as "Xanax", not a single piece that somebody owns. */
 export const Item = record({
+  /** Unused, like the next two fields. `ItemsModel` has the items by id. */
   id: memoryOnly<string | null>(() => null),
   inventoryOwned: memoryOnly(() => 0),
   totalValue: memoryOnly(() => 0),
@@ -42,6 +40,6 @@ export const Item = record({
 });
 export type Item = RecordOf<typeof Item>;
 
-/** All items of the game by id. */
+/** The game's response with all items by id. */
 export const ItemsModel = record({ items: nullable(mapOf(Item)) });
 export type ItemsModel = RecordOf<typeof ItemsModel>;

@@ -15,7 +15,7 @@ const sortDescriptions = {
 
 export type ItemsSortType = keyof typeof sortDescriptions;
 
-/** The sort orders in menu order. */
+/** The sort orders of the items page, in menu order. */
 export const itemsSortTypes = Object.keys(sortDescriptions) as ItemsSortType[];
 
 /** A sort order with its text in the menu of the items page. */

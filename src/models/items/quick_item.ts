@@ -10,7 +10,7 @@ const quickItemRecord = record({
   number: nullable(int),
   name: nullable(text),
   description: nullable(text),
-  /** Number of such items that the user owns. */
+  /** How many pieces of this item the user owns. */
   inventory: nullable(int),
   isLoadout: withDefault(bool, false),
   loadoutNumber: nullable(int),

@@ -1,19 +1,20 @@
-/** A non-player character that can be attacked for loot. */
+/** A boss (NPC) that players attack for loot. */
 export interface LootModel {
   id: string;
   name: string;
-  /** When the character leaves or left hospital, in epoch seconds. Determines when each loot level begins. */
+  /** When the boss leaves or left hospital, in epoch seconds. Determines when each loot level begins. */
   hospout: number;
   status: "hospitalized" | "loot";
 }
 
-/** The next joint attack that the loot rangers have planned. */
+/** The next joint attack on bosses, as planned by the Loot Rangers, a group of players. */
 export interface LootSchedule {
   /** When the attack begins, in epoch milliseconds; 0 if none is planned. */
   nextAttackAt: number;
+  /** Whether an attack without a planned time is in progress. Use `hasRangersAttackStarted` for all attacks. */
   isAttackOngoing: boolean;
-  /** Why no attack is planned. */
-  pauseReason: string;
-  /** The characters to attack, in order. */
+  /** What has to happen before the attacks resume, such as "everybody has left hospital"; empty if unknown. */
+  resumeCondition: string;
+  /** The bosses to attack, in order. */
   npcs: readonly { id: string; name: string }[];
 }

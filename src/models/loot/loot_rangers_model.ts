@@ -1,23 +1,24 @@
 import { bool, int, listOf, mapOf, nullable, type RecordOf, record, required, text } from "../record.ts";
 
+/** The time of the next attack, or why none is planned. */
 const NextAttack = record({
   /** When the next attack begins, in epoch seconds; 0 if none is planned. */
   clear: nullable(int),
   current: nullable(int),
   /** Whether an attack is in progress. */
   attack: required(bool),
-  /** Why no attack is planned. */
+  /** What has to happen before the attacks resume, such as "everybody has left hospital". */
   reason: nullable(text),
 });
 
 const Npc = record({
   name: nullable(text),
   hosp_out: nullable(int),
-  /** Whether this character is part of the next attack. */
+  /** Whether this boss is a target of the next attack. */
   clear: nullable(bool),
 });
 
-/** The loot rangers' plan for their next joint attack. */
+/** The response with the Loot Rangers' plan for their next joint attack on bosses. */
 export const LootRangers = record({
   time: required(NextAttack),
   npcs: required(mapOf(Npc)),

@@ -1,6 +1,6 @@
 import { bool, clampedInt, missingIfInvalid, type RecordOf, record, withDefault } from "../record.ts";
 
-/** The user's filter for the game's list of bounties. */
+/** The user's filter for the bounties on the game's web page. */
 export const BountiesModel = record(
   missingIfInvalid({
     levelMax: withDefault(clampedInt(1, 100), 100),

@@ -1,16 +1,16 @@
 import type { JsonObject, JsonWritable } from "../../utils/exact_json.ts";
 
-/** A crime of the game's older crimes page. */
+/** A crime that the user can commit on the game's older crimes page. */
 export interface Crime {
   /** Nerve that the crime costs, which also identifies its category. */
   nerve: number;
   fullName: string;
   shortName: string;
-  /** The crime's name in the game's form. */
+  /** The value that stands for this crime when the game's HTML form is sent. */
   action: string;
 }
 
-/** Names of the crime categories by nerve cost. */
+/** Names of the crime categories by the nerve that each crime in them costs. */
 export const crimesCategories: Readonly<Record<number, string>> = {
   2: "Search for cash",
   3: "Sell copied media",
@@ -132,8 +132,8 @@ export const getCrimeLabel = (selectedCrimes: readonly Crime[], { shortName, ful
   selectedCrimes.filter((one) => one.shortName === shortName).length > 1 ? fullName : shortName;
 
 /**
- * Reads and writes a selected crime. Only the name is read from storage; everything sent to the game comes from the
- * table above, so that changed settings can't alter it.
+ * Reads and writes a crime that the user has selected for a button. Only the name is read from storage. Everything sent
+ * to the game comes from `crimeTable`, so that changed settings can't alter it.
  */
 export const QuickCrime = {
   fromJson: (json: JsonObject): Crime | undefined =>

@@ -3,16 +3,19 @@ import { bool, clampedInt, missingIfInvalid, type RecordOf, record, text, withDe
 
 export const maxJailScore = 250_000;
 
-/** The user's filter for the game's jail list, and which of its links work without a confirmation. */
+/**
+ * The user's filter for the prisoners on the game's jail page. With `bailTicked` or `bustTicked`, the page's links for
+ * that act without a confirmation.
+ */
 const jailFilterRecord = record(
   missingIfInvalid({
     enabled: withDefault(bool, true),
     levelMin: withDefault(clampedInt(1, 100), 1),
     levelMax: withDefault(clampedInt(1, 100), 100),
-    /** Remaining time in hours. */
+    /** Remaining time in jail, in hours. */
     timeMin: withDefault(clampedInt(0, 100), 0),
     timeMax: withDefault(clampedInt(0, 100), 100),
-    /** Level multiplied by the remaining minutes. */
+    /** The prisoner's level multiplied by their remaining minutes in jail. */
     scoreMin: withDefault(clampedInt(0, maxJailScore), 0),
     scoreMax: withDefault(clampedInt(0, maxJailScore), maxJailScore),
     bailTicked: withDefault(bool, false),
@@ -26,7 +29,7 @@ export type JailModel = Readonly<RecordOf<typeof jailFilterRecord>>;
 
 export const JailModel = {
   ...jailFilterRecord,
-  /** Corrects ranges that would hide the whole list, e.g. with minimum and maximum swapped. */
+  /** Reads the filter. Corrects ranges that would hide all prisoners, e.g. with minimum and maximum swapped. */
   fromJson(json: JsonObject): JailModel {
     const model = jailFilterRecord.fromJson(json);
     const { levelMin, levelMax, timeMin, timeMax, scoreMin, scoreMax } = model;

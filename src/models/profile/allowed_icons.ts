@@ -1,8 +1,8 @@
 import type { IconKey } from "./zendra_icons.ts";
 
 /**
- * The status icons that the dashboard's header can show, in display order, with name and web page. An empty address
- * opens the game's home page.
+ * The game's status icons that the dashboard's header can show, in display order, with their names. A tap opens `url`
+ * on the game's website; an empty one means the home page.
  */
 export const allowedIcons: Readonly<Record<IconKey, { name: string; url: string }>> = {
   icon3: { name: "Donator", url: "donator.php?" },

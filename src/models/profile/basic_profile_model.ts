@@ -21,7 +21,7 @@ const Basicicons = record({
   icon35: nullable(text),
 });
 
-/** The basic profile of another player. */
+/** The game's response with another player's profile, without statistics. */
 export const BasicProfileModel = record({
   ...firstProfileFields,
   signup: required(dateTime),

@@ -2,7 +2,7 @@ import type { JsonObject } from "../../utils/exact_json.ts";
 import { int, listOf, nullable, type RecordOf, real, record, required, text, withDefault } from "../record.ts";
 import { readOrFallback, withFallback } from "../with_fallback.ts";
 
-/** Matches percentages such as "+10%" in the text of an effect. */
+/** Matches percentages such as "+10%" in the text that describes a modifier. */
 const percentagePattern = /(\+|-)([0-9]+)%/g;
 
 const parsePercentages = (effect: string) =>
@@ -27,7 +27,7 @@ export type BattleStat = RecordOf<typeof battleStatRecord>;
 export const BattleStat = {
   ...withFallback("BattleStat", battleStatRecord, () => ({ value: 0, modifier: 0, modifiers: null })),
 
-  /** Creates a stat from the old response format, which describes the modifiers in free text. */
+  /** Creates a stat from the values in the old response format, which describes the modifiers in free text. */
   legacy(value: number, modifier: number, modifierTexts: string[]): BattleStat {
     const modifiers = modifierTexts
       .flatMap(parsePercentages)
@@ -35,7 +35,7 @@ export const BattleStat = {
     return { value, modifier, modifiers: modifiers.length > 0 ? modifiers : null };
   },
 
-  /** Returns the sum of all percentages in the effects. */
+  /** Returns the sum of the percentages by which the modifiers raise or lower the stat. */
   totalModifierPercent: (stat: BattleStat | null): number =>
     (stat?.modifiers ?? [])
       .flatMap(({ effect }) => parsePercentages(effect))
@@ -53,7 +53,7 @@ const battleStatsRecord = record({
   total: nullable(int),
 });
 
-/** Returns the battle stats with all modifiers applied. */
+/** Returns the battle stats with all modifiers applied, and each stat's total modifier in percent. */
 export function getEffectiveStats({ strength, defense, speed, dexterity }: RecordOf<typeof battleStatsRecord>) {
   const effectiveStrength = BattleStat.effectiveValue(strength);
   const effectiveDefense = BattleStat.effectiveValue(defense);
@@ -73,16 +73,16 @@ export function getEffectiveStats({ strength, defense, speed, dexterity }: Recor
 }
 
 function readOldFormat(reply: JsonObject): RecordOf<typeof battleStatsRecord> {
-  const stat = (name: string) => {
+  const readStat = (name: string) => {
     const modifierTexts = reply.texts(`${name}_info`, []);
     const value = reply.int(name, null);
     return value === null ? null : BattleStat.legacy(value, reply.int(`${name}_modifier`, 0), modifierTexts);
   };
   return {
-    strength: stat("strength"),
-    defense: stat("defense"),
-    speed: stat("speed"),
-    dexterity: stat("dexterity"),
+    strength: readStat("strength"),
+    defense: readStat("defense"),
+    speed: readStat("speed"),
+    dexterity: readStat("dexterity"),
     total: reply.int("total", null),
   };
 }

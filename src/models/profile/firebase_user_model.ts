@@ -19,11 +19,12 @@ const falseByDefault = withDefault(bool, false);
 const textListField = withDefault(listOf(text), () => []);
 
 /**
- * Whether the alert server has already handled the present state. True in a new document, so that the first check
- * doesn't send an alert.
+ * Whether the alert server has already handled the user's present state, e.g. full energy. True in a new document, so
+ * that a state that began earlier triggers no alert.
  */
 const isStateHandledField: Field<boolean> = { ...falseByDefault, createEmptyValue: () => true };
 
+/** The user's life points. The document stores only the current number, not the maximum. */
 const lifeField: Field<Life> = {
   readField: (json, key) => ({ ...Life.createEmpty(), current: nullable(int).readField(json, key) }),
   writeField: ({ current }) => current,
@@ -39,7 +40,7 @@ const timeByStockNameType: ValueType<Record<string, number>> = {
   writeValue: (value) => value,
 };
 
-/** The fields of the user's document in the cloud. Names must match the document. */
+/** The user's document in the cloud, which the alert server reads too. The names are those in the document. */
 const userDocumentRecord = record({
   name: nullable(text),
   life: lifeField,
@@ -49,7 +50,7 @@ const userDocumentRecord = record({
   foreignRestockNotification: falseByDefault,
   foreignRestockNotificationOnlyCurrentCountry: falseByDefault,
   abroadStayNotification: falseByDefault,
-  /** Minutes, in ascending order. */
+  /** After how many minutes abroad the user gets an alert, in ascending order. */
   abroadStayIntervals: withDefault(listOf(int), () => []),
   abroadStayIncludeHospital: falseByDefault,
   energyNotification: falseByDefault,
@@ -58,7 +59,7 @@ const userDocumentRecord = record({
   nerveLastCheckFull: isStateHandledField,
   lifeNotification: falseByDefault,
   lifeLastCheckFull: isStateHandledField,
-  /** Ids and loot levels of non-player characters, such as "4:5". */
+  /** The bosses (NPCs) and loot levels for which the user gets alerts. "4:5" means level 5 of the boss with id 4. */
   lootAlerts: textListField,
   lootRangersNotification: falseByDefault,
   lootAlertAheadSeconds: nullable(int),
@@ -76,7 +77,7 @@ const userDocumentRecord = record({
   /** Kinds of events for which no alert is sent. */
   eventsFilter: textListField,
   refillsNotification: falseByDefault,
-  /** Hour of the day in game time. */
+  /** Hour of the day, in game time, at which the user is reminded of unused refills. */
   refillsTime: withDefault(int, 22),
   refillsRequested: textListField,
   racingSent: isStateHandledField,
@@ -89,7 +90,10 @@ const userDocumentRecord = record({
   // The app doesn't use this field, but has to keep it when it restores a lost document.
   retalsNotificationHost: falseByDefault,
   vibration: { ...nullable(text), writeField: (name) => name ?? undefined } as Field<string | null>,
-  /** The foreign stocks that the user watches, such as "jap-Tea", with the time in epoch milliseconds since when. */
+  /**
+   * The foreign stocks for which the user gets restock alerts, with keys such as "jap-Tea". The value is the time in
+   * epoch milliseconds from which restocks count.
+   */
   restockActiveAlerts: withDefault(timeByStockNameType, () => ({})),
 });
 

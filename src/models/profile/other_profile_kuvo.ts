@@ -8,7 +8,7 @@ import {
 import { anyAsText } from "../record.ts";
 import type { LastAction, Status } from "./shared_blocks.ts";
 
-/** Lifetime statistics of another player; 0 if missing. */
+/** Lifetime statistics of another player, such as how many drugs they have taken; 0 if missing. */
 export type PersonalStats = ReturnType<typeof PersonalStats.fromJson>;
 export const PersonalStats = {
   fromJson(json: JsonObject) {
@@ -33,7 +33,7 @@ export const PersonalStats = {
 export type BazaarItem = ReturnType<typeof BazaarItem.fromJson>;
 export const BazaarItem = {
   fromJson(json: JsonObject) {
-    // Reads unused values as a check, because invalid listings have to throw an error.
+    // Reads values that the app doesn't use, so that invalid ones throw an error.
     json.int("ID", null);
     json.int("price", null);
     json.text("name", null);
@@ -42,18 +42,18 @@ export const BazaarItem = {
   },
 };
 
-/** Returns a positive integer, also from a text; null for anything else. */
+/** Converts a number or a text such as "42" to a positive integer. Returns null for anything else. */
 function parsePositiveInt(value: JsonValue | undefined): number | null {
   const parsedNumber =
     typeof value === "string" && /^\s*\+?\d+\s*$/.test(value) ? Number(value) : (intOrUndefined(value) ?? 0);
   return Number.isFinite(parsedNumber) && parsedNumber > 0 ? parsedNumber : null;
 }
 
-/** Converts the value to text; "" if missing. */
-const parseString = (value: JsonValue | undefined): string =>
+/** Converts any value to text. Returns "" if it is missing. */
+const toTextOrEmpty = (value: JsonValue | undefined): string =>
   value === undefined || value === null ? "" : anyAsText.readValue(value)!;
 
-const parseName = (value: JsonValue | undefined): string | null => (value == null ? null : parseString(value));
+const toTextOrNull = (value: JsonValue | undefined): string | null => (value == null ? null : toTextOrEmpty(value));
 
 function readOldFormat(json: JsonObject) {
   // Returns the object under this key; undefined if missing. The game sends an empty list for an empty object, e.g. for
@@ -68,16 +68,16 @@ function readOldFormat(json: JsonObject) {
   const bountyText = getBlock("basicicons")?.text("icon13", null) ?? null;
   return {
     playerId: parsePositiveInt(json.get("player_id")) ?? 0,
-    name: parseString(json.get("name")),
+    name: toTextOrEmpty(json.get("name")),
     level: parsePositiveInt(json.get("level")) ?? 1,
-    rank: parseString(json.get("rank")),
-    gender: parseString(json.get("gender")),
+    rank: toTextOrEmpty(json.get("rank")),
+    gender: toTextOrEmpty(json.get("gender")),
     age: parsePositiveInt(json.get("age")) ?? 0,
     awards: parsePositiveInt(json.get("awards")) ?? 0,
     // Reads long and short names, because the old format may contain parts with the short names of the new format.
     factionId: parsePositiveInt(faction?.get("id") ?? faction?.get("faction_id")),
-    factionName: parseName(faction?.get("name") ?? faction?.get("faction_name")),
-    factionPosition: parseName(faction?.get("position")),
+    factionName: toTextOrNull(faction?.get("name") ?? faction?.get("faction_name")),
+    factionPosition: toTextOrNull(faction?.get("position")),
     companyId: parsePositiveInt(job?.get("id") ?? job?.get("company_id")),
     lifeCurrent: parsePositiveInt(life?.get("current")),
     lifeMaximum: parsePositiveInt(life?.get("maximum")),
@@ -99,34 +99,34 @@ function readNewFormat(json: JsonObject): ReturnType<typeof readOldFormat> {
   const life = profile.object("life", undefined);
   const status = profile.object("status", undefined);
   const lastAction = profile.object("last_action", undefined);
-  // Reads the faction and the job. For players without one, the game sends something other than an object.
+  // Accepts other values than objects, which the game sends for players without a faction or a job.
   const faction = objectOrUndefined(json.get("faction"));
   const job = objectOrUndefined(json.get("job"));
   const bounty = json.list("icons", []).find((icon) => objectOrUndefined(icon)?.get("id") === 13);
   const bountyText = objectOrUndefined(bounty)?.text("description", null) ?? null;
   return {
     playerId: parsePositiveInt(profile.get("id")) ?? 0,
-    name: parseString(profile.get("name")),
+    name: toTextOrEmpty(profile.get("name")),
     level: parsePositiveInt(profile.get("level")) ?? 1,
     rank:
       profile.has("rank") && profile.has("title")
-        ? `${parseString(profile.get("rank"))} ${parseString(profile.get("title"))}`
+        ? `${toTextOrEmpty(profile.get("rank"))} ${toTextOrEmpty(profile.get("title"))}`
         : profile.text("rank", ""),
-    gender: parseString(profile.get("gender")),
+    gender: toTextOrEmpty(profile.get("gender")),
     age: parsePositiveInt(profile.get("age")) ?? 0,
     awards: parsePositiveInt(profile.get("awards")) ?? 0,
     factionId: parsePositiveInt(faction?.get("id")),
-    factionName: parseName(faction?.get("name")),
-    factionPosition: parseName(faction?.get("position")),
+    factionName: toTextOrNull(faction?.get("name")),
+    factionPosition: toTextOrNull(faction?.get("position")),
     companyId: parsePositiveInt(job?.get("id")),
     lifeCurrent: parsePositiveInt(life?.get("current")),
     lifeMaximum: parsePositiveInt(life?.get("maximum")),
-    statusDescription: parseString(status?.get("description")),
-    statusState: parseString(status?.get("state")),
-    statusColor: parseString(status?.get("color")),
+    statusDescription: toTextOrEmpty(status?.get("description")),
+    statusState: toTextOrEmpty(status?.get("state")),
+    statusColor: toTextOrEmpty(status?.get("color")),
     statusUntil: parsePositiveInt(status?.get("until")),
     spouseId: parsePositiveInt(profile.object("spouse", undefined)?.get("id")),
-    lastActionStatus: parseString(lastAction?.get("status")),
+    lastActionStatus: toTextOrEmpty(lastAction?.get("status")),
     lastActionRelative: lastAction?.text("relative", null) ?? null,
     hasBounty: bountyText !== null,
     bountyText,
@@ -142,7 +142,7 @@ function readStatsAndBazaar(json: JsonObject) {
   };
 }
 
-/** Another player's profile, independent of the response format from which it was read. */
+/** Another player's profile, in one form for the game's old and new response formats. */
 export type OtherProfileKuvo = ReturnType<typeof readOldFormat>;
 
 export const OtherProfileAdapter = {
@@ -152,17 +152,17 @@ export const OtherProfileAdapter = {
 const isSameValidId = (id: number | null, ownId: number) => id !== null && id >= 1 && id === ownId;
 
 export const OtherProfileKuvo = {
-  isInMyFaction: (profile: OtherProfileKuvo, factionId: number) => isSameValidId(profile.factionId, factionId),
-  isMySpouse: (profile: OtherProfileKuvo, playerId: number) => isSameValidId(profile.spouseId, playerId),
-  /** Returns the status in the form that other records use. */
-  statusOf: (profile: OtherProfileKuvo): Status => ({
+  isInMyFaction: (profile: OtherProfileKuvo, ownFactionId: number) => isSameValidId(profile.factionId, ownFactionId),
+  isMySpouse: (profile: OtherProfileKuvo, ownPlayerId: number) => isSameValidId(profile.spouseId, ownPlayerId),
+  /** Returns the profile's status as a record. */
+  getStatus: (profile: OtherProfileKuvo): Status => ({
     description: profile.statusDescription,
     details: null,
     state: profile.statusState,
     color: profile.statusColor,
     until: profile.statusUntil,
   }),
-  lastActionOf: (profile: OtherProfileKuvo): LastAction => ({
+  getLastAction: (profile: OtherProfileKuvo): LastAction => ({
     status: profile.lastActionStatus,
     relative: profile.lastActionRelative,
     timestamp: null,

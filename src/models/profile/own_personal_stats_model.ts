@@ -1,6 +1,6 @@
 import { int, nullable, type RecordOf, record } from "../record.ts";
 
-/** The user's lifetime statistics, for comparing them with another player's. */
+/** The user's lifetime statistics, such as how many drugs they have taken. Compared with another player's. */
 export const Personalstats = record({
   statenhancersused: nullable(int),
   exttaken: nullable(int),

@@ -35,7 +35,7 @@ const BasicIcons = record(
   }),
 );
 
-/** A list of texts. Other elements are left out. */
+/** A list of texts, or null. Elements that aren't texts are left out. */
 const textListField: Field<string[] | null> = {
   readField(json, key) {
     const list = json.get(key);

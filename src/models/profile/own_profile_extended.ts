@@ -30,7 +30,7 @@ import {
 } from "./shared_blocks.ts";
 import { ZendraIcons } from "./zendra_icons.ts";
 
-/** An event of the user: the game's HTML text, and the time in epoch seconds. */
+/** Something that happened to the user in the game, described in HTML, with the time in epoch seconds. */
 export const Event = record({ timestamp: nullable(int), event: nullable(text) });
 export type Event = RecordOf<typeof Event>;
 
@@ -46,7 +46,7 @@ export const ZendraMessage = record({
 });
 export type ZendraMessage = RecordOf<typeof ZendraMessage>;
 
-/** Numbers of unread items. */
+/** How many messages, events and so on the user hasn't read yet. */
 const Notifications = record({
   messages: nullable(int),
   events: nullable(int),
@@ -54,7 +54,10 @@ const Notifications = record({
   competition: nullable(int),
 });
 
-/** The user's current state. One value of the wrong type makes the whole response invalid. */
+/**
+ * The game's response with the dashboard's data about the user. A value of the wrong type makes the whole response
+ * invalid, except in `status`.
+ */
 export const OwnProfileExtended = record({
   ...firstProfileFields,
   signup: nullable(dateTime),

@@ -27,7 +27,7 @@ import { readOrFallback, withFallback } from "../with_fallback.ts";
 import { BattleStats, getEffectiveStats } from "./battle_stats.ts";
 import { Metadata, PropertyV2 } from "./user_v2_selections/property_v2_model.ts";
 
-/** An amount that is 0 if missing. It is null only if the whole block is unreadable. */
+/** An amount that is read as 0 if missing. It is null only if the whole record that contains it is unreadable. */
 const amountField: Field<number | null> = { ...withDefault<number | null>(int, 0), createEmptyValue: () => null };
 
 const cityBankRecord = record({ amount: withDefault(int, 0), until: withDefault(int, 0) });
@@ -36,7 +36,7 @@ export type CityBankV2 = RecordOf<typeof cityBankRecord>;
 /** The user's investment in the city bank. `until` is when it ends, in epoch seconds. */
 export const CityBankV2 = {
   ...withFallback("CityBankV2", cityBankRecord),
-  /** Reads the old format, which contains the remaining seconds. They are stored in `until` unchanged. */
+  /** Reads the old format, which has no end time. `until` then holds the remaining seconds instead. */
   legacy: (bankValue: JsonObject): CityBankV2 => ({
     amount: bankValue.int("amount", 0),
     until: bankValue.int("time_left", 0),
@@ -77,6 +77,7 @@ export const Money = withFallback("Money", {
   },
 });
 
+/** The user's investment in the city bank, as in the old response format: with the remaining seconds. */
 const CityBank = withFallback("CityBank", record({ amount: nullable(int), time_left: nullable(int) }));
 
 const workStatsRecord = record({ manual_labor: amountField, intelligence: amountField, endurance: amountField });
@@ -91,6 +92,7 @@ export const WorkStats = {
     (manualLabor ?? 0) + (intelligence ?? 0) + (endurance ?? 0),
 };
 
+/** The user's job points from the jobs that the game offers, not from companies of players. */
 const Jobs = withFallback(
   "Jobs",
   record({
@@ -116,7 +118,7 @@ const CompanyJobpoints = {
   legacy: (id: number, name: string, points: number): CompanyJobpoints => ({ company: { id, name }, points }),
 };
 
-/** A list of companies. The old format has an object with company ids as keys instead. */
+/** The user's job points by company. The new format has a list, the old format an object with company ids as keys. */
 const companiesField: Field<CompanyJobpoints[] | null> = {
   readField(json, key) {
     const value = json.get(key);
@@ -141,7 +143,7 @@ export const Jobpoints = withFallback("jobpoints", {
     reply.has("jobpoints") ? jobpointsRecord.fromJson(reply.object("jobpoints")) : jobpointsRecord.createEmpty(),
 });
 
-const skillNames = {
+const skillNamesBySlug = {
   forgery: "Forgery",
   search_for_cash: "Search for Cash",
   bootlegging: "Bootlegging",
@@ -166,7 +168,7 @@ const Skill = withFallback(
 );
 export type Skill = RecordOf<typeof Skill>;
 
-/** Reads a skill from the old format, which has the levels as texts or numbers at its top level. */
+/** Reads a skill's level in the old format, a text or number. Returns an empty list if the user lacks the skill. */
 function readOldSkill(slug: string, name: string, value: JsonValue | undefined): Skill[] {
   if (value === undefined || value === null) return [];
   const level = Number(textOrUndefined(value) ?? writeJson(value));
@@ -180,7 +182,7 @@ const skillsField: Field<Skill[] | null> = {
       () =>
         listOrUndefined(reply.get(key))
           ? withDefault(listOf(Skill), []).readField(reply, key)
-          : Object.entries(skillNames).flatMap(([slug, name]) => readOldSkill(slug, name, reply.get(slug))),
+          : Object.entries(skillNamesBySlug).flatMap(([slug, name]) => readOldSkill(slug, name, reply.get(slug))),
       () => null,
     ),
   writeField: (value) => (value ?? []).map(Skill.toJson),
@@ -189,7 +191,7 @@ const skillsField: Field<Skill[] | null> = {
 
 const CurrentEducation = record({ id: withDefault(int, 0), until: withDefault(int, 0) });
 
-/** Ids of the completed courses, and the current course with its end in epoch seconds. */
+/** Ids of the courses that the user has completed, and the current course with its end in epoch seconds. */
 export const EducationV2 = withFallback(
   "EducationV2",
   record({ complete: withDefault(listOf(int), () => []), current: nullable(CurrentEducation) }),
@@ -239,7 +241,7 @@ export const Itemmarket = withFallback(
 );
 export type Itemmarket = RecordOf<typeof Itemmarket>;
 
-/** A field that reads from the whole response, because its position differs between the new and the old format. */
+/** A record's field that is read from the whole response, because the old format has its values at the top level. */
 const wholeResponseField = <T>(valueType: Pick<RecordType<T>, "fromJson" | "toJson" | "createEmpty">): Field<T> => ({
   readField: (reply) => valueType.fromJson(reply),
   writeField: valueType.toJson,

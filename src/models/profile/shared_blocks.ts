@@ -1,4 +1,4 @@
-/** Parts that the game's responses about players have in common. */
+/** Records and fields that several of the game's responses about players have in common. */
 import {
   anyAsText,
   int,
@@ -11,20 +11,20 @@ import {
   withDefault,
 } from "../record.ts";
 
-/** A status in which a value of the wrong type makes the whole response invalid. */
+/** A player's status, such as "In hospital". A value of the wrong type makes the whole response invalid. */
 export const StrictStatus = record({
   description: nullable(text),
   details: nullable(text),
   state: nullable(text),
   color: nullable(text),
-  /** Epoch seconds. */
+  /** When the status ends, in epoch seconds; 0 if it has no end. */
   until: nullable(int),
 });
-/** A status in which values of the wrong type count as missing. */
+/** Like `StrictStatus`, but values of the wrong type count as missing. */
 export const Status = record(missingIfInvalid(StrictStatus.fields));
 export type Status = RecordOf<typeof Status>;
 
-/** When the player was last active. `relative` is the same as text, such as "5 minutes ago". */
+/** When the player was last active: `timestamp` in epoch seconds, and `relative` as text, such as "5 minutes ago". */
 export const LastAction = record({ status: nullable(text), timestamp: nullable(int), relative: nullable(text) });
 export type LastAction = RecordOf<typeof LastAction>;
 
@@ -38,11 +38,11 @@ export const PersonalBars = record({
   fulltime: nullable(int),
 });
 export type PersonalBars = RecordOf<typeof PersonalBars>;
-/** The bar of life points. */
+/** A player's life points and their maximum. */
 export const Life = PersonalBars;
 export type Life = PersonalBars;
 
-/** The player's job, either in a company of another player or with the game itself. */
+/** The player's job, either in a player's company or one that the game offers, e.g. in the army. */
 export const Job = record({
   job: nullable(text),
   position: nullable(text),
@@ -58,7 +58,7 @@ const factionFields = {
   days_in_faction: nullable(int),
   faction_name: nullable(anyAsText),
 };
-/** The faction of a saved player, without its tag. */
+/** The faction of a player in one of the user's lists. Unlike in other profiles, it has no tag. */
 export const SavedFaction = record(factionFields);
 export type SavedFaction = RecordOf<typeof SavedFaction>;
 
@@ -78,7 +78,7 @@ export type States = RecordOf<typeof States>;
 export const Cooldowns = record({ drug: nullable(int), medical: nullable(int), booster: nullable(int) });
 export type Cooldowns = RecordOf<typeof Cooldowns>;
 
-/** The chain in the response for the user's bars. */
+/** The chain of the user's faction, as the response with the user's bars contains it. */
 export const BarsChain = record({
   current: nullable(int),
   maximum: nullable(int),
@@ -90,7 +90,7 @@ export type BarsChain = RecordOf<typeof BarsChain>;
 
 export const Travel = record({
   destination: nullable(text),
-  /** Times of landing and departure in epoch seconds. */
+  /** When the player lands, and when they departed, in epoch seconds. */
   timestamp: nullable(int),
   departed: nullable(int),
   time_left: nullable(int),
@@ -98,8 +98,8 @@ export const Travel = record({
 export type Travel = RecordOf<typeof Travel>;
 
 /**
- * The first fields of every profile response. `signup` follows, whose type differs between responses, and then
- * `laterProfileFields`.
+ * The first fields of all records with a player's profile. They are followed by `signup`, whose type differs between
+ * the records, and then by `laterProfileFields`.
  */
 export const firstProfileFields = {
   rank: nullable(text),

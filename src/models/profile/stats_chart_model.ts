@@ -11,7 +11,7 @@ export const Datum = record({
 });
 export type Datum = RecordOf<typeof Datum>;
 
-/** The history of the user's battle stats from the statistics site. */
+/** The ZendraStats site's response with the history of the user's battle stats. */
 export const StatsChartZendraStats = record({
   status: nullable(bool),
   message: nullable(text),

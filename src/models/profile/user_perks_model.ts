@@ -1,6 +1,6 @@
 import { anyList, listOf, nullable, type RecordOf, record, text } from "../record.ts";
 
-/** The texts of the user's perks, by source. */
+/** Descriptions of the user's perks (permanent advantages), by what gives them. */
 export const UserPerksModel = record({
   job_perks: nullable(listOf(text)),
   property_perks: nullable(listOf(text)),

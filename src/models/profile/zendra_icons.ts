@@ -7,7 +7,7 @@ const iconNumbers = [
 
 export type IconKey = `icon${(typeof iconNumbers)[number]}`;
 
-/** The game's texts for the user's status icons. */
+/** The texts of the user's status icons; null for icons that the user doesn't have at present. */
 export const ZendraIcons = record(
   Object.fromEntries(iconNumbers.map((number) => [`icon${number}`, nullable(text)])) as Record<
     IconKey,

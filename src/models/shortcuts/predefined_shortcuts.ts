@@ -3,8 +3,9 @@ type ShortcutRow = [name: string, nickname: string, path: string, icon: string];
 export const appForumShortcutName = "Forums: Zendra Kuvo";
 
 /**
- * The app's predefined shortcuts, grouped by colour, in list order. Stored shortcuts are matched by their name, so
- * names must not change. Without a nickname, tiles show the name. Icons are in "images/icons/".
+ * The shortcuts to the game's web pages that the app offers, grouped by the colour of their tiles. Names must not
+ * change, because stored shortcuts are matched by name. Without a nickname, tiles show the name. Icons are in
+ * "images/icons/".
  */
 export const predefinedShortcuts: readonly [color: number, rows: readonly ShortcutRow[]][] = [
   [

@@ -14,7 +14,7 @@ const optionalColorField: Field<number | null> = {
   writeField: (value) => value,
   createEmptyValue: () => null,
 };
-/** A field that falls back to another key. Entries from older versions lack some of the original values. */
+/** Returns a field that is read from another key if its own is missing, as in shortcuts stored by older versions. */
 const withFallbackKey = <T>(fallbackKey: string, field: Field<T>): Field<T> => ({
   ...field,
   readField: (json, key) => field.readField(json, json.has(key) ? key : fallbackKey),
@@ -25,9 +25,9 @@ const withFallbackKey = <T>(fallbackKey: string, field: Field<T>): Field<T> => (
  * default values, for resetting the shortcut. Two shortcuts may have equal fields.
  */
 export const Shortcut = record({
-  /** Whether the shortcut is in the user's selection. */
+  /** Whether the user has added the shortcut to their own. The others are only offered. */
   active: withDefault(bool, false),
-  /** False while the shortcut fades out of the list of available ones. */
+  /** Unused. Stored shortcuts contain it. */
   activeAnimation: withDefault(bool, true),
   name: withDefault(text, ""),
   /** Short name for tiles and the home screen widget. */
@@ -45,7 +45,7 @@ export const Shortcut = record({
   iconColor: optionalColorField,
   /** Whether the user created the shortcut; null if the stored entry lacks this value. */
   isCustom: nullable(bool),
-  /** Whether the address contains the placeholder for this id. */
+  /** Whether the address contains "##P##". The next two fields say the same about "##F##" and "##C##". */
   addPlayerId: withDefault(bool, false),
   addFactionId: withDefault(bool, false),
   addCompanyId: withDefault(bool, false),

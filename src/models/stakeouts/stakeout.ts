@@ -4,17 +4,17 @@ import { bool, int, memoryOnly, nullable, type RecordOf, record, required, text,
 const falseByDefault = withDefault(bool, false);
 
 /**
- * A player whom the user watches for changes. Fields ending in `Last` hold whether the condition was met at the last
- * update.
+ * A player whom the app watches for the user. It notifies the user when a condition becomes true, such as `online`. For
+ * each condition, `Enabled` says whether the app watches for it, and `Last` whether it was true at the last update.
  */
 export const Stakeout = record({
-  /** Number of the latest request whose response is stored here. Responses to earlier requests are ignored. */
+  /** Number of the request whose response updated this record last. Late responses to earlier requests are ignored. */
   requestNumber: memoryOnly(() => 0),
-  /** Epoch milliseconds. */
+  /** When the player's data was fetched last, in epoch milliseconds. */
   lastFetch: nullable(int),
   id: withDefault(text, ""),
   name: nullable(text),
-  /** Notes from versions that stored them with the stakeout. */
+  /** The user's note in older versions of the app. `PlayerNotesController` now holds all notes. */
   personalNote: withDefault(text, ""),
   personalNoteColor: withDefault(text, ""),
   status: required(Status),
@@ -31,10 +31,11 @@ export const Stakeout = record({
   onlineEnabled: falseByDefault,
   lifeBelowPercentageLast: falseByDefault,
   lifeBelowPercentageEnabled: falseByDefault,
+  /** The condition `lifeBelowPercentage` is true below this percentage of life points. */
   lifePercentageLimit: withDefault(int, 50),
   offlineTimeLast: falseByDefault,
   offlineTimeEnabled: falseByDefault,
-  /** After how many hours offline the condition is met. */
+  /** The condition `offlineTime` is true after this many hours offline. */
   offlineTimeLimit: withDefault(int, 50),
 });
 export type Stakeout = RecordOf<typeof Stakeout>;

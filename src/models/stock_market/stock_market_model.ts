@@ -2,10 +2,10 @@ import { int, mapOf, memoryOnly, nullable, type RecordOf, real, record, text } f
 
 const memoryOnlyNumber = memoryOnly((): number | null => null);
 
-/** The reward that a company pays to its shareholders. */
+/** What a company regularly gives to players who own enough shares. */
 const Benefit = record({ frequency: nullable(int), requirement: nullable(int), description: nullable(text) });
 
-/** A company on the stock market. The fields from `owned` on are filled in from the user's shares and alerts. */
+/** A company on the game's stock market. The app adds the user's shares and alerts, from the field `owned` on. */
 export const StockMarketStock = record({
   stock_id: nullable(int),
   name: nullable(text),
@@ -16,16 +16,16 @@ export const StockMarketStock = record({
   benefit: nullable(Benefit),
   /** 1 if the user owns shares, else 0. */
   owned: memoryOnly(() => 0),
-  /** Share prices at or above and at or below which the user gets an alert. */
+  /** The user gets an alert when the share price rises to `alertGain` or falls to `alertLoss`; null: no alert. */
   alertGain: memoryOnlyNumber,
   alertLoss: memoryOnlyNumber,
-  /** The user's profit in money; negative for a loss. */
+  /** The user's profit with all shares of the company, in money; negative for a loss. */
   gain: memoryOnlyNumber,
   percentageGain: memoryOnlyNumber,
   sharesOwned: memoryOnlyNumber,
 });
 export type StockMarketStock = RecordOf<typeof StockMarketStock>;
 
-/** All companies on the stock market by id. */
+/** The game's response with all companies on the stock market by id. */
 export const StockMarketModel = record({ stocks: nullable(mapOf(StockMarketStock)) });
 export type StockMarketModel = RecordOf<typeof StockMarketModel>;

@@ -1,6 +1,6 @@
 import { int, mapOf, mapOrEmptyList, nullable, type RecordOf, real, record } from "../record.ts";
 
-/** A purchase of shares, with the price per share and the time in epoch seconds. */
+/** One purchase of shares by the user, with the price per share and the time in epoch seconds. */
 const Transaction = record({ shares: nullable(int), bought_price: nullable(real), time_bought: nullable(int) });
 
 /** The user's shares of one company. */
@@ -11,6 +11,6 @@ export const Stock = record({
 });
 export type Stock = RecordOf<typeof Stock>;
 
-/** The user's shares. */
+/** The game's response with the user's shares, by company id. */
 export const StockMarketUserModel = record({ stocks: nullable(mapOrEmptyList(Stock)) });
 export type StockMarketUserModel = RecordOf<typeof StockMarketUserModel>;

@@ -1,6 +1,6 @@
 /**
- * The eleven countries in a fixed order and the home city at the end, each with its code in stock data and its name in
- * the game.
+ * The countries to which players can fly, and the home city at the end. Each has the code that identifies it in data
+ * about foreign stocks, and its name in the game.
  */
 export const countries = [
   ["ARGENTINA", "arg", "Argentina"],
@@ -27,7 +27,7 @@ export const CountryHelper = {
     const shortName = shortNameByLongName[name ?? ""] ?? name;
     return countries.find(([, , display]) => display === shortName)?.[0] ?? "ZENDRA";
   },
-  /** Returns the country's code in stock data; null for the home city and unknown names. */
+  /** Returns the country's code in data about foreign stocks, e.g. "jap"; null for the home city and unknown names. */
   getCodeFromName: (name: string | null): string | null =>
     countries.find(([country]) => country === CountryHelper.fromName(name))?.[1] ?? null,
 };

@@ -3,7 +3,7 @@ import type { ItemType } from "../items/item_type.ts";
 import { int, listOf, mapOf, nullable, type RecordOf, record, text } from "../record.ts";
 import type { CountryName } from "./country_name.ts";
 
-/** The stock of one item in one country. */
+/** How many pieces of an item a country's shops have in stock, and their price. */
 export const ForeignStock = record({
   id: nullable(int),
   name: nullable(text),
@@ -13,17 +13,17 @@ export const ForeignStock = record({
 });
 export type ForeignStock = RecordOf<typeof ForeignStock>;
 
-/** The stocks of one country, and when they were reported. */
+/** The stocks of one country. `update` is when a player reported them, in epoch seconds. */
 export const CountryDetails = record({ update: nullable(int), stocks: nullable(listOf(ForeignStock)) });
 
-/** The response of the sites that collect foreign stocks, with countries by code. Times are epoch seconds. */
+/** The response of a website that collects foreign stocks, by country code. `timestamp` is in epoch seconds. */
 export const ForeignStockInModel = record({ stocks: nullable(mapOf(CountryDetails)), timestamp: nullable(int) });
 export type ForeignStockInModel = RecordOf<typeof ForeignStockInModel>;
 
 export const foreignStockInModelFromJson = (text: string): ForeignStockInModel =>
   ForeignStockInModel.fromJson(readJsonObject(text));
 
-/** A foreign stock, independent of the source that reported it. */
+/** The stock of an item in a country, in the same form for all websites that report foreign stocks. */
 export interface ReportedStock {
   id: number;
   name: string;
@@ -35,18 +35,19 @@ export interface ReportedStock {
   lastUpdated: number;
 }
 
-/** A foreign stock with its value for the user. */
+/** The stock of an item in a country, with the user's profit from buying it there and selling it at home. */
 export interface PricedStock extends ReportedStock {
   /** Country code and item id, such as "jap-12". Identifies the stock across updates. */
   key: string;
   countryFullName: string;
   itemType: ItemType;
   circulation: number;
-  /** Profit per item, and the same per hour of flight in both directions. */
+  /** The user's profit from one piece of the item; negative for a loss. */
   value: number;
+  /** The same profit divided by the hours of the flights there and back. */
   profitPerHour: number;
 }
 
-/** Returns the name by which the cloud knows this stock, such as "jap-Plush Crane". */
+/** Returns the key under which the alert server watches a foreign stock, such as "jap-Plush Crane". */
 export const getStockAlertName = ({ countryCode, name }: Pick<ReportedStock, "countryCode" | "name">): string =>
   `${countryCode}-${name}`;

@@ -3,13 +3,14 @@ import type { JsonObject } from "../../utils/exact_json.ts";
 
 /** The user's travel state at one time. "Zendra" is the home city. */
 export class TravelModel {
-  /** True during every flight and outside the home city. */
+  /** Whether the user is flying, in either direction, or staying in a foreign country. */
   abroad = false;
   destination: string | null = null;
-  /** Seconds until landing. */
+  /** Seconds from the game's response until the landing. */
   timeLeft: number | null = null;
   /** Time of landing in epoch seconds. */
   timeStamp: number | null = null;
+  /** Time of landing, the same as `timeStamp`. */
   timeArrival: Date = clock.date();
   /** Time of departure in epoch seconds. */
   departed: number | null = null;

@@ -7,7 +7,7 @@ import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { AlertsSettingsState } from "./alerts_settings_state.ts";
 import { AlertsTroubleshootingState } from "./alerts_troubleshooting_state.ts";
@@ -21,7 +21,7 @@ const profile = { ...OwnProfileBasic.createEmpty(), playerId: 7, name: "Otter", 
 
 beforeEach(async () => {
   cloud = await startCloud();
-  app = await testApp({ localGame: cloud.localGame });
+  app = await createTestApp({ localGame: cloud.localGame });
   shownToasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(profile);
   await app.cloud.signInAnonymously();
@@ -51,7 +51,8 @@ test.each([
   expect(user).toMatchObject({ retalsNotification: isOn, retalsNotificationHost: isHost });
   expect(shownToasts.map((text) => toasts.some((start) => text.startsWith(start)))).toEqual(toasts.map(() => true));
 
-  // Retries an unclear result, shares newly granted access with the faction, and checks another player's key again.
+  // Checks again after an unclear result, uses the key for the whole faction once it has access, and forgets the result
+  // when another player signs in.
   getFactionAttacks.mockResolvedValue(FactionAttacksModel.createEmpty());
   if (access === "unverifiable") expect(await state.setRetaliationAlert(true)).toBe(true);
   await state.onShown();
@@ -86,8 +87,9 @@ test("reports a missing push address, but not a host that doesn't respond", asyn
 
 test("sends a new push address to the cloud when the player opens the alerts", async () => {
   const requestPushToken = vi.spyOn(app.push, "getToken").mockRejectedValue(new PlatformError("network", "down"));
-  await the("DrawerPageState").reportUsageToCloud();
-  const readStoredDocument = async () => app.cloud.readDocument("players", await the("FirestoreHelper").getUserId());
+  await the("DrawerPageState").uploadProfileIfDue();
+  const readStoredDocument = async () =>
+    app.cloud.readDocument("players", await the("FirestoreHelper").getCloudUserId());
   expect(await readStoredDocument()).toMatchObject({ token: "error", active: true });
   requestPushToken.mockRestore();
   await new AlertsSettingsState().onShown();
@@ -99,18 +101,18 @@ test("restores the alerts of a player whose cloud user was lost", async () => {
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(profile);
   const alerts = the("FirestoreHelper");
   await alerts.subscribeToEnergyNotification(true);
-  const formerUserId = await alerts.getUserId();
+  const formerUserId = await alerts.getCloudUserId();
   await app.cloud.signOut();
   await new AlertsSettingsState().onShown();
-  const uid = await alerts.getUserId();
-  expect([uid === formerUserId, alerts.loadError, alerts.user?.energyNotification]).toEqual([false, null, true]);
+  const uid = await alerts.getCloudUserId();
+  expect([uid === formerUserId, alerts.loadErrorCause, alerts.user?.energyNotification]).toEqual([false, null, true]);
   expect(await app.cloud.readDocument("players", uid)).toMatchObject({ energyNotification: true });
 });
 
 test("reports whether a test notification has arrived, or where it failed", async () => {
   const state = new AlertsTroubleshootingState();
   await state.testNotification();
-  expect(state).toMatchObject({ isTesting: false, testResult: "The test notification has arrived." });
+  expect(state).toMatchObject({ isTesting: false, testResultText: "The test notification has arrived." });
 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   app.cloud.callFunction = async () => true;
@@ -118,20 +120,20 @@ test("reports whether a test notification has arrived, or where it failed", asyn
   await vi.advanceTimersByTimeAsync(20_000);
   await lostTestNotification;
   vi.useRealTimers();
-  expect(state.testResult).toBe("The server has sent it, but it hasn't arrived here within 20 seconds.");
+  expect(state.testResultText).toBe("The server has sent it, but it hasn't arrived here within 20 seconds.");
 
   app.cloud.callFunction = async () => false;
   await state.testNotification();
-  expect(state.testResult).toContain("can't reach this device");
+  expect(state.testResultText).toContain("can't reach this device");
   app.cloud.callFunction = () => Promise.reject(new Error("down"));
   await state.testNotification();
-  expect(state.testResult).toContain("no communication with the server");
+  expect(state.testResultText).toContain("no communication with the server");
 });
 
 test("updates the player's profile and push address by a soft reset, and keeps the alerts", async () => {
   const alerts = the("FirestoreHelper");
   await alerts.subscribeToEnergyNotification(true);
-  const uid = await alerts.getUserId();
+  const uid = await alerts.getCloudUserId();
   await app.cloud.writeDocument("players", uid, { token: "lost", apiKey: "old" }, "update");
   const getOwnProfile = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ ...profile, userApiKey: "" });
   const state = new AlertsTroubleshootingState();

@@ -32,12 +32,13 @@ interface Props {
   text: string;
   options: readonly (readonly [kind: string, label: string])[];
   selectedKinds: readonly string[];
-  /** Whether an entry that is switched on sends no alerts. The switches then look different. */
+  /** Whether the switches exclude kinds from the alerts instead of including them. They then look different. */
   isExclusionList?: boolean;
-  onChange(kind: string, on: boolean): Promise<unknown>;
+  onToggle(kind: string, on: boolean): Promise<unknown>;
 }
 
-function ChoicesDialog({ title, text, options, selectedKinds, isExclusionList, onChange }: Props) {
+/** Dialog with a switch for each kind of event or refill. */
+function ChoicesDialog({ title, text, options, selectedKinds, isExclusionList, onToggle }: Props) {
   const { close } = usePageHandle();
   return (
     <KuvoDialog title={title} onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
@@ -47,9 +48,9 @@ function ChoicesDialog({ title, text, options, selectedKinds, isExclusionList, o
           <SwitchRow
             key={kind}
             label={label}
-            hidesWhenOn={isExclusionList}
+            isRedWhenOn={isExclusionList}
             value={selectedKinds.includes(kind)}
-            onChange={(on) => unawaited(onChange(kind, on), title)}
+            onChange={(on) => unawaited(onToggle(kind, on), title)}
           />
         ))}
       </div>
@@ -57,6 +58,7 @@ function ChoicesDialog({ title, text, options, selectedKinds, isExclusionList, o
   );
 }
 
+/** Selects the kinds of events that the user gets no alerts for. */
 export const EventsFilterDialog = observer(() => {
   const alerts = the("FirestoreHelper");
   return (
@@ -66,11 +68,12 @@ export const EventsFilterDialog = observer(() => {
       options={eventKinds}
       selectedKinds={alerts.user?.eventsFilter ?? []}
       isExclusionList
-      onChange={(kind, on) => (on ? alerts.addToEventsFilter(kind) : alerts.removeFromEventsFilter(kind))}
+      onToggle={(kind, on) => (on ? alerts.addToEventsFilter(kind) : alerts.removeFromEventsFilter(kind))}
     />
   );
 });
 
+/** Selects the refills about which the user is alerted if they are still unused late in the day. */
 export const RefillsRequestedDialog = observer(() => {
   const alerts = the("FirestoreHelper");
   return (
@@ -79,7 +82,7 @@ export const RefillsRequestedDialog = observer(() => {
       text="Choose which unused refills types you'd like to be alerted about a couple of hours before the end of day in Zendra"
       options={refillKinds}
       selectedKinds={alerts.user?.refillsRequested ?? []}
-      onChange={(kind, on) => (on ? alerts.addToRefillsRequested(kind) : alerts.removeFromRefillsRequested(kind))}
+      onToggle={(kind, on) => (on ? alerts.addToRefillsRequested(kind) : alerts.removeFromRefillsRequested(kind))}
     />
   );
 });

@@ -5,7 +5,8 @@ import { ExplanationDialog } from "../../widgets/common/explanation_dialog.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 
-export const AlertsInfoDialog = () => (
+/** Explains that all alerts are switched off after five days without using the app. */
+export const AlertsExpiryExplanation = () => (
   <ExplanationDialog
     icon={null}
     title="Alerts"
@@ -77,7 +78,8 @@ export function RetalsGeneralExplanation({ access }: Pages["RetalsGeneralExplana
   );
 }
 
-export const RetalsNotificationExplanation = () => (
+/** Explains the setting that opens the attack page when the user taps a retaliation notification with one target. */
+export const RetalsNotificationTapExplanation = () => (
   <ScrollableExplanation title="Retaliation notification">
     <p>
       By default, on tapping a retaliation notification you will be redirected to the Retaliation section (inside of
@@ -92,7 +94,8 @@ export const RetalsNotificationExplanation = () => (
   </ScrollableExplanation>
 );
 
-export const RetalsDonorExplanation = () => (
+/** Explains the setting by which the user's API key serves the faction's alerts while the user gets none. */
+export const RetalsApiDonorExplanation = () => (
   <ScrollableExplanation title="Retaliation API Faction permissions donor">
     <p>
       As explained in the Retalation Alerts information dialog, as a member of your faction with the required Faction

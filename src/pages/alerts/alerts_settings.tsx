@@ -45,7 +45,7 @@ import { DeviceNotificationsRow } from "../../widgets/notifications/device_notif
 import { UnsupportedAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 import { AlertRow } from "./alert_row.tsx";
 import "./alerts.css";
-import { AlertsSettingsState, showDonorOnlyWarning } from "./alerts_settings_state.ts";
+import { AlertsSettingsState, showNoRetaliationAlertsWarning } from "./alerts_settings_state.ts";
 import { ChatAlerts } from "./chat_alerts.tsx";
 import { LiveUpdatesSection } from "./live_updates_section.tsx";
 import { FlightTapActionRow, TapActionRow } from "./tap_action_row.tsx";
@@ -53,7 +53,7 @@ import { FlightTapActionRow, TapActionRow } from "./tap_action_row.tsx";
 const openDialog = <N extends keyof Pages>(name: N, props: Pages[N]) =>
   unawaited(the("Navigation").openDialog(name, props), name as string);
 
-/** Switches for all alerts that the cloud's alert server sends. */
+/** The alerts page: switches for the alert server's alerts, for chat notifications and for live updates. */
 const AlertsSettings = observer(() => {
   const [state] = useState(() => new AlertsSettingsState());
   const isVisible = useIsPageVisible("alerts");
@@ -62,8 +62,8 @@ const AlertsSettings = observer(() => {
     analytics.logScreenView("alerts");
     unawaited(state.onShown, "alerts");
   }, [isVisible, state]);
-  const { user, loadError } = the("FirestoreHelper");
-  useRetries(isVisible && loadError === "away", state.onShown);
+  const { user, loadErrorCause } = the("FirestoreHelper");
+  useRetries(isVisible && loadErrorCause === "away", state.onShown);
   return (
     <PageFrame
       title="Alerts"
@@ -79,13 +79,13 @@ const AlertsSettings = observer(() => {
             icon={mdiInformationOutline}
             label="About alerts"
             caption="About"
-            onTap={() => openDialog("AlertsInfoDialog", {})}
+            onTap={() => openDialog("AlertsExpiryExplanation", {})}
           />
         </>
       }
       fixedContent={user && <AlertsProblemNotice state={state} />}
     >
-      {loadError === "off" ? (
+      {loadErrorCause === "off" ? (
         <ErrorMessage
           icon={mdiCloudOffOutline}
           title="No alerts here"
@@ -93,7 +93,7 @@ const AlertsSettings = observer(() => {
         />
       ) : user ? (
         <AlertSections state={state} />
-      ) : loadError ? (
+      ) : loadErrorCause ? (
         <ErrorMessage title="There was an error contacting the server!" text="Please try again later.">
           <p>
             If this problem reoccurs, please log out from Zendra API (remove you API Key in the Settings section and
@@ -111,15 +111,15 @@ export default AlertsSettings;
 
 /** Explains why the shown alerts may be out of date or can't arrive. */
 const AlertsProblemNotice = observer(({ state }: { state: AlertsSettingsState }) => {
-  const { loadError } = the("FirestoreHelper");
-  if (loadError === "away") {
+  const { loadErrorCause } = the("FirestoreHelper");
+  if (loadErrorCause === "away") {
     return (
       <StaleNotice text="The server doesn't respond. These are your alerts as last known.">
         <TryAgainButton sendRequest={state.onShown} requestName="alerts" />
       </StaleNotice>
     );
   }
-  if (loadError || state.hasPushAddress) return null;
+  if (loadErrorCause || state.hasPushAddress) return null;
   return <StaleNotice text="Alerts can't arrive: this app has no address for them yet." />;
 });
 
@@ -206,7 +206,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
             </CloudAlertRow>
           </FormSection>
           <LootAlerts />
-          <EventAlerts />
+          <EventsSection />
         </div>
         <div>
           <FormSection title="FACTION">
@@ -237,7 +237,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
 interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "value" | "onChange"> {
   /** The field of the user's cloud document that switches the alert on. */
   field: keyof typeof switchMethodByAlert;
-  /** Whether the user must choose something below the switch before any alert is sent. */
+  /** Whether no alert is sent yet because the user must first choose something below the switch, e.g. the refills. */
   isRequiredChoiceMissing?: boolean;
   /** Further settings, shown while the alert is on. */
   children?: ReactNode;
@@ -246,7 +246,7 @@ interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "valu
 const CloudAlertRow = observer(({ field, isRequiredChoiceMissing, children, ...row }: CloudAlertRowProps) => {
   const alerts = the("FirestoreHelper");
   const isAlertOn = () => alerts.user?.[field] === true;
-  // Returns false if the alert still lacks a required choice. `switchAlert` then doesn't confirm that the alert is set.
+  // Returns false if a required choice is missing, so that `switchAlert` doesn't confirm that the alert is set.
   const setAlertOn = async (on: boolean) => (await alerts[switchMethodByAlert[field]](on)) && !isRequiredChoiceMissing;
   const toggleAlert = (on: boolean) =>
     unawaited(switchAlert({ ...row, name: row.title, isAlertOn, setAlertOn }, on), row.title);
@@ -263,6 +263,7 @@ const notificationTapOptions = [
   ["itemsFaction", "Faction items"],
 ] as const;
 
+/** Minutes after the landing, of which the user can choose several, with their labels. */
 const abroadStayIntervalOptions = [
   [5, "5 min"],
   [15, "15 min"],
@@ -349,6 +350,7 @@ const AbroadStayOptions = observer(() => {
   );
 });
 
+/** Seconds between the alert and the loot level or attack that it announces, with their labels. */
 const lootLeadTimeOptions = [
   [180, "3 minutes"],
   [360, "6 minutes"],
@@ -356,10 +358,10 @@ const lootLeadTimeOptions = [
 ] as const;
 
 /**
- * Returns the selected lead time in seconds. The cloud document may hold a time that isn't offered; the default is
- * shown then.
+ * Returns the lead time stored in the cloud document, or the default if it is missing or not among the options. Both are
+ * in seconds.
  */
-const getLootLeadTimeSeconds = (seconds: number | null | undefined, defaultSeconds: number) =>
+const getOfferedLeadTimeSeconds = (seconds: number | null | undefined, defaultSeconds: number) =>
   lootLeadTimeOptions.find(([choice]) => choice === seconds)?.[0] ?? defaultSeconds;
 
 const LootAlerts = observer(() => {
@@ -382,7 +384,7 @@ const LootAlerts = observer(() => {
         {lootAlerts.length > 0 && (
           <SelectRow
             label="Loot alert lead time"
-            value={getLootLeadTimeSeconds(lootAlertAheadSeconds, 360)}
+            value={getOfferedLeadTimeSeconds(lootAlertAheadSeconds, 360)}
             options={lootLeadTimeOptions}
             onChange={(seconds) => unawaited(alerts.setLootAlertAheadSeconds(seconds), "loot")}
           />
@@ -398,7 +400,7 @@ const LootAlerts = observer(() => {
       >
         <SelectRow
           label="Loot Rangers lead time"
-          value={getLootLeadTimeSeconds(lootRangersAheadSeconds, 180)}
+          value={getOfferedLeadTimeSeconds(lootRangersAheadSeconds, 180)}
           options={lootLeadTimeOptions}
           onChange={(seconds) => unawaited(alerts.setLootRangersAheadSeconds(seconds), "loot")}
         />
@@ -409,7 +411,8 @@ const LootAlerts = observer(() => {
 
 const refillHourOptions = Array.from({ length: 8 }, (_, n) => [16 + n, `${16 + n}:00 ZCT`] as const);
 
-const EventAlerts = observer(() => {
+/** Alerts for races, messages, the game's events, refills and the stock market. */
+const EventsSection = observer(() => {
   const alerts = the("FirestoreHelper");
   const hasNoRefillsChosen = alerts.user?.refillsRequested.length === 0;
   return (
@@ -497,7 +500,7 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
       optionsRef.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
   };
   const toggleDonor = (on: boolean) => {
-    if (on) showDonorOnlyWarning();
+    if (on) showNoRetaliationAlertsWarning();
     unawaited(alerts.toggleRetaliationDonor(on), "retaliation");
   };
   return (
@@ -516,13 +519,13 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
         <div ref={optionsRef}>
           <SwitchRow
             label="Single target opens browser"
-            onInfoTap={() => openDialog("RetalsNotificationExplanation", {})}
+            onInfoTap={() => openDialog("RetalsNotificationTapExplanation", {})}
             value={settings.singleRetaliationOpensBrowser}
             onChange={settings.setSingleRetaliationOpensBrowser.bind(settings)}
           />
           <SwitchRow
             label="Only as API permission donor"
-            onInfoTap={() => openDialog("RetalsDonorExplanation", {})}
+            onInfoTap={() => openDialog("RetalsApiDonorExplanation", {})}
             value={alerts.user?.retalsNotificationDonor === true}
             onChange={toggleDonor}
           />

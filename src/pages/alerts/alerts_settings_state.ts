@@ -10,7 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 /** Whether the user's API key may read the faction's attacks. */
 export type FactionAccess = "checking" | "granted" | "denied" | "unverifiable";
 
-/** A toast replaces an earlier one with the same subject. */
+/** Subject of all toasts about retaliation alerts. A new toast replaces an earlier one with the same subject. */
 const retaliationToastSubject = "retaliation alerts";
 
 /** State of the alerts page: the device's push address, and the user's access to the faction's attacks. */
@@ -18,7 +18,7 @@ export class AlertsSettingsState {
   /** False if this device has no push address, so that no alert can arrive. */
   hasPushAddress = true;
   private _checkedFactionAccess: FactionAccess = "checking";
-  /** API key for which the access was checked. */
+  /** API key to which `_checkedFactionAccess` belongs. */
   private _checkedApiKey = "";
 
   constructor() {
@@ -28,35 +28,36 @@ export class AlertsSettingsState {
     find("DeviceNotifications")?.state.listen(() => unawaited(this._checkPushAddress(), "push address"));
   }
 
+  /** Access of the current API key; "checking" until it has been checked. */
   get factionAccess(): FactionAccess {
     return this._checkedApiKey === the("UserController").apiKey ? this._checkedFactionAccess : "checking";
   }
 
-  /** Refreshes everything when the page is opened or shown again. */
+  /** Refreshes the alerts, the faction access and the push address. Called each time the page is shown. */
   async onShown() {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
     const accessCheck = this.factionAccess === "granted" ? undefined : this.checkFactionAccess();
-    await Promise.all([the("FirestoreHelper").refreshUser(), accessCheck, this._checkPushAddress()]);
+    await Promise.all([the("FirestoreHelper").refreshDocument(), accessCheck, this._checkPushAddress()]);
     // Sends the user's profile and push address again if the cloud lacks them. Without them, no alert arrives.
-    unawaited(() => find("DrawerPageState")?.reportUsageToCloud(), "cloud profile");
-    await this._shareApiKeyWithAlertServer();
+    unawaited(() => find("DrawerPageState")?.uploadProfileIfDue(), "cloud profile");
+    await this._shareFactionAccess();
   }
 
   /**
-   * Switches the alert on again once the user's key gains access to the attacks. The server can then use this key
-   * instead of waiting for another member's.
+   * Lets the alert server read the faction's attacks with the user's API key, if retaliation alerts are on and the key
+   * has only now gained access. Until then, the alerts depend on another member's key.
    */
-  private async _shareApiKeyWithAlertServer() {
+  private async _shareFactionAccess() {
     const alerts = the("FirestoreHelper");
-    const { user, loadError } = alerts;
+    const { user, loadErrorCause } = alerts;
     const canShareAccess = this.factionAccess === "granted" && user?.retalsNotification && !user.retalsNotificationHost;
-    if (canShareAccess && !loadError) await alerts.toggleRetaliationNotification(true);
+    if (canShareAccess && !loadErrorCause) await alerts.toggleRetaliationNotification(true);
   }
 
   private async _checkPushAddress() {
     const pushToken = await platform()
       .push.getToken()
-      // Treats a timeout as unknown, because it doesn't mean that the push address is missing.
+      // Returns undefined (unknown) after a timeout, because it doesn't mean that the push address is missing.
       .catch((error) => (hasErrorKind(error, "timeout") ? undefined : null));
     runInAction(() => {
       this.hasPushAddress = pushToken !== null;
@@ -79,8 +80,8 @@ export class AlertsSettingsState {
   }
 
   /**
-   * Switches retaliation alerts. Resolves to true if they are on and the key has faction access, because further
-   * settings then appear.
+   * Switches retaliation alerts, or shows a toast if that isn't possible. Resolves to true if they are now on and the
+   * user's key has faction access: the page then scrolls to their further settings.
    */
   async setRetaliationAlert(on: boolean): Promise<boolean> {
     const alerts = the("FirestoreHelper");
@@ -109,7 +110,8 @@ export class AlertsSettingsState {
   }
 }
 
-export function showDonorOnlyWarning() {
+/** Warns users who only want to share their key's faction access that they won't get retaliation alerts themselves. */
+export function showNoRetaliationAlertsWarning() {
   showToast({
     text: "Please make sure that you understand the consequences of this setting by reading the information dialog.\n\nYou will NOT receive relation alerts.",
     color: toastColors.blue,

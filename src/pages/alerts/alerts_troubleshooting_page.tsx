@@ -13,7 +13,7 @@ import "./alerts.css";
 import { AlertsTroubleshootingState } from "./alerts_troubleshooting_state.ts";
 import { LiveUpdatesTester } from "./live_updates_tester.tsx";
 
-/** Helps players whose alerts don't arrive, with a test notification and a reset. */
+/** Helps users whose alerts don't arrive, with a test notification, a reset and simulated live updates. */
 const AlertsTroubleshootingPage = observer(() => {
   const [state] = useState(() => new AlertsTroubleshootingState());
   const [tab, setTab] = useState(0);
@@ -45,7 +45,7 @@ const AlertsTroubleshootingPage = observer(() => {
         <p>To start with, please tap the following button to send yourself a test notification:</p>
         <ActionButton text="Test Notification" isBusy={state.isTesting} run={state.testNotification} />
         <p role="status" className="al-outcome">
-          {state.testResult}
+          {state.testResultText}
         </p>
         <p>
           <b>Did it reach you?</b>

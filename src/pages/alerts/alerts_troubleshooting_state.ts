@@ -21,8 +21,8 @@ const showResultToast = (text: string, color: number, subject: string) =>
 export class AlertsTroubleshootingState {
   isTesting = false;
   isResetting = false;
-  /** Result of the last test notification. */
-  testResult = "";
+  /** Text that tells the user how the last test notification went. Empty while it is running. */
+  testResultText = "";
 
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true });
@@ -31,7 +31,7 @@ export class AlertsTroubleshootingState {
   /** Sends a test notification over the same way as alerts: through the alert server back to this device. */
   async testNotification() {
     this.isTesting = true;
-    this.testResult = "";
+    this.testResultText = "";
     const notificationArrival = Promise.withResolvers<void>();
     const stopListening = platform().on("notification.shown", ({ channel }) => {
       if (channel.id.startsWith("Alerts test")) notificationArrival.resolve();
@@ -60,10 +60,13 @@ export class AlertsTroubleshootingState {
 
   private _finishTest(outcome: string) {
     this.isTesting = false;
-    this.testResult = outcome;
+    this.testResultText = outcome;
   }
 
-  /** Updates the user's profile, push address and vibration on the alert server. Keeps their alerts. */
+  /**
+   * Updates the user's profile, push address and vibration on the alert server, and this device's notification channels.
+   * Keeps the alerts. The page calls this a "soft reset".
+   */
   async resendPlayerData() {
     this.isResetting = true;
     try {

@@ -8,7 +8,7 @@ import { AlertRow } from "./alert_row.tsx";
 
 const chatAlertTitle = "Zendra chat messages";
 const chatAlertHelp = "Enable notifications for ZENDRA chat messages";
-// Replaces the help text while the connection is being retried. Equally short, so that the rows below don't move.
+// Replaces `chatAlertHelp` while the app retries to connect to the chat. Equally short, so that the rows below stay put.
 const connectionRetryHelp = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
 
 const channelExclusionSettings = [
@@ -17,7 +17,7 @@ const channelExclusionSettings = [
   ["excludeEliminationMessages", "Exclude Elimination event messages", "Elimination event messages won't be shown"],
 ] as const;
 
-/** Switches notifications for messages in the game's chat, and excludes certain channels. */
+/** Settings for notifications about messages in the game's chat: on or off, quiet hours, and excluded channels. */
 export const ChatAlerts = observer(() => {
   const chat = the("SendbirdController");
   const { isConfigured, sendBirdPushAndroidRemoteConfigEnabled: canPush, sendBirdNotificationsEnabled: isOn } = chat;
@@ -53,7 +53,7 @@ export const ChatAlerts = observer(() => {
                   key={field}
                   label={label}
                   help={chat[field] ? <HelpWithAllDevicesWarning text={help} /> : help}
-                  hidesWhenOn
+                  isRedWhenOn
                   value={chat[field]}
                   onChange={(exclude) => {
                     chat[field] = exclude;

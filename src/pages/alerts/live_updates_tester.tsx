@@ -19,7 +19,7 @@ const travelDirections: readonly (readonly [TripDirection, string])[] = [
   ["repatriation", "Repatriating from hospital"],
 ];
 
-/** Label, description, and seconds until the landing. */
+/** Flights to simulate: label, description, and seconds until the landing. */
 const travelScenarios = [
   ["Already landed", "Simulates the message after touchdown.", 0],
   ["Final approach (< 1 min)", "Matches the less-than-a-minute warning.", 45],
@@ -28,7 +28,7 @@ const travelScenarios = [
   ["Landing in ~15 minutes", "Longer lead time for extended flights.", 900],
 ] as const;
 
-/** `seconds`: time until the race starts or ends. Null: unknown or over. */
+/** Races to simulate. `seconds`: time until the race starts or ends; null if that is unknown or the race is over. */
 const raceScenarios: readonly (readonly [
   label: string,
   description: string,
@@ -50,7 +50,7 @@ const liveUpdateKinds = [
   ["racing", "Racing"],
 ] as const;
 
-/** Shows live updates for simulated flights and races. */
+/** Lets the user try out live updates (notifications with a countdown) with simulated flights and races. */
 export function LiveUpdatesTester() {
   const [kind, setKind] = useState<LiveUpdateKind>("travel");
   return (

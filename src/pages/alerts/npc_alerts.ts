@@ -10,13 +10,13 @@ export interface NpcAlertModel {
 }
 
 /**
- * Returns the NPCs for which the server sends alerts, in the server's order. Empty if the server is unavailable or the
- * game knows none of them.
+ * Returns the NPCs for which the alert server sends loot alerts, in the server's order. Empty if the server is
+ * unavailable or the game knows none of them.
  */
 export async function fetchNpcsSupportedByAlerts(): Promise<NpcAlertModel[]> {
   const npcs: NpcAlertModel[] = [];
   try {
-    for (const id of await FirebaseRtdbHelper.getLootNpcs()) {
+    for (const id of await FirebaseRtdbHelper.getLootNpcIds()) {
       const knownName = npcNames[id];
       if (knownName) npcs.push({ id, name: knownName });
       else {

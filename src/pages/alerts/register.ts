@@ -3,16 +3,19 @@ import type { FactionAccess } from "./alerts_settings_state.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    AlertsInfoDialog: object;
+    /** Explains that all alerts are switched off after five days without using the app. */
+    AlertsExpiryExplanation: object;
     AlertsTroubleshootingPage: object;
     /** Shows examples of discreet notifications. */
     DiscreetInfo: object;
+    /** Selects the kinds of events that the user gets no alerts for. */
     EventsFilterDialog: object;
     LootAlertsDialog: object;
     RefillsRequestedDialog: object;
-    RetalsDonorExplanation: object;
+    /** Explains the setting by which the user's API key serves the faction's alerts while the user gets none. */
+    RetalsApiDonorExplanation: object;
     RetalsGeneralExplanation: { access: FactionAccess };
-    RetalsNotificationExplanation: object;
+    RetalsNotificationTapExplanation: object;
     /** Sets the hours without chat notifications. */
     SendbirdDoNotDisturbDialog: object;
   }
@@ -21,19 +24,21 @@ declare module "../../config/pages.ts" {
 const loadExplanations = () => import("./alerts_explanations.tsx");
 const loadChoiceDialogs = () => import("./alerts_choices.tsx");
 
-/** Notifications sent by the cloud's alert server, even while the app is closed. */
+/** Settings for the notifications that the cloud's alert server sends, even while the app is closed. */
 export const alertsFeature: Feature = {
   pages: {
     "section:alerts": () => import("./alerts_settings.tsx"),
-    AlertsInfoDialog: async () => ({ default: (await loadExplanations()).AlertsInfoDialog }),
+    AlertsExpiryExplanation: async () => ({ default: (await loadExplanations()).AlertsExpiryExplanation }),
     AlertsTroubleshootingPage: () => import("./alerts_troubleshooting_page.tsx"),
     DiscreetInfo: () => import("./discreet_info.tsx"),
     EventsFilterDialog: async () => ({ default: (await loadChoiceDialogs()).EventsFilterDialog }),
     LootAlertsDialog: () => import("./loot_alerts_dialog.tsx"),
     RefillsRequestedDialog: async () => ({ default: (await loadChoiceDialogs()).RefillsRequestedDialog }),
-    RetalsDonorExplanation: async () => ({ default: (await loadExplanations()).RetalsDonorExplanation }),
+    RetalsApiDonorExplanation: async () => ({ default: (await loadExplanations()).RetalsApiDonorExplanation }),
     RetalsGeneralExplanation: async () => ({ default: (await loadExplanations()).RetalsGeneralExplanation }),
-    RetalsNotificationExplanation: async () => ({ default: (await loadExplanations()).RetalsNotificationExplanation }),
+    RetalsNotificationTapExplanation: async () => ({
+      default: (await loadExplanations()).RetalsNotificationTapExplanation,
+    }),
     SendbirdDoNotDisturbDialog: () => import("./do_not_disturb_dialog.tsx"),
   },
 };

@@ -6,16 +6,16 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { AwardProgress, showInfoToast } from "./award_progress.tsx";
 import { PinButton } from "./pin_button.tsx";
 
-const highlightIconsAndTexts = {
+const iconAndTextByHighlightReason = {
   next: [mdiTrophyOutline, "Next crime to do!"],
   triple: [mdiNumeric3Circle, "Triple merit!"],
   double: [mdiNumeric2Circle, "Double merit!"],
 } as const;
 
-/** An honor or medal with its progress and rarity. */
+/** Card of an honor or medal with its progress and rarity. */
 export function AwardCard({ award }: { award: Award }) {
   const { name, group, description, isMedal, achieve, highlightReason, circulation, rarity, rScore } = award;
-  const [highlightIcon, highlightText] = highlightReason ? highlightIconsAndTexts[highlightReason] : [];
+  const [highlightIcon, highlightText] = highlightReason ? iconAndTextByHighlightReason[highlightReason] : [];
   const rarityText = `Circulation: ${formatInteger(circulation)}\n\nRarity: ${rarity}\n\nScore: ${rScore.toFixed(4)}%`;
   return (
     <article className={`k-opening aw-card${achieve >= 1 ? " aw-done" : ""}`} aria-label={name}>

@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import { awardFromJson } from "../../models/awards/award.ts";
 import { sortAwards } from "../../models/awards/awards_sort.ts";
 import { prefs } from "../../services/prefs.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { onLog } from "../../utils/log.ts";
 import { AwardsState } from "./awards_state.ts";
@@ -14,7 +14,7 @@ let stopLogListener: () => void;
 beforeEach(async () => {
   loggedTexts = [];
   stopLogListener = onLog(({ text }) => loggedTexts.push(text));
-  app = await testApp({ withLocalGame: true });
+  app = await createTestApp({ withLocalGame: true });
   Object.assign(the("UserController"), { apiKey: app.game.key, playerId: 1 });
 });
 afterEach(async () => {
@@ -26,10 +26,10 @@ const parseAward = (json: object) =>
   awardFromJson("12", "Crimes", readJsonObject(JSON.stringify({ awardType: "Honor", achieve: 0.5, ...json })));
 
 test("sends the API key to Ovik only after the player has agreed", async () => {
-  const listAwards = vi.spyOn(app.awards, "fetchAwards");
+  const fetchAwards = vi.spyOn(app.awards, "fetchAwards");
   const state = new AwardsState();
   await state.onShown();
-  expect([state.hasConsent, listAwards.mock.calls.length]).toEqual([false, 0]);
+  expect([state.hasConsent, fetchAwards.mock.calls.length]).toEqual([false, 0]);
   await state.giveConsent();
   expect(state.isLoaded).toBe(true);
   const nextState = new AwardsState();
@@ -76,7 +76,9 @@ test("keeps the site's order for an unknown sort setting", async () => {
 
 test("reports a missing configuration without asking for consent", async () => {
   await app.end();
-  app = await testApp({ changeConfig: (config) => ({ ...config, client: { ...config.client, serviceUrls: {} } }) });
+  app = await createTestApp({
+    changeConfig: (config) => ({ ...config, client: { ...config.client, serviceUrls: {} } }),
+  });
   const state = new AwardsState();
   await state.onShown();
   expect(state.errorCause).toBe("off");

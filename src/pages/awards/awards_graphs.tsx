@@ -8,14 +8,18 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { OvikInfoButton } from "./award_progress.tsx";
 import type { AwardGraphBar } from "./awards_state.ts";
 
-/** Width of the axis labels, which depends on the text size. */
+/** Returns the width of the axis labels in px, which depends on the text size. */
 const getAxisWidth = () => Math.round(3 * getRemPixels());
-const barColors = { achieved: "#4caf50", missing: "#b04540", touched: "#ffc107" };
-const chartMarginPx = 12;
+const barColorsByState = { achieved: "#4caf50", missing: "#b04540", selected: "#ffc107" };
+const verticalMarginPx = 12;
 
-/** Returns a bar's height as the logarithm of the award's circulation. 0 for awards that at most one player has. */
-const getPowerOfTen = ({ circulation }: AwardGraphBar) => (circulation > 1 ? Math.log10(circulation) : 0);
-const getMaxPowerOfTen = (entries: readonly AwardGraphBar[]) => Math.ceil(Math.max(1, ...entries.map(getPowerOfTen)));
+/**
+ * Returns the height of an award's bar: the decimal logarithm of the number of players who have the award. 0 if at most
+ * one has it.
+ */
+const getCirculationLog10 = ({ circulation }: AwardGraphBar) => (circulation > 1 ? Math.log10(circulation) : 0);
+const getMaxPowerOfTen = (entries: readonly AwardGraphBar[]) =>
+  Math.ceil(Math.max(1, ...entries.map(getCirculationLog10)));
 const formatAxisLabel = (power: number) =>
   power === 0 ? "0" : power > 2 ? `${10 ** (power - 3)}K` : String(10 ** power);
 
@@ -24,9 +28,9 @@ interface ChartSize {
   height: number;
 }
 
-/** Returns the distance in px between the chart's top and the line for a power of ten. */
+/** Returns the distance in px between the chart's top and the grid line for 10 to the power of `power`. */
 const getGridLineY = (power: number, maxPower: number, height: number) =>
-  height - chartMarginPx - (power / maxPower) * (height - 2 * chartMarginPx);
+  height - verticalMarginPx - (power / maxPower) * (height - 2 * verticalMarginPx);
 
 /** Draws all bars on a canvas, because hundreds of DOM elements would be slow. */
 function drawBars(
@@ -46,13 +50,17 @@ function drawBars(
   const barDistance = (width - axisWidth) / entries.length;
   entries.forEach((entry, index) => {
     context.fillStyle =
-      index === selectedIndex ? barColors.touched : entry.isAchieved ? barColors.achieved : barColors.missing;
-    const barTop = getGridLineY(getPowerOfTen(entry), maxPower, height);
+      index === selectedIndex
+        ? barColorsByState.selected
+        : entry.isAchieved
+          ? barColorsByState.achieved
+          : barColorsByState.missing;
+    const barTop = getGridLineY(getCirculationLog10(entry), maxPower, height);
     context.fillRect(
       axisWidth + index * barDistance,
       barTop,
       Math.max(1, barDistance > 3 ? barDistance - 1 : barDistance),
-      height - chartMarginPx - barTop,
+      height - verticalMarginPx - barTop,
     );
   });
 }
@@ -101,7 +109,7 @@ export default function AwardsGraphs({ entries }: { entries: readonly AwardGraph
   const achievedCount = entries.filter(({ isAchieved }) => isAchieved).length;
   const rarityText =
     selectedEntry &&
-    `Circulation ${formatInteger(selectedEntry.circulation)}, rarity ${selectedEntry.rarity.toFixed(4)}`;
+    `Circulation ${formatInteger(selectedEntry.circulation)}, rarity ${selectedEntry.rarityScore.toFixed(4)}`;
   const achievementText = selectedEntry?.isAchieved ? "ACHIEVED" : "NOT ACHIEVED";
   return (
     <PageFrame

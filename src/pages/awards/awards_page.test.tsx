@@ -5,7 +5,7 @@ import { awardFromJson } from "../../models/awards/award.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { AwardProgress } from "./award_progress.tsx";
@@ -14,7 +14,7 @@ import { PinButton } from "./pin_button.tsx";
 
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp({ withLocalGame: true });
+  app = await createTestApp({ withLocalGame: true });
 });
 afterEach(async () => {
   cleanup();
@@ -39,20 +39,20 @@ async function openAwards() {
 }
 
 test("hides a player's awards from the next player, who is asked for their own consent", async () => {
-  const listAwards = vi.spyOn(app.awards, "fetchAwards");
+  const fetchAwards = vi.spyOn(app.awards, "fetchAwards");
   await openAwards();
   act(() => the("DrawerPageState").openSection("settings"));
   await signIn("KuvoLocalPlayer2");
   act(() => the("DrawerPageState").openSection("awards"));
   await screen.findByRole("button", { name: "Show my awards" });
   expect(screen.queryByText("AWARDS LIST")).toBeNull();
-  expect(listAwards.mock.calls).toEqual([[app.game.key]]);
+  expect(fetchAwards.mock.calls).toEqual([[app.game.key]]);
 });
 
 test("replaces old awards with an explanation when the site no longer knows the player", async () => {
-  const listAwards = vi.spyOn(app.awards, "fetchAwards");
+  const fetchAwards = vi.spyOn(app.awards, "fetchAwards");
   await openAwards();
-  listAwards.mockRejectedValueOnce(new PlatformError("refused", "Who is that?"));
+  fetchAwards.mockRejectedValueOnce(new PlatformError("refused", "Who is that?"));
   act(() => the("DrawerPageState").openSection("settings"));
   act(() => the("DrawerPageState").openSection("awards"));
   fireEvent.click(await screen.findByRole("button", { name: "Try again" }));

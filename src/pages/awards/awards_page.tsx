@@ -71,7 +71,7 @@ interface Props {
   state: AwardsState;
 }
 
-/** Lists the user's honors and medals from Ovik, a community site. */
+/** The awards page: the user's honors and medals, with data from the community site Ovik. */
 const AwardsPage = observer(() => (
   // Creates new state for each player, because every player must agree separately and sees only their own awards.
   <PlayerAwards key={the("UserController").playerId} />

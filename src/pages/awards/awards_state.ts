@@ -4,7 +4,7 @@ import { type Award, awardFromJson } from "../../models/awards/award.ts";
 import { type AwardsSortType, awardsSortTypes, sortAwards } from "../../models/awards/awards_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
-import { isOvikConfigured } from "../../providers/targets/ovik_targets.ts";
+import { isOvikAddressConfigured } from "../../providers/targets/ovik_targets.ts";
 import { prefs } from "../../services/prefs.ts";
 import {
   type JsonObject,
@@ -24,7 +24,8 @@ export interface AwardGraphBar {
   /** Number of players who have the award. */
   circulation: number;
   isAchieved: boolean;
-  rarity: number;
+  /** Higher for rarer awards. */
+  rarityScore: number;
 }
 
 interface AwardCount {
@@ -35,9 +36,9 @@ const emptyAwardCount: AwardCount = { achieved: 0, total: 0 };
 
 interface AwardsData {
   awards: readonly Award[];
-  /** Rarity score of the user's awards: the value from the Ovik site, divided by 10,000. */
+  /** The user's total score for the rarity of their awards: the value from the Ovik site, divided by 10,000. */
   rarityScore: number;
-  /** Number of achieved and of all awards, by lower-case category, "allawards", "allmedals" or "allhonors". */
+  /** Counts for each category, in lower case, and for "allawards", "allmedals" and "allhonors". */
   countsByName: ReadonlyMap<string, AwardCount>;
   graphBars: readonly AwardGraphBar[];
 }
@@ -45,18 +46,15 @@ interface AwardsData {
 const parseNumberOrZero = (value: JsonValue | undefined) =>
   (value instanceof RealNumber ? value.value : Number(value ?? 0)) || 0;
 
-function parseAwardGraphBar(value: JsonValue): AwardGraphBar[] {
-  const [name, circulation, achieved, , rarity] = listOrUndefined(value) ?? [];
-  if (typeof name !== "string") return [];
-  const isAchieved = parseNumberOrZero(achieved) !== 0;
-  return [
-    {
-      name: HtmlParser.fix(name).trim(),
-      circulation: parseNumberOrZero(circulation),
-      isAchieved,
-      rarity: parseNumberOrZero(rarity),
-    },
-  ];
+function parseAwardGraphBar(value: JsonValue): AwardGraphBar | null {
+  const [name, circulation, achieved, , rarityScore] = listOrUndefined(value) ?? [];
+  if (typeof name !== "string") return null;
+  return {
+    name: HtmlParser.fix(name).trim(),
+    circulation: parseNumberOrZero(circulation),
+    isAchieved: parseNumberOrZero(achieved) !== 0,
+    rarityScore: parseNumberOrZero(rarityScore),
+  };
 }
 
 /** Parses all awards. Skips unreadable ones. */
@@ -86,16 +84,22 @@ function parseAwardsResponse(text: string): AwardsData & { pinnedIds: readonly s
     awards: parseAwards(response),
     rarityScore: response.object("player").number("awardsScor") / 10_000,
     countsByName,
-    graphBars: response.list("graph", []).flatMap(parseAwardGraphBar),
+    graphBars: response.list("graph", []).flatMap((json) => parseAwardGraphBar(json) ?? []),
     pinnedIds: response.list("pinnedAwards", []).map(String),
   };
 }
 
-/** The user's honors and medals, with the sort order and filter. */
+/** State of the awards page: the user's honors and medals, their sort order and their filter. */
 export class AwardsState {
-  /** Whether the user has agreed to send their API key to the site. Null until the setting is loaded. */
+  /**
+   * Whether the user has agreed to send their API key to the Ovik site, or needn't because no site is configured. Null
+   * until the setting is loaded.
+   */
   hasConsent: boolean | null = null;
-  /** "user": the site doesn't know the user. "site": the site is unavailable. "off": the site isn't configured. */
+  /**
+   * Why the awards couldn't be loaded. "user": the Ovik site doesn't know the user. "site": the site is unavailable.
+   * "off": no site is configured. Null after a success.
+   */
   errorCause: "user" | "site" | "off" | null = null;
   /** Sort order of the awards; null for the order in which the Ovik site returns them. */
   sort: AwardsSortType | null = "nameAsc";
@@ -124,7 +128,7 @@ export class AwardsState {
     if (this.hasConsent) await this.load();
   }
 
-  /** Stores the user's consent to send their API key to the site, then loads the awards. */
+  /** Stores the user's consent to send their API key to the Ovik site, then loads the awards. */
   async giveConsent() {
     runInAction(() => {
       this.hasConsent = true;
@@ -144,7 +148,7 @@ export class AwardsState {
       if (sort !== "") this.sort = awardsSortTypes.find((type) => type === sort) ?? null;
       // Skips the request for consent if no awards site is configured, because the API key is then sent nowhere.
       Object.assign(this, {
-        hasConsent: isAllowed || !isOvikConfigured(),
+        hasConsent: isAllowed || !isOvikAddressConfigured(),
         hiddenCategories: hidden,
         areAchievedAwardsShown: showsAchieved,
       });
@@ -152,13 +156,13 @@ export class AwardsState {
   }
 
   load(): Promise<void> {
-    this._loadPromise ??= this._fetchAwards().finally(() => {
+    this._loadPromise ??= this._loadAwardsAndPins().finally(() => {
       this._loadPromise = null;
     });
     return this._loadPromise;
   }
 
-  private async _fetchAwards(): Promise<void> {
+  private async _loadAwardsAndPins(): Promise<void> {
     const { playerId, alternativeOvikKey } = the("UserController");
     const awardsProvider = the("AwardsProvider");
     const previousPins = awardsProvider.pinnedList;
@@ -173,7 +177,7 @@ export class AwardsState {
         this._awardsData = data;
         this.errorCause = null;
       });
-      // Keeps awards that the user has pinned or unpinned during the request.
+      // Ignores the response's pins if the user has pinned or unpinned an award during the request.
       if (awardsProvider.pinnedList === previousPins)
         awardsProvider.setPinnedAwards(data.awards.filter(({ id }) => pinnedIds.includes(id)));
     } catch (error) {
@@ -185,11 +189,11 @@ export class AwardsState {
   get rarityScore() {
     return this._awardsData?.rarityScore ?? 0;
   }
-  /** Returns the counts of a category, or those of "AllAwards", "AllMedals" or "AllHonors". */
+  /** Returns the number of achieved and of all awards in a category, "AllAwards", "AllMedals" or "AllHonors". */
   getAwardCount(name: string): AwardCount {
     return this._awardsData?.countsByName.get(name.toLowerCase()) ?? emptyAwardCount;
   }
-  /** Categories in the site's order. */
+  /** Names of the awards' categories, in the order in which the Ovik site returns them. */
   get categories(): readonly string[] {
     return [...new Set((this._awardsData?.awards ?? []).map(({ category }) => category))];
   }
@@ -208,7 +212,7 @@ export class AwardsState {
     return this.hiddenCategories.length > 0 || !this.areAchievedAwardsShown;
   }
 
-  /** Graph bars of the categories that aren't hidden. */
+  /** Bars for the awards whose category isn't hidden by the filter. */
   get graphBars(): readonly AwardGraphBar[] {
     const shownAwardNames = new Set(
       (this._awardsData?.awards ?? [])

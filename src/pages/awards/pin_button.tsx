@@ -24,7 +24,7 @@ async function togglePin(award: Award) {
   }
   const isPinListFull = () => awards.pinnedList.length >= maxPinnedAwards;
   const isNowPinned = !isPinListFull() && (await awards.addPinned(award));
-  // Checks the limit again, because another pin request may have filled the list during this one.
+  // Checks the limit again, because another award may have taken the last free place during the request.
   const errorMessage = isPinListFull()
     ? `Could not pin ${name}! Only ${maxPinnedAwards} pinned awards are allowed!`
     : `Error pinning ${name}! ${retryText}`;
@@ -32,7 +32,7 @@ async function togglePin(award: Award) {
   if (isSamePlayer()) showAwardPinToast(isNowPinned ? `Pinned ${name}!` : errorMessage, isNowPinned);
 }
 
-/** Pins or unpins an award on the site. Inactive while a request is running. */
+/** Button that pins or unpins an award on the Ovik site. Ignores taps while this award's pin is being changed. */
 export const PinButton = observer(({ award }: { award: Award }) => {
   const awards = the("AwardsProvider");
   const isPinned = awards.isPinned(award);

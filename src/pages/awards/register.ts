@@ -17,13 +17,13 @@ declare module "../../config/pages.ts" {
   }
 }
 
-/** Lists the user's honors and medals with their progress. */
+/** The awards page: the user's honors and medals with their progress. */
 export const awardsFeature: Feature = {
   pages: {
     "section:awards": () => import("./awards_page.tsx"),
     AwardsGraphs: () => import("./awards_graphs.tsx"),
   },
   providers: { AwardsProvider: () => new AwardsProvider() },
-  onPlayerChanged: () => findCreatedInstance("AwardsProvider")?.setPinnedAwards([]),
-  onSignedOut: () => platform().awards.signOut(),
+  onSignedInPlayerChanged: () => findCreatedInstance("AwardsProvider")?.setPinnedAwards([]),
+  onPreviousPlayerSignedOut: () => platform().awards.signOut(),
 };

@@ -17,7 +17,7 @@ import { SortableList, useSortableRow } from "../../widgets/common/sortable_list
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
 
-/** Edits and sorts the list of players that panic mode attacks. */
+/** Lets the user add, remove and sort the players that panic mode attacks. */
 const AddChainTargetDialog = observer(() => {
   const { close } = usePageHandle();
   const { panicTargets, reorderPanicTarget } = the("ChainStatusController").watcherSettings;
@@ -93,6 +93,7 @@ function PanicTargetRow({ target }: { target: PanicTargetModel }) {
   );
 }
 
+/** Returns why the typed id can't be added to the panic mode targets, or "" if it can. */
 function getTargetIdError(id: string, targets: readonly PanicTargetModel[]): string {
   if (id === "") return "Cannot be empty!";
   if (targets.length >= maxPanicTargets) return `Maximum ${maxPanicTargets} targets!`;

@@ -5,7 +5,7 @@ import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerPage } from "../../config/pages.ts";
-import { provide, register, the } from "../../config/registry.ts";
+import { provide, registerAndInit, the } from "../../config/registry.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
@@ -17,7 +17,7 @@ import { OwnStatusController } from "../../providers/own_status/own_status_contr
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { onLog } from "../../utils/log.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { useIsTabVisible, useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
@@ -34,10 +34,10 @@ beforeEach(async () => {
   platform = await createTestPlatform();
   provide("Navigation", () => new Navigation());
   provide("SettingsProvider", () => new SettingsProvider());
-  register("UserController", new UserController());
-  register("AudioController", new AudioController());
-  register("OwnStatusController", new OwnStatusController());
-  chainController = register("ChainStatusController", new ChainStatusController());
+  registerAndInit("UserController", new UserController());
+  registerAndInit("AudioController", new AudioController());
+  registerAndInit("OwnStatusController", new OwnStatusController());
+  chainController = registerAndInit("ChainStatusController", new ChainStatusController());
   await chainController.watcherSettings.whenLoaded;
 });
 afterEach(async () => {
@@ -108,8 +108,8 @@ test("shows an error in a tab that fails, and keeps the other tabs usable", asyn
 });
 
 test("calls a tab's leave callback when another tab or page opens, but not when the browser covers it", async () => {
-  const drawerState = standIn("DrawerPageState", observable({ currentSection: "chaining" }));
-  const browser = standIn("WebViewProvider", observable({ browserShowInForeground: false }));
+  const drawerState = registerMock("DrawerPageState", observable({ currentSection: "chaining" }));
+  const browser = registerMock("WebViewProvider", observable({ browserShowInForeground: false }));
   const onLeaveTab = vi.fn();
   const TabWithLeaveCallback = observer(() => {
     useOnLeaveTab(onLeaveTab);
@@ -132,7 +132,7 @@ test("calls a tab's leave callback when another tab or page opens, but not when 
   expect(onLeaveTab).toHaveBeenCalledTimes(2);
 });
 
-/** Mock that reports every element as visible, because the hidden tabs lie behind the current one. */
+/** Mock `IntersectionObserver` that reports every element as visible, even in tabs that are hidden behind another. */
 class AlwaysVisibleObserver {
   observe = () => this._callback([{ isIntersecting: true } as IntersectionObserverEntry], this as never);
   disconnect = () => undefined;

@@ -18,7 +18,7 @@ interface RequestedTabProps {
    * The tab that a notification opens, by its name in the usage statistics. Each notification creates a new object, so
    * that the same tab can be opened again.
    */
-  requestedTab?: { tab: string };
+  requestedTab?: { analyticsName: string };
 }
 
 export default function ChainingPage({ requestedTab }: RequestedTabProps) {
@@ -46,7 +46,7 @@ export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly C
     unawaited(prefs.getChainingCurrentPage().then(restoreLastTab), "last chaining tab");
   }, []);
   useEffect(() => {
-    const tab = tabs.find(({ analyticsName }) => analyticsName === requestedTab?.tab);
+    const tab = tabs.find(({ analyticsName }) => analyticsName === requestedTab?.analyticsName);
     if (tab) setChosenId(tab.id);
   }, [tabs, requestedTab]);
   useEffect(() => {
@@ -61,7 +61,7 @@ export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly C
     setChosenId(id);
     unawaited(prefs.setChainingCurrentPage(id), "last chaining tab");
   };
-  // Removes the inset on the tab bar's side, because the tab bar already keeps its distance from the screen's edge.
+  // Removes the safe-area inset on the tab bar's side, because the bar already keeps its distance from the screen's edge.
   const insetStyle = { [appBarTop ? "--inset-bottom" : "--inset-top"]: "0px" } as CSSProperties;
   return (
     <div style={{ height: "100%", display: "flex", flexDirection: appBarTop ? "column" : "column-reverse" }}>

@@ -10,7 +10,9 @@ declare module "../../config/registry.ts" {
 
 declare module "../../config/pages.ts" {
   interface Pages {
+    /** Settings of the chain watcher: alarms, panic mode and alert levels. */
     ChainWidgetOptions: object;
+    /** Lets the user add, remove and sort the players that panic mode attacks. */
     AddChainTargetDialog: object;
   }
 }
@@ -25,7 +27,7 @@ export const chainingFeature: Feature = {
   controllers: {
     ChainStatusController: () => new ChainStatusController(),
   },
-  onPlayerChanged() {
+  onSignedInPlayerChanged() {
     the("ChainStatusController").deactivateWatcher();
     the("ChainStatusController").resetChain();
   },

@@ -9,12 +9,12 @@ export class CommandHistory {
     this._recalledIndex = this._commands.length;
   }
 
-  /** Returns the command before the recalled one, or undefined if there are no commands. */
+  /** Returns the next older command, or the oldest one again at the end. Undefined if there are no commands. */
   recallPrevious(): string | undefined {
     this._recalledIndex = Math.max(0, this._recalledIndex - 1);
     return this._commands[this._recalledIndex];
   }
-  /** Returns the command after the recalled one, or "" after the newest one. */
+  /** Returns the next newer command, or "" after the newest one. Undefined if there are no commands. */
   recallNext(): string | undefined {
     if (this._commands.length === 0) return undefined;
     this._recalledIndex = Math.min(this._commands.length, this._recalledIndex + 1);

@@ -20,7 +20,7 @@ import {
 } from "./storage_parts.tsx";
 import type { StorageState } from "./storage_state.ts";
 
-const httpOnlyCookieText = "HttpOnly cookies cannot be deleted individually";
+const undeletableCookieText = "HttpOnly cookies cannot be deleted individually";
 
 export const CookiesSection = observer(({ state }: { state: StorageState }) => (
   <CollapsibleSection title="Cookies">
@@ -51,7 +51,7 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
           onOpen={() => setOpened({ cookie, isEdited: false })}
         >
           {cookie.httpOnly ? (
-            <span role="img" aria-label={httpOnlyCookieText} title={httpOnlyCookieText} className="k-quiet">
+            <span role="img" aria-label={undeletableCookieText} title={undeletableCookieText} className="k-quiet">
               <Icon path={mdiLock} />
             </span>
           ) : (
@@ -95,12 +95,12 @@ function EditCookieDialog({ state, cookie, onClose }: { state: StorageState; coo
     latestExpiryMs.current = date;
     setExpiresMs(date);
   };
-  // Keeps the dialog open if the user has chosen another date while the cookie was being saved.
+  // Keeps the dialog open if the user has chosen another expiry date while the cookie was being saved.
   const saveCookie = async (value: string) =>
     (await state.editCookie(cookie, { value, expiresMs })) && latestExpiryMs.current === expiresMs;
   return (
     <EditStorageEntryDialog name={cookie.name} value={cookie.value} onSave={saveCookie} onClose={onClose}>
-      <ExpiryField label="Expires Date" value={expiresMs} onChange={changeExpiry} />
+      <ExpiryField label="Expires Date" expiresMs={expiresMs} onChange={changeExpiry} />
     </EditStorageEntryDialog>
   );
 }
@@ -133,7 +133,7 @@ function NewCookieForm({ state }: { state: StorageState }) {
       buttonLabel="Add Cookie"
       onAdd={addCookie}
     >
-      <ExpiryField label="Expires in:" value={expiresMs} onChange={setExpiresMs} />
+      <ExpiryField label="Expires in:" expiresMs={expiresMs} onChange={setExpiresMs} />
       <FormControlLabel
         label="Secure"
         labelPlacement="start"

@@ -1,23 +1,23 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Cookie } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { getEndOfDay } from "../../utils/days.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { createTestPage } from "../../widgets/webviews/page/testing.ts";
 import { CommandHistory } from "./command_history.ts";
 import { NetworkState } from "./network_state.ts";
-import { formatBytes, formatMilliseconds, getGridLineValues, getRequestPhases, parseFileUrl } from "./resources.ts";
+import { formatBytes, formatMilliseconds, getFileInfo, getGridLineValues, getRequestPhases } from "./resources.ts";
 import { compareScripts, findMatchingUrlPattern } from "./script_changes.ts";
 import { StorageState } from "./storage_state.ts";
 
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
 });
 afterEach(() => app.end());
 
-/** Creates a web page with this engine view. */
+/** Creates a web page whose engine view is this mock. */
 const createPageWithView = (view: object) => createTestPage({ controller: { view } as never }).page;
 
 test("recalls commands from the newest to the oldest, and an empty field after the newest", () => {
@@ -51,11 +51,11 @@ test("formats sizes, times, file names and chart steps", () => {
     "1.0 m",
   ]);
   const parsedUrls = ["https://www.a.test/img/x.SVG?v=1", "https://www.a.test/", "no address"].map((name) =>
-    parseFileUrl({ name }),
+    getFileInfo({ name }),
   );
   expect(parsedUrls).toEqual([
-    { file: "x.SVG", host: "a.test", type: "image/svg+xml" },
-    { file: "a.test", host: "a.test", type: "" },
+    { fileName: "x.SVG", host: "a.test", imageType: "image/svg+xml" },
+    { fileName: "a.test", host: "a.test", imageType: "" },
     null,
   ]);
   expect(
@@ -107,7 +107,7 @@ test("keeps a cookie's other attributes when it is edited, and reports a rejecte
     sameSite: "Strict",
   };
   const setCookie = vi.fn(async () => undefined);
-  Object.assign(app.webViews, { getCookies: async () => [storedCookie], setCookie, getSiteLogins: async () => [] });
+  Object.assign(app.webViews, { getCookies: async () => [storedCookie], setCookie, getHttpAuthLogins: async () => [] });
   const engineView = {
     getUrl: async () => url,
     getStorageItems: async () => [],
@@ -129,7 +129,10 @@ test("keeps a cookie's other attributes when it is edited, and reports a rejecte
 });
 
 test("shows the cookies of a web page that doesn't respond", async () => {
-  Object.assign(app.webViews, { getCookies: async () => [{ name: "a", value: "1" }], getSiteLogins: async () => [] });
+  Object.assign(app.webViews, {
+    getCookies: async () => [{ name: "a", value: "1" }],
+    getHttpAuthLogins: async () => [],
+  });
   const hangingView = { getStorageItems: () => new Promise(() => undefined) };
   const state = new StorageState(
     createPageWithView({
@@ -148,8 +151,8 @@ test("removes deleted entries from the list at once, and restores them after an 
   const { promise: answer, reject: refuse } = Promise.withResolvers<void>();
   Object.assign(app.webViews, {
     getCookies: async () => [],
-    getSiteLogins: async () => logins,
-    deleteSiteLogins: () => answer,
+    getHttpAuthLogins: async () => logins,
+    deleteHttpAuthLogins: () => answer,
   });
   const items = [{ key: "a", value: "1" }];
   const engineView = {
@@ -161,12 +164,12 @@ test("removes deleted entries from the list at once, and restores them after an 
   await state.load();
   // Starts a load before the deletions. Its response still contains the deleted entries.
   const earlierLoad = state.load();
-  const deletions = [state.deleteLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
+  const deletions = [state.deleteHttpAuthLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
   await earlierLoad;
-  expect([state.logins, state.items.local, state.items.session]).toEqual([[logins[1]], [], items]);
+  expect([state.httpAuthLogins, state.items.local, state.items.session]).toEqual([[logins[1]], [], items]);
   refuse(new Error("no"));
   expect(await Promise.all(deletions)).toEqual([false, false]);
-  await vi.waitFor(() => expect([state.logins, state.items.local]).toEqual([logins, items]));
+  await vi.waitFor(() => expect([state.httpAuthLogins, state.items.local]).toEqual([logins, items]));
 });
 
 test("sets a cookie to expire at the end of the chosen day", () => {
@@ -185,7 +188,7 @@ test("counts changed and removed scripts by name and source", () => {
     ["changed", "2"],
     ["new", "1"],
   ]);
-  expect(compareScripts(previousScripts, currentScripts)).toEqual({ changedCount: 2, removedCount: 1 });
+  expect(compareScripts(previousScripts, currentScripts)).toEqual({ addedOrChangedCount: 2, removedCount: 1 });
   const url = "https://a.test/city.php";
   expect(findMatchingUrlPattern(["https://b.test/*", "*"], url)).toBe("*");
   expect(findMatchingUrlPattern(["https://a.test/city*"], url)).toBe("https://a.test/city*");

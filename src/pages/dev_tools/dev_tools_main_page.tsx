@@ -5,7 +5,7 @@ import { useEffect, useRef, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { pause } from "../../utils/pause.ts";
+import { pauseForSeconds } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -26,9 +26,9 @@ const toolTabs = [
 ];
 
 /** Developer tools for the web page in a browser tab. */
-const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPage"]) => {
+const DevToolsMainPage = observer(({ tabUid, initialTabIndex }: Pages["DevToolsMainPage"]) => {
   const { close } = usePageHandle<"DevToolsMainPage">();
-  const [tab, setTab] = useState(initialTab);
+  const [tab, setTab] = useState(initialTabIndex);
   const [isHidden, setIsHidden] = useState(false);
   const isUnmounted = useRef(false);
   useEffect(
@@ -38,7 +38,7 @@ const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPa
     [],
   );
   const browser = the("WebViewProvider");
-  // Looks up the view at each render, because a crashed one is replaced by another.
+  // Looks up the tab's web view at each render, because a new one replaces it after a crash.
   const webView = browser.getTabByUid(tabUid)?.webView;
   const page = webView && "controller" in webView ? (webView as TabPage) : null;
   const shouldClose = !page || (!isHidden && !browser.isBrowserOnScreen);
@@ -49,10 +49,10 @@ const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPa
 
   const showWebPageForSeconds = async (seconds: number) => {
     // Waits for the menu's closing animation.
-    await pause(0.3);
+    await pauseForSeconds(0.3);
     if (isUnmounted.current) return;
     unawaited(browser.startDevToolsCooldown(seconds), "developer tools");
-    close({ seconds, tab });
+    close({ hiddenSeconds: seconds, tabIndex: tab });
   };
   const { View } = toolTabs[tab]!;
   return (

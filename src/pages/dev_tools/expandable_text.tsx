@@ -2,12 +2,12 @@ import { useState } from "react";
 
 /** Number of characters shown at first. Browsers need minutes to lay out the longest texts of web pages. */
 const maxCollapsedLength = 5000;
-/** Splits a text into parts of at most that length, at line breaks where possible. */
+/** Matches parts of a text of at most `maxCollapsedLength` characters, which end at line breaks where possible. */
 const textPartPattern = new RegExp(`[^]{1,${maxCollapsedLength}}(?:\\n|$)|[^]{1,${maxCollapsedLength}}`, "gu");
 /** Maximum number of characters in a table row. More than two lines on a wide screen. */
 const maxRowTextLength = 500;
 
-/** Shortens a web page's text for rows and titles, which cut off the rest anyway. */
+/** Cuts a web page's text to `maxRowTextLength` characters, because rows and titles can't show more anyway. */
 export const shortenText = (text: string) => text.slice(0, maxRowTextLength);
 
 /** Shows the beginning of a web page's text, with a "More" button for the rest. */

@@ -10,14 +10,14 @@ interface Props {
   page: TabPage;
   url: string;
   type: string;
-  size?: "xl";
+  iconSize?: "xl";
 }
 
 /**
  * Shows an image that the web page has loaded. Gets the file from the engine, without another request to the site, once
  * the image scrolls into view.
  */
-export function LoadedImage({ page, url, type, size }: Props) {
+export function LoadedImage({ page, url, type, iconSize }: Props) {
   const container = useRef<HTMLSpanElement>(null);
   const [source, setSource] = useState("");
   const [isBroken, setIsBroken] = useState(false);
@@ -51,7 +51,7 @@ export function LoadedImage({ page, url, type, size }: Props) {
       {source && !isBroken ? (
         <img src={source} alt="" draggable={false} onError={() => setIsBroken(true)} />
       ) : (
-        <Icon path={isBroken ? mdiImageBrokenVariant : mdiImageOutline} className="k-quiet" size={size} />
+        <Icon path={isBroken ? mdiImageBrokenVariant : mdiImageOutline} className="k-quiet" size={iconSize} />
       )}
     </span>
   );

@@ -21,7 +21,7 @@ function parseResources(json: unknown): Resource[] {
   );
 }
 
-/** State of the network tab. The list is loaded when the tab opens and on refresh, but not when it is sorted. */
+/** State of the network tab. The list of files is loaded when the tab opens and on refresh, but not for sorting. */
 export class NetworkState {
   /** Files that the web page has loaded; null while loading. */
   resources: readonly Resource[] | null = null;
@@ -33,8 +33,8 @@ export class NetworkState {
       time: ({ duration }) => duration ?? 0,
     },
     {
-      column: [prefs.getDevToolsNetworkSortColumn, prefs.setDevToolsNetworkSortColumn],
-      ascending: [prefs.getDevToolsNetworkSortAscending, prefs.setDevToolsNetworkSortAscending],
+      columnIndexAccessors: [prefs.getDevToolsNetworkSortColumn, prefs.setDevToolsNetworkSortColumn],
+      isAscendingAccessors: [prefs.getDevToolsNetworkSortAscending, prefs.setDevToolsNetworkSortAscending],
     },
     "start",
   );

@@ -17,16 +17,16 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { shortenText } from "./expandable_text.tsx";
+import { LoadTimeChart } from "./load_time_chart.tsx";
 import { LoadedImage } from "./loaded_image.tsx";
-import { NetworkChart } from "./network_chart.tsx";
 import { NetworkState } from "./network_state.ts";
 import { ResourceDetails } from "./resource_details.tsx";
 import {
   formatMilliseconds,
+  getFileInfo,
   getInitiatorColor,
   getInitiatorType,
-  getLoadTime,
-  parseFileUrl,
+  getResourceLoadMs,
   type Resource,
 } from "./resources.ts";
 import { SortHeader } from "./sort_header.tsx";
@@ -69,7 +69,7 @@ export const NetworkTab = observer(({ page }: ToolTabProps) => {
   const { sortedResources } = state;
   return (
     <div className="dt-network">
-      <NetworkChart resources={sortedResources} />
+      <LoadTimeChart resources={sortedResources} />
       <SortHeader sort={state.tableSort} columns={tableColumns} />
       <div className="dt-scroll" ref={scrollerRef}>
         <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.load, "network")} />
@@ -89,18 +89,18 @@ export const NetworkTab = observer(({ page }: ToolTabProps) => {
 });
 
 function ResourceRow({ resource, page, open }: { resource: Resource; page: ToolTabProps["page"]; open(): void }) {
-  const file = parseFileUrl(resource);
+  const file = getFileInfo(resource);
   if (!file) return null;
   return (
     <button type="button" className="k-tap dt-row" onClick={open}>
       <span className="dt-file">
-        {file.type ? (
-          <LoadedImage page={page} url={resource.name!} type={file.type} />
+        {file.imageType ? (
+          <LoadedImage page={page} url={resource.name!} type={file.imageType} />
         ) : (
           <Icon path={initiatorIcons[getInitiatorType(resource)] ?? mdiFileOutline} className="k-quiet" />
         )}
         <span className="k-grow">
-          <b className="k-clamp">{shortenText(file.file)}</b>
+          <b className="k-clamp">{shortenText(file.fileName)}</b>
           <span className="k-cut k-t12 k-quiet">{file.host}</span>
         </span>
       </span>
@@ -109,7 +109,7 @@ function ResourceRow({ resource, page, open }: { resource: Resource; page: ToolT
         <span className="k-cut">{getInitiatorType(resource)}</span>
       </span>
       <span>{formatMilliseconds(resource.startTime ?? 0)}</span>
-      <b>{formatMilliseconds(getLoadTime(resource))}</b>
+      <b>{formatMilliseconds(getResourceLoadMs(resource))}</b>
     </button>
   );
 }

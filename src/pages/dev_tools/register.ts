@@ -11,16 +11,16 @@ declare module "../../config/registry.ts" {
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** Developer tools for a browser tab. `initialTab`: index of the tool to open. */
-    DevToolsMainPage: { tabUid: string; initialTab: number };
+    /** Developer tools for a browser tab. `initialTabIndex`: index of the tool to open. */
+    DevToolsMainPage: { tabUid: string; initialTabIndex: number };
     TerminalDialog: { page: TabPage };
   }
   interface DialogResults {
     /**
-     * Result when the user hides the tools to use the web page: for how many seconds, and which tool tab to reopen
-     * afterwards.
+     * Result when the user hides the tools for some seconds to use the web page. `tabIndex`: index of the tool that was
+     * open.
      */
-    DevToolsMainPage: { seconds: number; tab: number };
+    DevToolsMainPage: { hiddenSeconds: number; tabIndex: number };
   }
 }
 

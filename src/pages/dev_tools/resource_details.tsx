@@ -10,8 +10,8 @@ import {
   formatBytes,
   formatMilliseconds,
   getImageType,
-  getLoadTime,
   getRequestPhases,
+  getResourceLoadMs,
   type Resource,
 } from "./resources.ts";
 import { useZoom } from "./use_zoom.ts";
@@ -25,7 +25,7 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
   const { name, entryType, initiatorType, startTime, transferSize, decodedBodySize } = resource;
   const imageType = getImageType(name ?? "");
   const requestPhases = getRequestPhases(resource);
-  const loadTimeMs = getLoadTime(resource);
+  const loadTimeMs = getResourceLoadMs(resource);
   const detailRows = [
     ["URL:", name ?? "N/A"],
     ["Entry Type:", entryType ?? "N/A"],
@@ -59,7 +59,7 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
           {...(isLarge ? zoom.handlers : {})}
         >
           <span className="dt-zoom" style={{ transform: zoom.transform }}>
-            <LoadedImage page={page} url={name!} type={imageType} size="xl" />
+            <LoadedImage page={page} url={name!} type={imageType} iconSize="xl" />
           </span>
         </button>
       )}

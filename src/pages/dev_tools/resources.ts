@@ -18,18 +18,18 @@ export interface Resource {
   responseEnd?: number | null;
 }
 
-export const getLoadTime = ({ duration }: Resource) => Math.max(0, duration ?? 0);
+export const getResourceLoadMs = ({ duration }: Resource) => Math.max(0, duration ?? 0);
 export const getInitiatorType = ({ initiatorType }: Resource) => initiatorType ?? "other";
 const getTextAfterLastSlash = (text: string) => text.slice(text.lastIndexOf("/") + 1);
 /** Returns the end of the URL including its query, by which the table sorts names. */
 export const getNameForSorting = ({ name }: Resource) => getTextAfterLastSlash(name ?? "");
 
-/** Returns the file's name, host and image type, or null if its name isn't a valid URL. */
-export function parseFileUrl({ name }: Resource): { file: string; host: string; type: string } | null {
+/** Returns the file's name, host and image type ("" for other files), or null if the file's URL is invalid. */
+export function getFileInfo({ name }: Resource): { fileName: string; host: string; imageType: string } | null {
   if (!URL.canParse(name ?? "")) return null;
   const { pathname, hostname } = new URL(name!);
   const host = hostname.replace("www.", "");
-  return { file: getTextAfterLastSlash(pathname) || host, host, type: getImageType(pathname) };
+  return { fileName: getTextAfterLastSlash(pathname) || host, host, imageType: getImageType(pathname) };
 }
 
 const imageTypes: Record<string, string> = {
@@ -44,7 +44,7 @@ const imageTypes: Record<string, string> = {
   svg: "image/svg+xml",
   webp: "image/webp",
 };
-/** Returns the image type for the URL's file extension, or "" for other files. */
+/** Returns the MIME type of an image by the URL's file extension, or "" for other files. */
 export const getImageType = (address: string) => imageTypes[/\.(\w+)$/.exec(address)?.[1]?.toLowerCase() ?? ""] ?? "";
 
 const initiatorColors: Record<string, string> = {
@@ -69,19 +69,17 @@ export function formatBytes(bytes: number): string {
   return `${(bytes / 1024 ** unit).toFixed(2)} ${byteUnits[unit]}`;
 }
 
-/**
- * Returns the duration between two times in milliseconds, or 0 if one is unknown. For files from other sites, browsers
- * report only the end.
- */
-const getDuration = (start?: number | null, end?: number | null) => (start && end ? Math.max(0, end - start) : 0);
+/** Returns 0 if one of the times is unknown: for files from other sites, browsers report only the end of the response. */
+const getMillisecondsBetween = (start?: number | null, end?: number | null) =>
+  start && end ? Math.max(0, end - start) : 0;
 
 /** Splits a file's load time into the phases of its request. */
 export const getRequestPhases = (one: Resource): [label: string, ms: number][] => [
-  ["Redirect", getDuration(one.redirectStart, one.redirectEnd)],
-  ["DNS Lookup", getDuration(one.domainLookupStart, one.domainLookupEnd)],
-  ["Connection", getDuration(one.connectStart, one.connectEnd)],
-  ["Request Sent", getDuration(one.requestStart, one.responseStart)],
-  ["Response", getDuration(one.responseStart, one.responseEnd)],
+  ["Redirect", getMillisecondsBetween(one.redirectStart, one.redirectEnd)],
+  ["DNS Lookup", getMillisecondsBetween(one.domainLookupStart, one.domainLookupEnd)],
+  ["Connection", getMillisecondsBetween(one.connectStart, one.connectEnd)],
+  ["Request Sent", getMillisecondsBetween(one.requestStart, one.responseStart)],
+  ["Response", getMillisecondsBetween(one.responseStart, one.responseEnd)],
 ];
 
 /** Returns round values up to `max` for the chart's grid lines. */

@@ -57,7 +57,7 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
     // Shows the tools again before the next dialog, which would otherwise be hidden with them.
     flushSync(() => setToolsHidden(false));
     const changes = compareScripts(sourcesBefore, getSourcesByName());
-    if (changes.changedCount + changes.removedCount > 0) setOpened({ is: "changes", changes });
+    if (changes.addedOrChangedCount + changes.removedCount > 0) setOpened({ is: "changes", changes });
   };
   return (
     <div className="dt-scripts">
@@ -135,11 +135,11 @@ function NotesList({ texts }: { texts: readonly string[] }) {
   );
 }
 
-const ScriptChangesText = ({ changes: { changedCount, removedCount } }: { changes: ScriptChanges }) => (
+const ScriptChangesText = ({ changes: { addedOrChangedCount, removedCount } }: { changes: ScriptChanges }) => (
   <div style={{ display: "grid", gap: 16 }}>
-    {changedCount > 0 && (
+    {addedOrChangedCount > 0 && (
       <div>
-        <b>{changedCount} script(s) added or updated.</b>
+        <b>{addedOrChangedCount} script(s) added or updated.</b>
         <p>These changes will apply on the next page load.</p>
       </div>
     )}

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Cookie } from "../../platform/web_views.ts";
-import { testApp } from "../../testing.ts";
+import { createTestApp } from "../../testing.ts";
 import { createTestPage } from "../../widgets/webviews/page/testing.ts";
 import { CookiesSection } from "./cookies_section.tsx";
 import { EditStorageEntryDialog, NewStorageEntryForm, StorageEntryDialog, StorageEntryRow } from "./storage_parts.tsx";
@@ -44,9 +44,9 @@ test("keeps the dialog open if the value changes while it is being saved", async
 
 /** Opens the cookie list of a web page. `setCookie` controls when saving ends. */
 async function openCookies(cookies: readonly Cookie[], setCookie: () => Promise<void>) {
-  const app = await testApp();
+  const app = await createTestApp();
   onTestFinished(app.end);
-  Object.assign(app.webViews, { getCookies: async () => cookies, getSiteLogins: async () => [], setCookie });
+  Object.assign(app.webViews, { getCookies: async () => cookies, getHttpAuthLogins: async () => [], setCookie });
   const view = {
     getUrl: async () => "https://a.test/",
     getStorageItems: async () => [],

@@ -235,26 +235,26 @@ export function NewStorageEntryForm<F extends string>({
 interface ExpiryFieldProps {
   label: string;
   /** Epoch milliseconds. Undefined: the cookie expires with the session. */
-  value: number | undefined;
+  expiresMs: number | undefined;
   onChange(value: number | undefined): void;
 }
 
 /** Selects the day on which a cookie expires. */
-export const ExpiryField = ({ label, value, onChange }: ExpiryFieldProps) => (
+export const ExpiryField = ({ label, expiresMs, onChange }: ExpiryFieldProps) => (
   <div className="dt-expiry">
     <label>
       <small>{label}</small>
-      {value === undefined ? "Session" : formatDay(value)}
+      {expiresMs === undefined ? "Session" : formatDay(expiresMs)}
       <input
         type="date"
         aria-label={label}
         min={formatDay(clock.now())}
         max="9999-01-01"
-        value={value === undefined ? "" : formatDay(value)}
+        value={expiresMs === undefined ? "" : formatDay(expiresMs)}
         onChange={(event) => event.target.value && onChange(getEndOfDay(event.target.value))}
       />
     </label>
-    {value !== undefined && (
+    {expiresMs !== undefined && (
       <IconButton icon={mdiClose} label="Ends with the session" onTap={() => onChange(undefined)} />
     )}
   </div>

@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { platform } from "../../platform/platform.ts";
-import type { Cookie, SiteLogin, StorageItem } from "../../platform/web_views.ts";
+import type { Cookie, HttpAuthLogin, StorageItem } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { errorText } from "../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
@@ -28,32 +28,41 @@ export class StorageState {
   url: string | null | undefined = undefined;
   cookies: readonly Cookie[] | undefined = undefined;
   items: Partial<Record<StorageKind, readonly StorageItem[]>> = {};
-  logins: readonly SiteLogin[] | undefined = undefined;
-  /** Used and available storage of the website, in bytes. */
+  httpAuthLogins: readonly HttpAuthLogin[] | undefined = undefined;
+  /** How many bytes the website has stored, and how many it may store. Also undefined if loading failed. */
   diskUsage: { usage: number; quota: number } | undefined = undefined;
 
   readonly cookieTableSort = new TableSort<Cookie>(
     { name: ({ name }) => name, value: ({ value }) => value },
     {
-      column: [prefs.getDevToolsStorageCookiesSortColumn, prefs.setDevToolsStorageCookiesSortColumn],
-      ascending: [prefs.getDevToolsStorageCookiesSortAscending, prefs.setDevToolsStorageCookiesSortAscending],
+      columnIndexAccessors: [prefs.getDevToolsStorageCookiesSortColumn, prefs.setDevToolsStorageCookiesSortColumn],
+      isAscendingAccessors: [
+        prefs.getDevToolsStorageCookiesSortAscending,
+        prefs.setDevToolsStorageCookiesSortAscending,
+      ],
     },
   );
   readonly itemTableSorts = {
     local: new TableSort<StorageItem>(itemSortValueGetters, {
-      column: [prefs.getDevToolsStorageLocalSortColumn, prefs.setDevToolsStorageLocalSortColumn],
-      ascending: [prefs.getDevToolsStorageLocalSortAscending, prefs.setDevToolsStorageLocalSortAscending],
+      columnIndexAccessors: [prefs.getDevToolsStorageLocalSortColumn, prefs.setDevToolsStorageLocalSortColumn],
+      isAscendingAccessors: [prefs.getDevToolsStorageLocalSortAscending, prefs.setDevToolsStorageLocalSortAscending],
     }),
     session: new TableSort<StorageItem>(itemSortValueGetters, {
-      column: [prefs.getDevToolsStorageSessionSortColumn, prefs.setDevToolsStorageSessionSortColumn],
-      ascending: [prefs.getDevToolsStorageSessionSortAscending, prefs.setDevToolsStorageSessionSortAscending],
+      columnIndexAccessors: [prefs.getDevToolsStorageSessionSortColumn, prefs.setDevToolsStorageSessionSortColumn],
+      isAscendingAccessors: [
+        prefs.getDevToolsStorageSessionSortAscending,
+        prefs.setDevToolsStorageSessionSortAscending,
+      ],
     }),
   };
-  readonly loginTableSort = new TableSort<SiteLogin>(
+  readonly httpAuthTableSort = new TableSort<HttpAuthLogin>(
     { username: ({ user }) => user, password: ({ password }) => password },
     {
-      column: [prefs.getDevToolsStorageHttpAuthSortColumn, prefs.setDevToolsStorageHttpAuthSortColumn],
-      ascending: [prefs.getDevToolsStorageHttpAuthSortAscending, prefs.setDevToolsStorageHttpAuthSortAscending],
+      columnIndexAccessors: [prefs.getDevToolsStorageHttpAuthSortColumn, prefs.setDevToolsStorageHttpAuthSortColumn],
+      isAscendingAccessors: [
+        prefs.getDevToolsStorageHttpAuthSortAscending,
+        prefs.setDevToolsStorageHttpAuthSortAscending,
+      ],
     },
   );
   private readonly _page: TabPage;
@@ -65,11 +74,11 @@ export class StorageState {
       this,
       {
         cookies: observableRef,
-        logins: observableRef,
+        httpAuthLogins: observableRef,
         diskUsage: observableRef,
         cookieTableSort: false,
         itemTableSorts: false,
-        loginTableSort: false,
+        httpAuthTableSort: false,
         _page: false,
         _loadCount: false,
       },
@@ -83,10 +92,10 @@ export class StorageState {
 
   async loadSortOrders() {
     const { local, session } = this.itemTableSorts;
-    await Promise.all([this.cookieTableSort, local, session, this.loginTableSort].map((sort) => sort.load()));
+    await Promise.all([this.cookieTableSort, local, session, this.httpAuthTableSort].map((sort) => sort.load()));
   }
 
-  /** Reloads everything. A newer call discards this one's results. */
+  /** Reloads everything but the sort orders. A newer call discards the results of an older one. */
   async load() {
     const loadNumber = ++this._loadCount;
     const engineView = this._page.controller?.view;
@@ -95,7 +104,7 @@ export class StorageState {
     const currentUrl = await engineView.getUrl().catch(() => null);
     const url = currentUrl && /^https?:/.test(currentUrl) ? currentUrl : null;
     const applyIfLatest = (
-      loadedData: Partial<Pick<StorageState, "url" | "cookies" | "items" | "logins" | "diskUsage">>,
+      loadedData: Partial<Pick<StorageState, "url" | "cookies" | "items" | "httpAuthLogins" | "diskUsage">>,
     ) =>
       runInAction(() => {
         if (loadNumber === this._loadCount) Object.assign(this, loadedData);
@@ -108,10 +117,10 @@ export class StorageState {
     ]);
     const [cookies, logins, disk] = await Promise.all([
       url ? webViews.getCookies(url).catch(() => []) : [],
-      webViews.getSiteLogins().catch(() => []),
+      webViews.getHttpAuthLogins().catch(() => []),
       url ? engineView.getStorageUsage().catch(() => undefined) : undefined,
     ]);
-    applyIfLatest({ url, cookies, logins, diskUsage: disk, items: url === this.url ? this.items : {} });
+    applyIfLatest({ url, cookies, httpAuthLogins: logins, diskUsage: disk, items: url === this.url ? this.items : {} });
     const [local, session] = await itemsPromise;
     applyIfLatest({ items: { local, session } });
   }
@@ -130,10 +139,10 @@ export class StorageState {
   }
 
   /**
-   * Removes deleted entries from the list before the request ends. Otherwise a second tap could delete the row that
-   * moves up later.
+   * Removes deleted entries from the list at once, before the engine has deleted them. If the row disappeared later, a
+   * second tap could delete the next row, which moves into its place.
    */
-  private _replaceEntriesAfterDeletion(remainingEntries: Partial<Pick<StorageState, "cookies" | "items" | "logins">>) {
+  private _showRemainingEntries(remainingEntries: Partial<Pick<StorageState, "cookies" | "items" | "httpAuthLogins">>) {
     // Discards the results of a running load, which may still contain the deleted entries.
     this._loadCount++;
     Object.assign(this, remainingEntries);
@@ -155,7 +164,7 @@ export class StorageState {
     return this.addCookie({ ...cookie, ...change, domain });
   }
   deleteCookies(cookies: readonly Cookie[]) {
-    this._replaceEntriesAfterDeletion({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
+    this._showRemainingEntries({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
     return this._changeAndReload(() =>
       Promise.all(
         cookies.map(async ({ name, domain, path = "/", partition }) =>
@@ -169,19 +178,19 @@ export class StorageState {
     return this._changeAndReload(async () => this._page.controller?.view.setStorageItem(kind, key, value));
   }
   removeItem(kind: StorageKind, key: string) {
-    this._replaceEntriesAfterDeletion({
+    this._showRemainingEntries({
       items: { ...this.items, [kind]: this.items[kind]?.filter((one) => one.key !== key) },
     });
     return this._changeAndReload(async () => this._page.controller?.view.removeStorageItem(kind, key));
   }
   clearSiteData() {
-    return this._changeAndReload(async () => this._page.controller?.view.deleteSiteData());
+    return this._changeAndReload(async () => this._page.controller?.view.deleteNonCookieData());
   }
 
-  deleteLogins(logins: readonly SiteLogin[]) {
-    this._replaceEntriesAfterDeletion({ logins: this.logins?.filter((one) => !logins.includes(one)) });
+  deleteHttpAuthLogins(logins: readonly HttpAuthLogin[]) {
+    this._showRemainingEntries({ httpAuthLogins: this.httpAuthLogins?.filter((one) => !logins.includes(one)) });
     return this._changeAndReload(() =>
-      platform().webViews.deleteSiteLogins(logins.map(({ host, realm }) => ({ host, realm }))),
+      platform().webViews.deleteHttpAuthLogins(logins.map(({ host, realm }) => ({ host, realm }))),
     );
   }
 }

@@ -5,7 +5,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { CookiesSection } from "./cookies_section.tsx";
-import { LoginsSection } from "./logins_section.tsx";
+import { HttpAuthLoginsSection } from "./http_auth_logins_section.tsx";
 import { StorageItemsSection } from "./storage_items_section.tsx";
 import { CollapsibleSection } from "./storage_parts.tsx";
 import { StorageState } from "./storage_state.ts";
@@ -24,7 +24,7 @@ export const StorageTab = observer(({ page }: ToolTabProps) => {
       <CookiesSection state={state} />
       <StorageItemsSection state={state} kind="local" name="Local" />
       <StorageItemsSection state={state} kind="session" name="Session" />
-      <LoginsSection state={state} />
+      <HttpAuthLoginsSection state={state} />
       <DiskUsageSection state={state} />
     </div>
   );

@@ -3,8 +3,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 /** Functions that load and save a table's sort column and direction. */
 interface SortOrderStorage {
-  column: [get: () => Promise<number>, set: (index: number) => Promise<void>];
-  ascending: [get: () => Promise<boolean>, set: (isAscending: boolean) => Promise<void>];
+  columnIndexAccessors: [get: () => Promise<number>, set: (index: number) => Promise<void>];
+  isAscendingAccessors: [get: () => Promise<boolean>, set: (isAscending: boolean) => Promise<void>];
 }
 
 type Comparable = string | number;
@@ -17,7 +17,7 @@ export class TableSort<T> {
   isAscending = true;
   private readonly _columnValueGetters: Record<string, (row: T) => Comparable>;
   private readonly _sortOrderStorage: SortOrderStorage;
-  /** Whether the user has sorted the table before the saved order was loaded. */
+  /** Whether the user has already sorted the table. A saved order that is loaded later is then ignored. */
   private _hasUserSorted = false;
 
   constructor(
@@ -35,11 +35,11 @@ export class TableSort<T> {
     );
   }
 
-  /** Loads the saved order. `getColumnName`: returns the column for a saved index. */
+  /** Loads the saved order. `getColumnName`: returns the column for a saved index, which may be invalid. */
   async load(getColumnName = (index: number, names: string[]) => names[index] ?? names[0]!) {
     const [index, isAscending] = await Promise.all([
-      this._sortOrderStorage.column[0](),
-      this._sortOrderStorage.ascending[0](),
+      this._sortOrderStorage.columnIndexAccessors[0](),
+      this._sortOrderStorage.isAscendingAccessors[0](),
     ]);
     runInAction(() => {
       if (this._hasUserSorted) return;
@@ -53,8 +53,11 @@ export class TableSort<T> {
     this._hasUserSorted = true;
     this.isAscending = column === this.column ? !this.isAscending : true;
     this.column = column;
-    unawaited(this._sortOrderStorage.column[1](Object.keys(this._columnValueGetters).indexOf(column)), "sorting");
-    unawaited(this._sortOrderStorage.ascending[1](this.isAscending), "sorting");
+    unawaited(
+      this._sortOrderStorage.columnIndexAccessors[1](Object.keys(this._columnValueGetters).indexOf(column)),
+      "sorting",
+    );
+    unawaited(this._sortOrderStorage.isAscendingAccessors[1](this.isAscending), "sorting");
   }
 
   sortRows(rows: readonly T[]): T[] {

@@ -63,7 +63,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isKeyUnregistered }: FFScout
             <FormSection title="Key setup">
               <KeySetup state={state} />
             </FormSection>
-            <TermsAndDataPolicy />
+            <TermsAndFurtherInfo />
           </div>
         </div>
         {the("SettingsProvider").ffScouterEnabledStatus !== 1 && (
@@ -71,7 +71,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isKeyUnregistered }: FFScout
             <Button
               variant="contained"
               loading={state.keyStatus.isEnabling}
-              onClick={() => unawaited(state.enableFFScouter(), "enable FFScouter")}
+              onClick={() => unawaited(state.enableAfterKeyCheck(), "enable FFScouter")}
             >
               Accept & Enable FFScouter
             </Button>
@@ -99,7 +99,7 @@ const AboutSection = () => (
   </FormSection>
 );
 
-const TermsAndDataPolicy = () => (
+const TermsAndFurtherInfo = () => (
   <>
     <FormSection title="Terms and conditions">
       <p>By using FFScouter you agree to the following:</p>
@@ -135,7 +135,7 @@ const TermsAndDataPolicy = () => (
         <i>Limited and Full keys also work, but Custom is recommended.</i>
       </p>
     </FormSection>
-    <IntegrationSection />
+    <FFScouterSettingsExplanation />
     <hr />
     {platform().config.usesLocalGame && (
       <p style={{ textAlign: "center" }}>FFScouter is developed by InesCalloway [2439595]</p>
@@ -146,7 +146,8 @@ const TermsAndDataPolicy = () => (
   </>
 );
 
-const IntegrationSection = () => (
+/** Explains the app's two settings that use FFScouter's estimates. */
+const FFScouterSettingsExplanation = () => (
   <FormSection title="Zendra Kuvo integration">
     <p>
       <b>Prefer FFScouter battle score</b>

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -40,8 +40,8 @@ beforeEach(async () => {
   Object.defineProperty(platform, "http", { value: { request: handleRequest } });
   toasts = recordToasts(({ text }) => text);
   closePage.mockClear();
-  settings = register("SettingsProvider", new SettingsProvider());
-  userController = register("UserController", new UserController());
+  settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  userController = registerAndInit("UserController", new UserController());
   userController.setUserDetails({ ...userController.basic!, playerId: 7, userApiKey: mainKey } as never);
 });
 afterEach(async () => {
@@ -57,12 +57,12 @@ test("checks and registers a new key before the app saves and uses it", async ()
   expect(page.isKeySetupExpanded).toBe(true);
   responses["check-key"] = () => ({ is_registered: false });
   page.setTypedKey(` ${dedicatedKey} `);
-  await page.checkKey();
+  await page.checkAndSaveKey();
   expect([page.keyStatus.isRegistered, await loadStoredKey()]).toEqual([false, null]);
-  await page.registerKey();
+  await page.registerAndSaveKey();
   expect(page.keyStatus).toMatchObject({ isRegistered: true, wasJustRegistered: true, isSavedAsAlternative: true });
   expect([await loadStoredKey(), userController.alternativeFFScouterKey]).toEqual([dedicatedKey, dedicatedKey]);
-  await page.enableFFScouter();
+  await page.enableAfterKeyCheck();
   expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([1, 1]);
   expect(requestedEndpoints).toEqual(["check-key", "register"]);
 
@@ -75,7 +75,7 @@ test("checks and registers a new key before the app saves and uses it", async ()
   expect(openPage(true).isKeySetupExpanded).toBe(true);
 });
 
-test.each(["checkKey", "registerKey", "enableFFScouter"] as const)(
+test.each(["checkAndSaveKey", "registerAndSaveKey", "enableAfterKeyCheck"] as const)(
   "stores no key when the player edits it or leaves the page during %s",
   async (method) => {
     for (const interrupt of [
@@ -101,7 +101,7 @@ test.each(["checkKey", "registerKey", "enableFFScouter"] as const)(
 test("registers the key in use when the player comes because it isn't registered", async () => {
   const page = new FFScouterInfoPageState({ openKeySetup: true, isKeyUnregistered: true, close: closePage });
   expect([page.typedKey, page.keyStatus.isRegistered, page.isKeySetupExpanded]).toEqual([mainKey, false, true]);
-  await page.registerKey();
+  await page.registerAndSaveKey();
   expect([page.keyStatus.wasJustRegistered, requestedEndpoints, await loadStoredKey()]).toEqual([
     true,
     ["register"],
@@ -118,7 +118,7 @@ test.each([false, true])(
     expect(await players.fetchResponse(5)).toBeNull();
     responses["player-flights"] = () => ({ player_id: 5 });
     const page = new FFScouterInfoPageState({ isKeyUnregistered: true, close: closePage });
-    const registration = page.registerKey();
+    const registration = page.registerAndSaveKey();
     if (leavesPage) page.dispose();
     await registration;
     expect(await players.fetchResponse(5)).toMatchObject({ playerId: 5 });
@@ -133,7 +133,7 @@ test.each([
   responses.register = () => ({ status: 400, code, error: "The service's own words" });
   const page = openPage();
   page.setTypedKey(dedicatedKey);
-  await page.registerKey();
+  await page.registerAndSaveKey();
   expect([page.keyStatus.registerError, page.keyStatus.isRegistered, await loadStoredKey()]).toEqual([
     registerError,
     null,
@@ -145,8 +145,8 @@ test("never stores the main key as the dedicated key", async () => {
   responses.register = () => ({ status: 400, code: 8, error: "known" });
   const page = openPage();
   page.setTypedKey(mainKey);
-  await page.checkKey();
-  await page.registerKey();
+  await page.checkAndSaveKey();
+  await page.registerAndSaveKey();
   expect([page.isSameAsMainKey, page.keyStatus.isRegistered, await loadStoredKey()]).toEqual([true, true, null]);
 });
 
@@ -178,7 +178,7 @@ test.each([
   const page = openPage();
   page.setTypedKey(key);
   page.isKeySetupExpanded && page.toggleKeySetup();
-  await page.enableFFScouter();
+  await page.enableAfterKeyCheck();
   expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([status, status === 1 ? 1 : 0]);
   expect([await loadStoredKey(), page.isKeySetupExpanded]).toEqual([stored, status !== 1]);
   expect(toasts).toEqual(toast ? [expect.stringContaining(toast)] : []);

@@ -25,7 +25,7 @@ const showKeyToast = (text: string, color: keyof typeof toastColors) =>
   showToast({ text, subject: "FFScouter key", color: toastColors[color], seconds: 4 });
 
 export interface FFScouterInfoPageProps {
-  /** Whether the key setup is expanded at first. */
+  /** Whether the page opens with the key setup expanded and scrolled into view. */
   openKeySetup?: boolean;
   /** Whether FFScouter has just refused the current key as unregistered. */
   isKeyUnregistered?: boolean;
@@ -89,7 +89,8 @@ export class FFScouterInfoPageState {
     this.keyStatus = createInitialKeyStatus();
   }
 
-  async checkKey() {
+  /** Asks FFScouter whether the typed key is registered. If so, saves it as the FFScouter key. */
+  async checkAndSaveKey() {
     const { typedKey: key, keyStatus } = this;
     this._updateKeyStatus({ isChecking: true, checkError: "" });
     const result = await FFScouterComm.checkKey(key);
@@ -99,13 +100,13 @@ export class FFScouterInfoPageState {
     if (keyStatus.isRegistered) this._saveRegisteredKey(key);
   }
 
-  async registerKey() {
+  /** Registers the typed key with FFScouter, then saves it as the FFScouter key. */
+  async registerAndSaveKey() {
     const { typedKey: key, keyStatus } = this;
     this._updateKeyStatus({ isRegistering: true, registerError: "" });
     const result = await FFScouterComm.registerKey(key);
     if (keyStatus !== this.keyStatus) {
-      // Reports the registration anyway: the key is registered even if the user has edited the field or left the
-      // page.
+      // Allows requests with the registered key again, even though the user has edited the field or left the page.
       if (result.success) forgetFFScouterKeyRefusal();
       return;
     }
@@ -124,10 +125,10 @@ export class FFScouterInfoPageState {
   }
 
   /**
-   * Stores the user's consent to FFScouter. A valid key in the field is checked first; an unregistered key has to be
-   * registered before consent is stored.
+   * Stores the user's consent to FFScouter and closes the page. A new key in the field is checked first: if it isn't
+   * registered, the page stays open and asks the user to register it.
    */
-  async enableFFScouter() {
+  async enableAfterKeyCheck() {
     const { typedKey: key, keyStatus } = this;
     if (this.isKeyFormatValid && !this.isSameAsMainKey && !keyStatus.isSavedAsAlternative) {
       this._updateKeyStatus({ isEnabling: true });
@@ -139,7 +140,7 @@ export class FFScouterInfoPageState {
       } else {
         this._updateKeyStatus({ isRegistered: result.data.isRegistered });
         if (!result.data.isRegistered) {
-          this._showKeySetup();
+          this._expandKeySetup();
           showKeyToast(
             "Your FFScouter key isn't registered yet. Complete step 2 below to register it first.",
             "orange",
@@ -156,7 +157,7 @@ export class FFScouterInfoPageState {
   private _updateKeyStatus(changes: Partial<ReturnType<typeof createInitialKeyStatus>>) {
     Object.assign(this.keyStatus, changes);
   }
-  private _showKeySetup() {
+  private _expandKeySetup() {
     this.isKeySetupExpanded = true;
   }
 

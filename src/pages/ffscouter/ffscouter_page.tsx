@@ -21,20 +21,20 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, ErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useCanCancelAfterDelay } from "../../widgets/common/use_can_cancel_after_delay.ts";
 import "./ffscouter.css";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
 import { FoundTargetCard } from "./found_target_card.tsx";
 import { TargetSearchFilters } from "./target_search_filters.tsx";
 
 const openInfoPage = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), "FFScouter");
 
-/** Finds players whom the user can beat, according to FFScouter's battle-score estimates. */
+/** Page that finds players whom the user can beat, according to FFScouter's estimates of their strength. */
 const FFScouterPage = observer(() => {
   const { ffScouterEnabledStatusRemoteConfig: isAllowed, ffScouterEnabledStatus } = the("SettingsProvider");
   if (isAllowed && ffScouterEnabledStatus === 1) return <TargetFinder key={the("UserController").playerId} />;
   return (
     <PageFrame title="FFScouter" actions={<InfoButton />}>
-      {isAllowed ? <EnablePrompt /> : <DeactivatedMessage />}
+      {isAllowed ? <EnablePrompt /> : <TemporarilyDisabledMessage />}
     </PageFrame>
   );
 });
@@ -44,7 +44,8 @@ const InfoButton = ({ open = openInfoPage }: { open?(): void }) => (
   <IconButton icon={mdiInformationOutline} label="About FFScouter" caption="About" onTap={open} />
 );
 
-const DeactivatedMessage = () => (
+/** Shown while the app's remote configuration disables FFScouter for everybody. */
+const TemporarilyDisabledMessage = () => (
   <section className="k-none">
     <Icon path={mdiCloudOffOutline} size="xl" />
     <b className="k-big">FFScouter temporarily deactivated</b>
@@ -120,20 +121,20 @@ const RefreshAllButton = observer(({ state }: Props) => {
 });
 
 const SearchResults = observer(({ state }: Props) => {
-  const { isSearching, error, targets } = state;
+  const { isSearching, searchError, targets } = state;
   if (isSearching) return <LoadingMessage text="Searching..." />;
   const targetCards = targets.length > 0 && (
-    <div className="pc-roster" {...layoutPartAttribute("movingItems")}>
+    <div className="pc-roster" {...markLayoutPart("movingItems")}>
       {targets.map((target, index) => (
         <FoundTargetCard key={target.playerId ?? `nobody ${index}`} state={state} target={target} />
       ))}
     </div>
   );
-  if (error) {
+  if (searchError) {
     return (
       <>
-        <ErrorMessage icon={mdiAlertCircleOutline} title={error.message}>
-          {error.code === ffScouterErrorCodes.keyNotRegistered && (
+        <ErrorMessage icon={mdiAlertCircleOutline} title={searchError.message}>
+          {searchError.code === ffScouterErrorCodes.keyNotRegistered && (
             <>
               <p>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</p>
               <Button

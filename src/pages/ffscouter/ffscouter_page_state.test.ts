@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
 
@@ -39,13 +39,13 @@ beforeEach(async () => {
   };
   Object.defineProperty(platform, "http", { value: { request: handleRequest } });
   toasts = recordToasts(({ text }) => text);
-  const settings = register("SettingsProvider", new SettingsProvider());
-  userController = register("UserController", new UserController());
+  const settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  userController = registerAndInit("UserController", new UserController());
   signInAs(7);
   settings.ffScouterEnabledStatus = 1;
   const notesByPlayerId = new Map([["4", { note: "Hits back", color: "red" }]]);
-  standIn("PlayerNotesController", { getNoteForPlayer: (id: string) => notesByPlayerId.get(id) });
-  standIn("WebViewProvider", { openBrowserPreference });
+  registerMock("PlayerNotesController", { getNoteForPlayer: (id: string) => notesByPlayerId.get(id) });
+  registerMock("WebViewProvider", { openBrowserPreference });
   openBrowserPreference.mockReset();
   getTarget.mockReset();
 });
@@ -105,7 +105,7 @@ test("keeps found targets after a reload and a failed search, but not for anothe
   expect([getTargetIds(page), page.areFiltersExpanded]).toEqual([[1, 2, 3, 4, 5], false]);
   response = { status: 401, body: { code: 6, error: "Unknown key" } };
   await page.search();
-  expect([getTargetIds(page), page.error]).toEqual([[1, 2, 3, 4, 5], { message: "Unknown key", code: 6 }]);
+  expect([getTargetIds(page), page.searchError]).toEqual([[1, 2, 3, 4, 5], { message: "Unknown key", code: 6 }]);
   expect(getTargetIds(await openPage())).toEqual([1, 2, 3, 4, 5]);
 
   signInAs(8);
@@ -125,7 +125,7 @@ test("shows a message and clears the old targets when a search finds nobody", as
   await page.search();
   response = { body: { targets: [] } };
   await page.search();
-  expect(page.error?.message).toMatch(/^No targets found/);
+  expect(page.searchError?.message).toMatch(/^No targets found/);
   expect(getTargetIds(await openPage())).toEqual([]);
 });
 

@@ -81,31 +81,31 @@ const updateTargetFromProfile = (
 });
 
 /**
- * Returns a list with the target's entry for an attack series, whose note contains FFScouter's estimates and the user's
- * own note. The list is empty for a target without id.
+ * Returns the target's entry for an attack series, with FFScouter's estimates and the user's own note. Null for a target
+ * without id.
  */
-function toAttackSeriesEntries(target: FFScouterTarget) {
+function createAttackSeriesEntry(target: FFScouterTarget) {
   const { playerId, name, fairFight } = target;
-  if (playerId === null) return [];
+  if (playerId === null) return null;
   const estimate = formatBattleScoreEstimate(target);
   const noteParts = [
     estimate && `BS: ${estimate}`,
     fairFight !== null && `FF: ${fairFight.toFixed(2)}`,
     the("PlayerNotesController").getNoteForPlayer(String(playerId))?.note,
   ];
-  return [{ playerId, name: name ?? "", note: noteParts.filter(Boolean).join(" | ") }];
+  return { playerId, name: name ?? "", noteOverride: noteParts.filter(Boolean).join(" | ") };
 }
 
 /** State of the FFScouter search page: filters, and the targets found for the user. */
 export class FFScouterPageState {
-  /** Whether the saved filters and targets are loaded. The filters can't be edited before. */
+  /** Whether the saved filters and targets are loaded. Until then, the page shows only a loading message. */
   isLoaded = false;
   filters: FFScouterFilters = FFScouterFilters.createEmpty();
   /** Texts in the filter fields, including invalid input. */
   fieldTexts = formatFilterTexts(this.filters);
   areFiltersExpanded = true;
   isSearching = false;
-  error: { message: string; code: number | null } | null = null;
+  searchError: { message: string; code: number | null } | null = null;
   /** Search results, in the order in which FFScouter returns them. */
   targets: readonly FFScouterTarget[] = [];
   /** The running refresh of all targets; null when none is running. */
@@ -120,7 +120,7 @@ export class FFScouterPageState {
       this,
       {
         filters: observableRef,
-        error: observableRef,
+        searchError: observableRef,
         targets: observableRef,
         runningTargetsRefresh: observableRef,
         targetRefresher: false,
@@ -133,7 +133,7 @@ export class FFScouterPageState {
     this.whenLoaded = this._load();
   }
 
-  /** Stops refreshing. Responses that arrive later are ignored. */
+  /** Stops the refresh of all targets. The responses to running requests are ignored. */
   dispose() {
     this._isDisposed = true;
     this.stopTargetsRefresh();
@@ -164,19 +164,19 @@ export class FFScouterPageState {
   async search() {
     if (this.isSearching || !canUseFFScouter()) return;
     this.isSearching = true;
-    this.error = null;
+    this.searchError = null;
     const { filters, fieldTexts } = this;
     const result = await FFScouterComm.getTargets(the("UserController").alternativeFFScouterKey, filters);
     if (this._isDisposed) return;
     runInAction(() => {
       this.isSearching = false;
       // Keeps the earlier results when a search fails.
-      if (!result.success) this.error = { message: result.errorMessage, code: result.errorCode };
-      else if (!result.data) this.error = { message: "Failed to fetch targets", code: null };
+      if (!result.success) this.searchError = { message: result.errorMessage, code: result.errorCode };
+      else if (!result.data) this.searchError = { message: "Failed to fetch targets", code: null };
       else {
         this.runningTargetsRefresh?.stop();
         this.targets = result.data;
-        if (result.data.length === 0) this.error = { message: noTargetsText, code: null };
+        if (result.data.length === 0) this.searchError = { message: noTargetsText, code: null };
         // Keeps the filters open if the user has changed them during the search.
         if (filters === this.filters && fieldTexts === this.fieldTexts) this.areFiltersExpanded = false;
         unawaited(this._saveTargets(), "found targets");
@@ -184,15 +184,16 @@ export class FFScouterPageState {
     });
   }
 
-  /** Opens the key setup. The "not registered" error is cleared when the user comes back. */
+  /** Opens the info page at the registration of the API key, after FFScouter has refused the key as unregistered. */
   async openKeySetup() {
     await this.openInfoPage({ openKeySetup: true, isKeyUnregistered: true });
   }
+  /** Opens the info page. When the user comes back, the error about an unregistered key is removed. */
   async openInfoPage(props: FFScouterInfoPageProps = {}) {
     await the("Navigation").open("FFScouterInfoPage", props);
-    if (this.error?.code !== ffScouterErrorCodes.keyNotRegistered) return;
+    if (this.searchError?.code !== ffScouterErrorCodes.keyNotRegistered) return;
     runInAction(() => {
-      this.error = null;
+      this.searchError = null;
     });
   }
 
@@ -223,8 +224,8 @@ export class FFScouterPageState {
   async startAttackSeriesAt({ playerId }: FFScouterTarget, tapKind: "chainShort" | "chainLong") {
     if (playerId === null) return;
     const startIndex = this.targets.findIndex((target) => target.playerId === playerId);
-    const attackSeries = this.targets.slice(startIndex).flatMap(toAttackSeriesEntries);
-    // Skips the update after the attacks, because search results aren't a stored target list.
+    const attackSeries = this.targets.slice(startIndex).flatMap((target) => createAttackSeriesEntry(target) ?? []);
+    // Doesn't refresh the attacked players afterwards, because that works only for the lists of targets and war members.
     await startAttackSeries(attackSeries, {
       tapKind,
       skipUpdateAfterAttacks: true,

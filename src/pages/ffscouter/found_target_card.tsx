@@ -2,7 +2,7 @@ import { mdiBriefcase, mdiCircle, mdiNoteOutline, mdiNoteText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { FFScouterTarget } from "../../models/ffscouter/targets.ts";
-import { getNoteColor, type PlayerNote } from "../../providers/notes/player_note.ts";
+import { getNoteCssColors, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -22,7 +22,7 @@ import {
   describeStatus,
   formatAge,
   formatBattleScoreEstimate,
-  formatRefreshAge,
+  formatStatusAge,
   getFairFightColor,
 } from "./target_texts.ts";
 
@@ -59,7 +59,12 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
             />
             <NoteButton note={note} playerId={String(playerId)} name={target.name ?? ""} />
             {playerId !== null && (
-              <ProfileCheckAddButton isOnCard playerId={playerId} playerName={name} factionId={target.factionId} />
+              <ProfileCheckAddButton
+                isOnPlayerCard
+                playerId={playerId}
+                playerName={name}
+                factionId={target.factionId}
+              />
             )}
           </span>
         </CardRow>
@@ -75,7 +80,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
               <b className={`k-${getFairFightColor(fairFight)}`}>{fairFight.toFixed(2)}</b>
             )}
           </span>
-          {lastAction !== null && <ElapsedTime at={lastAction} format={formatAge} title="Last action" />}
+          {lastAction !== null && <TimeSince eventSeconds={lastAction} format={formatAge} title="Last action" />}
         </CardRow>
         {(statusState ?? lastActionStatus) !== null && <StatusRow target={target} />}
         {note && <NoteRow note={note} />}
@@ -102,8 +107,15 @@ const FactionAndCompanyMarks = observer(({ target, name }: { target: FFScouterTa
   );
 });
 
-function ElapsedTime({ at, format, title }: { at: number; format(seconds: number): string; title: string }) {
-  const elapsedText = useClockValue((now) => format(Math.floor(now / 1000) - at));
+interface TimeSinceProps {
+  /** Epoch seconds. */
+  eventSeconds: number;
+  format(elapsedSeconds: number): string;
+  title: string;
+}
+
+function TimeSince({ eventSeconds, format, title }: TimeSinceProps) {
+  const elapsedText = useClockValue((now) => format(Math.floor(now / 1000) - eventSeconds));
   return (
     <span className="pc-end k-t11 k-quiet" title={title}>
       {elapsedText}
@@ -123,14 +135,14 @@ function StatusRow({ target }: { target: FFScouterTarget }) {
         <span className="k-cut">{text}</span>
       </b>
       {target.statusLastUpdated !== null && (
-        <ElapsedTime at={target.statusLastUpdated} format={formatRefreshAge} title="When this was read" />
+        <TimeSince eventSeconds={target.statusLastUpdated} format={formatStatusAge} title="When this was read" />
       )}
     </CardRow>
   );
 }
 
 function NoteButton({ note, playerId, name }: { note: PlayerNote | undefined; playerId: string; name: string }) {
-  const noteColor = getNoteColor(note?.color ?? "")?.text;
+  const noteColor = getNoteCssColors(note?.color ?? "")?.text;
   return (
     <IconButton
       icon={note ? mdiNoteText : mdiNoteOutline}
@@ -142,7 +154,7 @@ function NoteButton({ note, playerId, name }: { note: PlayerNote | undefined; pl
 }
 
 function NoteRow({ note: { note, color } }: { note: PlayerNote }) {
-  const dotColor = getNoteColor(color)?.fill;
+  const dotColor = getNoteCssColors(color)?.fill;
   return (
     <CardRow>
       {dotColor && <i className="k-dot" style={{ background: dotColor }} />}

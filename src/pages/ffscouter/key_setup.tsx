@@ -158,7 +158,7 @@ const RegisterKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) 
             variant="outlined"
             loading={keyStatus.isChecking}
             startIcon={<Icon path={mdiMagnify} />}
-            onClick={() => unawaited(state.checkKey(), "check key")}
+            onClick={() => unawaited(state.checkAndSaveKey(), "check key")}
           >
             Check if key is registered
           </Button>
@@ -204,7 +204,7 @@ const RegistrationForm = observer(({ state }: { state: FFScouterInfoPageState })
         disabled={!keyStatus.hasAgreedToPolicy}
         loading={keyStatus.isRegistering}
         startIcon={<Icon path={mdiAccountPlusOutline} />}
-        onClick={() => unawaited(state.registerKey(), "register key")}
+        onClick={() => unawaited(state.registerAndSaveKey(), "register key")}
       >
         Register Key with FFScouter
       </Button>

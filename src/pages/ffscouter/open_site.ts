@@ -5,6 +5,6 @@ import { unawaited } from "../../utils/unawaited.ts";
 /** Returns the URL of the FFScouter website, or "" if none is configured. */
 export const getFFScouterSiteUrl = (): string => platform().config.serviceUrls.ffscouter ?? "";
 
-/** Opens a web page in a dialog above the current page, so that the user's typed text isn't lost. */
+/** Opens a web page in a dialog above the current page, which keeps the text that the user has typed. */
 export const openWebPageDialog = (title: string, url: string) =>
   unawaited(the("Navigation").openDialog("WebPageDialog", { title, url }), title);

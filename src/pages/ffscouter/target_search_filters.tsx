@@ -23,7 +23,7 @@ const searchModes = [
   ["level", "Level", "Server selects targets matched to your level"],
 ] as const;
 
-/** Filters of the FFScouter search: mode, level, fair fight and number of results. */
+/** Collapsible form of the FFScouter search: mode, level, fair fight, number of results, and the search button. */
 export const TargetSearchFilters = observer(({ state }: Props) => {
   const { areFiltersExpanded, filters, updateFilters, isSearching } = state;
   const searchMode = filters.preset ?? "custom";

@@ -9,11 +9,11 @@ const daySeconds = 24 * hourSeconds;
 export const formatBattleScoreEstimate = ({ bsEstimateHuman, bsEstimate }: FFScouterTarget): string | null =>
   bsEstimateHuman || (bsEstimate === null ? null : formatBigNumbers(bsEstimate));
 
-/** Returns the color for a fair-fight value. Higher values earn more respect per attack. */
+/** Returns the badge color for a fair-fight value. Higher values earn more respect per attack. */
 export const getFairFightColor = (fairFight: number): BadgeTone =>
   fairFight >= 2 ? "green" : fairFight >= 1.5 ? "orange" : "red";
 
-/** Formats an age in seconds: "5m ago", "3h ago", "12d ago", "2mo ago". */
+/** Formats an age in seconds, e.g. "5m ago", "3h ago", "12d ago" or "2mo ago". */
 export function formatAge(seconds: number): string {
   if (seconds >= 31 * daySeconds) return `${Math.floor(seconds / daySeconds / 30)}mo ago`;
   if (seconds >= daySeconds) return `${Math.floor(seconds / daySeconds)}d ago`;
@@ -21,18 +21,16 @@ export function formatAge(seconds: number): string {
   return `${Math.max(0, Math.floor(seconds / minuteSeconds))}m ago`;
 }
 
-/** Formats the time since a status was refreshed, in seconds: "just now", "5m ago", "3h ago", "12d ago". */
-export const formatRefreshAge = (seconds: number): string =>
+/** Formats the age of a target's status in seconds, e.g. "just now", "5m ago", "3h ago" or "60d ago". */
+export const formatStatusAge = (seconds: number): string =>
   seconds < minuteSeconds
     ? "just now"
     : seconds >= daySeconds
       ? `${Math.floor(seconds / daySeconds)}d ago`
       : formatAge(seconds);
 
-type StatusText = [text: string, tone: BadgeTone];
-
-/** Returns a text and color that show whether a target can be attacked now. */
-export function describeStatus(target: FFScouterTarget, nowSeconds: number): StatusText {
+/** Returns a text and badge color that show whether a target can be attacked now. */
+export function describeStatus(target: FFScouterTarget, nowSeconds: number): [text: string, tone: BadgeTone] {
   const { statusState: state, statusUntil, statusColor, statusDescription } = target;
   const untilSeconds = statusUntil ?? 0;
   const secondsLeft = untilSeconds - nowSeconds;

@@ -2,21 +2,21 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import type { ReportedStock } from "../../models/travel/foreign_stock_in.ts";
-import { standIn, testApp } from "../../testing.ts";
+import { createTestApp, registerMock } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import ForeignStockPage from "./foreign_stock_page.tsx";
 
 test("reloads by itself until a source answers, and keeps the stocks when a later refresh fails", async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   const toastTitles = recordToasts(({ title = "" }) => title.trim());
   onTestFinished(async () => {
     cleanup();
     clock.reset();
     await app.end();
   });
-  standIn("ItemCatalogue", { getItems: async () => new Map() });
-  standIn("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
+  registerMock("ItemCatalogue", { getItems: async () => new Map() });
+  registerMock("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
   let reportedStocks = {};
   let requestCount = 0;
   app.cloud.readRealtimeValue = async () => null;
@@ -63,14 +63,14 @@ test("reloads by itself until a source answers, and keeps the stocks when a late
 });
 
 test("explains a missing configuration instead of asking the player to try again later", async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   const toastTitles = recordToasts(({ text }) => text);
   onTestFinished(async () => {
     cleanup();
     await app.end();
   });
-  standIn("ItemCatalogue", { getItems: async () => new Map() });
-  standIn("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
+  registerMock("ItemCatalogue", { getItems: async () => new Map() });
+  registerMock("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
   app.cloud.readRealtimeValue = async () => null;
   app.config.serviceUrls = {};
   act(() => the("DrawerPageState").openSection("travel"));

@@ -45,7 +45,7 @@ import { HiddenStocksDialog } from "./hidden_stocks_dialog.tsx";
 import { StockCard } from "./stock_card.tsx";
 import { StockFilters } from "./stock_filters.tsx";
 import { StocksOptionsDialog } from "./stocks_options_dialog.tsx";
-import { formatAge, formatTimeAgo } from "./time_texts.ts";
+import { appendAgo, formatAge } from "./time_texts.ts";
 
 const guidedTourDelayMs = 1000;
 const guidedTourSteps: readonly TourStep[] = [
@@ -78,26 +78,26 @@ You can restore them later at any time by using the 'eye' icon in the app bar.`,
 ];
 
 interface Props {
-  state: ForeignStockPageState;
+  pageState: ForeignStockPageState;
 }
 
 /** Lists items that shops abroad sell, with the profit of a trip to buy each. */
 const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?: string }) => {
-  const [state] = useState(() => new ForeignStockPageState(destinationCountry));
+  const [pageState] = useState(() => new ForeignStockPageState(destinationCountry));
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [openedDialog, setOpenedDialog] = useState<"" | "hidden" | "options">("");
   const { close } = usePageHandle<"ForeignStockPage">();
   const stockChoices = the("ForeignStockChoices");
   useEffect(() => {
     analytics.logScreenView("foreign_stock");
-    unawaited(state.load, "foreign stocks");
-    unawaited(the("FirestoreHelper").refreshUser, "restock alerts");
+    unawaited(pageState.load, "foreign stocks");
+    unawaited(the("FirestoreHelper").refreshDocument, "restock alerts");
     unawaited(the("DepartureReminders").reminders.loadReminders, "boarding calls");
-    return state.dispose;
-  }, [state]);
-  useRetries(useIsPageVisible("travel") && state.hasFailed, state.load);
+    return pageState.dispose;
+  }, [pageState]);
+  useRetries(useIsPageVisible("travel") && pageState.hasFailed, pageState.load);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
-  const hasStockData = state.stockData !== null;
+  const hasStockData = pageState.stockData !== null;
   const hasHiddenStocks = stockChoices.hiddenStocks.length + stockChoices.hiddenItemIds.length > 0;
   return (
     <PageFrame
@@ -129,24 +129,27 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
       fixedContent={
         hasStockData && (
           <>
-            <DataSourceLine state={state} />
-            {state.failedSource && <StaleNotice text={staleDataTexts[state.failedSource]} />}
+            <DataSourceLine pageState={pageState} />
+            {pageState.failedSource && <StaleNotice text={staleDataTexts[pageState.failedSource]} />}
           </>
         )
       }
-      footer={hasStockData && <FilterSummary state={state} />}
+      footer={hasStockData && <StockFilterBar pageState={pageState} />}
     >
-      {scroller && <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.load, "foreign stocks")} />}
+      {scroller && (
+        <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(pageState.load, "foreign stocks")} />
+      )}
       {hasStockData && scroller ? (
         <>
-          <StockBanners state={state} />
+          <TourismDayBanner pageState={pageState} />
+          <CountryFilterBanner pageState={pageState} />
           <StockList
-            state={state}
+            pageState={pageState}
             scroller={scroller}
             onFlagTap={(shortTap) => close({ flagPressed: true, shortTap })}
           />
         </>
-      ) : state.hasFailed ? (
+      ) : pageState.hasFailed ? (
         <ErrorMessage
           icon={mdiAirplaneOff}
           text={
@@ -155,13 +158,13 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
               : "No source for foreign stocks is configured. Add the address of OVIK or Prometheus to your configuration file."
           }
         >
-          <TryAgainButton sendRequest={state.load} requestName="foreign stocks" />
+          <TryAgainButton sendRequest={pageState.load} requestName="foreign stocks" />
         </ErrorMessage>
       ) : (
         <LoadingMessage text="Fetching data..." />
       )}
       {openedDialog === "hidden" && (
-        <HiddenStocksDialog itemsById={state.itemsById} onClose={() => setOpenedDialog("")} />
+        <HiddenStocksDialog itemsById={pageState.itemsById} onClose={() => setOpenedDialog("")} />
       )}
       {openedDialog === "options" && <StocksOptionsDialog onClose={() => setOpenedDialog("")} />}
     </PageFrame>
@@ -174,13 +177,13 @@ const staleDataTexts = {
   game: "The stocks may be older: the game doesn't answer.",
 };
 
-/** Shows the source of the stock data and its age. */
-const DataSourceLine = observer(({ state: { stockData, load, isLoading } }: Props) => {
+/** Shows the age and source of the stock data, and a refresh button. */
+const DataSourceLine = observer(({ pageState: { stockData, load, isLoading } }: Props) => {
   const { source, timestamp } = stockData!;
   const dataAge = useClockValue((now) => formatAge(now - timestamp * 1000));
   return (
     <div className="fs-source">
-      <span>Last server update: {formatTimeAgo(dataAge)}</span>
+      <span>Last server update: {appendAgo(dataAge)}</span>
       <IconButton
         isSmall
         size="s"
@@ -206,35 +209,35 @@ const DataSourceLine = observer(({ state: { stockData, load, isLoading } }: Prop
   );
 });
 
-const StockBanners = observer(({ state }: Props) => {
+const TourismDayBanner = observer(({ pageState: { capacity } }: Props) => {
   const isTourismDayNow = useClockValue(isTourismDay);
-  const { countryFilter, capacity } = state;
+  if (!isTourismDayNow) return null;
   return (
-    <>
-      {isTourismDayNow && (
-        <div className="fs-banner">
-          <Icon path={mdiBagSuitcase} className="k-orange" />
-          <p className="k-grow">
-            Tourism Day: capacity doubled ({capacity / 2} → {capacity})<br />
-            <small>(affects total cost and profit calculations)</small>
-          </p>
-        </div>
-      )}
-      {countryFilter && (
-        <div className="fs-banner">
-          <Icon path={mdiAirplaneLanding} className="k-orange" />
-          <p className="k-grow">
-            Showing only {countryFilter.name} stocks {countryFilter.filterReason}
-          </p>
-          <IconButton
-            icon={mdiFilterOff}
-            label="Remove this filter for the current session"
-            className="k-orange"
-            onTap={state.removeCountryFilter}
-          />
-        </div>
-      )}
-    </>
+    <div className="fs-banner">
+      <Icon path={mdiBagSuitcase} className="k-orange" />
+      <p className="k-grow">
+        Tourism Day: capacity doubled ({capacity / 2} → {capacity})<br />
+        <small>(affects total cost and profit calculations)</small>
+      </p>
+    </div>
+  );
+});
+
+const CountryFilterBanner = observer(({ pageState: { countryFilter, removeCountryFilter } }: Props) => {
+  if (!countryFilter) return null;
+  return (
+    <div className="fs-banner">
+      <Icon path={mdiAirplaneLanding} className="k-orange" />
+      <p className="k-grow">
+        Showing only {countryFilter.countryName} stocks {countryFilter.filterReason}
+      </p>
+      <IconButton
+        icon={mdiFilterOff}
+        label="Remove this filter for the current session"
+        className="k-orange"
+        onTap={removeCountryFilter}
+      />
+    </div>
   );
 });
 
@@ -243,8 +246,9 @@ interface StockListProps extends Props {
   onFlagTap(shortTap: boolean): void;
 }
 
-const StockList = observer(({ state, scroller, onFlagTap }: StockListProps) => {
-  const { visibleStocks } = state;
+/** Lists the visible stocks. The guided tour starts once any are shown. */
+const StockList = observer(({ pageState, scroller, onFlagTap }: StockListProps) => {
+  const { visibleStocks } = pageState;
   const hasVisibleStocks = visibleStocks.length > 0;
   useEffect(() => {
     if (!hasVisibleStocks) return;
@@ -257,12 +261,13 @@ const StockList = observer(({ state, scroller, onFlagTap }: StockListProps) => {
   }
   return (
     <CardGrid scroller={scroller} items={visibleStocks} getId={({ key }) => key}>
-      {(stock) => <StockCard state={state} stock={stock} onFlagTap={onFlagTap} />}
+      {(stock) => <StockCard pageState={pageState} stock={stock} onFlagTap={onFlagTap} />}
     </CardGrid>
   );
 });
 
-const FilterSummary = observer(({ state: { countryFilter } }: Props) => {
+/** Sums up the filters, and opens them unless the page is limited to one country. */
+const StockFilterBar = observer(({ pageState: { countryFilter } }: Props) => {
   const {
     shownCountriesText: countriesText,
     shownKindsText: kindsText,
@@ -280,7 +285,7 @@ const FilterSummary = observer(({ state: { countryFilter } }: Props) => {
     <>
       <p>
         {countryFilter ? "Travel destination: " : "Countries: "}
-        <b>{countryFilter ? `${countryFilter.name} only` : countriesText}</b>
+        <b>{countryFilter ? `${countryFilter.countryName} only` : countriesText}</b>
       </p>
       <p>
         Items: <b>{kindsText}</b>{" "}

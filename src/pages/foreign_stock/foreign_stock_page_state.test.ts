@@ -8,7 +8,7 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import type { StockHistory } from "../../services/travel/restocks.ts";
-import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -26,13 +26,13 @@ let catalogueResponse: ItemsById | ApiError;
 let catalogueRequestCount: number;
 beforeEach(async () => {
   clock.stopAt(startMs);
-  app = await testApp();
+  app = await createTestApp();
   catalogueResponse = new Map([
     ["5", createItem({ marketValue: 10_000, type: "DRUG", circulation: 500 })],
     ["8", createItem({ marketValue: 900, type: "PLUSHIE" })],
   ]);
   catalogueRequestCount = 0;
-  standIn("ItemCatalogue", {
+  registerMock("ItemCatalogue", {
     async getItems() {
       catalogueRequestCount++;
       return catalogueResponse;
@@ -60,7 +60,7 @@ const createUserStatus = (extraFields: object) =>
     ),
   );
 async function openPage({ destination = "", userStatus = createUserStatus({}) } = {}) {
-  standIn("OwnStatusController", { statusModel: userStatus, fetchStatus: async () => userStatus });
+  registerMock("OwnStatusController", { statusModel: userStatus, fetchStatus: async () => userStatus });
   const page = new ForeignStockPageState(destination);
   await page.load();
   return page;
@@ -128,7 +128,7 @@ test("shows a hidden country's stocks while the player flies there", async () =>
 test("repeats a failed request to the game once, but not after the page is closed", async () => {
   catalogueResponse = new ApiError();
   const userStatus = createUserStatus({});
-  standIn("OwnStatusController", { statusModel: userStatus, fetchStatus: async () => userStatus });
+  registerMock("OwnStatusController", { statusModel: userStatus, fetchStatus: async () => userStatus });
   const [page, closedPage] = [new ForeignStockPageState(), new ForeignStockPageState()];
   const loadPromises = [page.load(), closedPage.load()];
   await vi.waitFor(() => expect(catalogueRequestCount).toBe(2));
@@ -160,26 +160,29 @@ test("loads the stock history of an open card, except for names that aren't vali
   app.cloud.readDocument = readDocument as never;
   const page = await openPage();
   for (const key of ["mex-5", "mex-8"]) page.toggleCard(key);
-  await vi.waitFor(() => expect(page.getHistory("mex-5")).toMatchObject({ averageSoldOutSeconds: 60 }));
-  expect([page.getHistory("mex-8"), readDocument.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
+  await vi.waitFor(() => expect(page.getLoadedHistory("mex-5")).toMatchObject({ averageSoldOutSeconds: 60 }));
+  expect([page.getLoadedHistory("mex-8"), readDocument.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
 
   // Keeps the loaded history while the cloud is unavailable.
   readDocument.mockRejectedValue(new Error("away"));
   await page.load();
   await new Promise(setImmediate);
-  expect([page.getHistory("mex-5"), readDocument.mock.calls.length]).toMatchObject([{ averageSoldOutSeconds: 60 }, 2]);
+  expect([page.getLoadedHistory("mex-5"), readDocument.mock.calls.length]).toMatchObject([
+    { averageSoldOutSeconds: 60 },
+    2,
+  ]);
 });
 
 test("loads the stock history once the cloud knows a new user", async () => {
   app.cloud.readDocument = () => Promise.reject(new PlatformError("refused", "PERMISSION_DENIED"));
-  standIn("AuthRecovery", {
-    async waitForCloudUser() {
+  registerMock("AuthRecovery", {
+    async ensureCloudUser() {
       app.cloud.readDocument = async () => ({ restockElapsed: [60], lastEmpty: 5 });
     },
   });
   const page = await openPage();
   page.toggleCard("mex-5");
-  await vi.waitFor(() => expect(page.getHistory("mex-5")).toMatchObject({ averageSoldOutSeconds: 60 }));
+  await vi.waitFor(() => expect(page.getLoadedHistory("mex-5")).toMatchObject({ averageSoldOutSeconds: 60 }));
 });
 
 const stockInJapan = { country: "JAPAN", countryFullName: "Japan" } as PricedStock;
@@ -233,7 +236,7 @@ test.each<[number, Partial<StockHistory>, string, string]>([
   expect([
     advice.text.startsWith(adviceStart),
     advice.text === "",
-    advice.soldOutText.startsWith(soldOutStart),
+    advice.soldOutTimeText.startsWith(soldOutStart),
   ]).toEqual([true, adviceStart === "", true]);
   expect(advice.takeOffAt).toBe(adviceStart === "Travel at " ? getTimeAfterStart(75) : null);
 });

@@ -17,7 +17,7 @@ import { isTourismDay } from "../../services/travel/tourism_day.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { pause } from "../../utils/pause.ts";
+import { pauseForSeconds } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -32,7 +32,7 @@ export type StockHistoryResult = StockHistory | "none" | "failed";
 
 export interface CountryFilter {
   country: CountryName;
-  name: string;
+  countryName: string;
   /** Why only this country is shown, as text for the user. */
   filterReason: string;
 }
@@ -56,7 +56,7 @@ export class ForeignStockPageState {
    */
   failedSource: "sources" | "game" | null = null;
   /** Whether the user has removed `countryFilter`. Lasts until they leave the page. */
-  isCountryFilterDismissed = false;
+  isCountryFilterRemoved = false;
   private _openCardKeys: readonly string[] = [];
   private _histories: ReadonlyMap<string, StockHistoryResult> = new Map();
   private readonly _requestedCountry: string;
@@ -137,7 +137,7 @@ export class ForeignStockPageState {
     });
   }
 
-  /** Fetches the user's status. If that fails, an earlier status is good enough. */
+  /** Fetches the user's status. Returns an error only if there isn't an earlier status either. */
   private async _fetchUserStatus(): Promise<true | ApiError> {
     const statusController = the("OwnStatusController");
     return (await statusController.fetchStatus()) || statusController.statusModel
@@ -145,6 +145,10 @@ export class ForeignStockPageState {
       : (statusController.lastError ?? new ApiError());
   }
 
+  /**
+   * Calls `fetchOnce`. After an error of the game's API, shows a message and calls it once more. Returns null if both
+   * calls fail.
+   */
   private async _fetchWithRetry<T>(fetchOnce: () => Promise<T | ApiError>): Promise<T | null> {
     const firstResult = await fetchOnce();
     if (!(firstResult instanceof ApiError)) return firstResult;
@@ -159,7 +163,7 @@ export class ForeignStockPageState {
       subject: toastSubject,
       isAboutWorkInProgress: true,
     });
-    await pause(retryDelaySeconds, signal);
+    await pauseForSeconds(retryDelaySeconds, signal);
     // Removes the "retrying" message, which otherwise stays until the user looks at the app again.
     closeToast();
     if (signal.aborted) return null;
@@ -175,7 +179,7 @@ export class ForeignStockPageState {
     this._abortController.abort();
   }
 
-  /** Refreshes the user's money once they close the browser after a visit to a vault. */
+  /** Waits until the user closes the browser, in which they visit a vault, and then refreshes their money. */
   refreshMoneyAfterVaultVisit() {
     const stopListening = the("WebViewProvider").browserHasClosedStream.listen(() => {
       stopListening();
@@ -183,6 +187,7 @@ export class ForeignStockPageState {
     });
     this._abortController.signal.addEventListener("abort", stopListening);
   }
+  /** Fetches the user's status several times, because the game reports changed money late. */
   private async _refreshMoney() {
     showToast({
       text: "Refreshing cash on hand, might take a few seconds...",
@@ -190,7 +195,7 @@ export class ForeignStockPageState {
       isAboutWorkInProgress: true,
     });
     for (const seconds of moneyRefreshDelaysSeconds) {
-      await pause(seconds, this._abortController.signal);
+      await pauseForSeconds(seconds, this._abortController.signal);
       if (this._abortController.signal.aborted) return;
       await the("OwnStatusController").fetchStatus();
     }
@@ -198,7 +203,7 @@ export class ForeignStockPageState {
 
   /** The only country whose stocks are shown, e.g. because the user is flying there; null for all countries. */
   get countryFilter(): CountryFilter | null {
-    if (this.isCountryFilterDismissed) return null;
+    if (this.isCountryFilterRemoved) return null;
     const status = this.userStatus?.status;
     const isAutomatic = this._requestedCountry === "" && the("SettingsProvider").stockAutoFilterOnTravel && status;
     const countryName = isAutomatic ? countryCheck(status.description, status.state) : this._requestedCountry;
@@ -207,10 +212,10 @@ export class ForeignStockPageState {
     const filterReason = isAutomatic
       ? (countryFilterReasons[status.state ?? ""] ?? "(you are traveling or abroad)")
       : "from your travel tap";
-    return { country, name: countryName, filterReason };
+    return { country, countryName, filterReason };
   }
   removeCountryFilter() {
-    this.isCountryFilterDismissed = true;
+    this.isCountryFilterRemoved = true;
   }
 
   /** Number of items that the user can carry home; doubled on Tourism Day. */
@@ -273,6 +278,7 @@ export class ForeignStockPageState {
   isCardOpen(key: string) {
     return this._openCardKeys.includes(key);
   }
+  /** Opens or closes a stock's card. Opening it loads the stock's history. */
   toggleCard(key: string) {
     const isOpen = this.isCardOpen(key);
     this._openCardKeys = isOpen ? this._openCardKeys.filter((one) => one !== key) : [...this._openCardKeys, key];
@@ -280,7 +286,8 @@ export class ForeignStockPageState {
     if (!isOpen && (!history || history === "failed")) this._loadHistory(key);
   }
 
-  getHistory(key: string): StockHistoryResult | undefined {
+  /** Returns a stock's history; undefined until it is loaded. */
+  getLoadedHistory(key: string): StockHistoryResult | undefined {
     return this._histories.get(key);
   }
   private _loadHistory(key: string) {
@@ -291,11 +298,11 @@ export class ForeignStockPageState {
         if (history !== "failed" || !this._histories.has(key))
           this._histories = new Map(this._histories).set(key, history);
       });
-    if (stock) unawaited(async () => storeHistory(await fetchHistory(stock)), "stock history");
+    if (stock) unawaited(async () => storeHistory(await fetchHistoryFromCloud(stock)), "stock history");
   }
 }
 
-async function fetchHistory({ countryCode, name }: ReportedStock): Promise<StockHistoryResult> {
+async function fetchHistoryFromCloud({ countryCode, name }: ReportedStock): Promise<StockHistoryResult> {
   // Skips names with a slash, which aren't valid document ids in the cloud.
   if (name.includes("/")) return "none";
   try {

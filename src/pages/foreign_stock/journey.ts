@@ -11,7 +11,7 @@ import {
 } from "../../services/travel/flights.ts";
 import { getItemsSoldPerSecond, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
-import { formatClockTime, formatClockTimeAndDate } from "./time_texts.ts";
+import { formatClockTime, formatTimeWithDateIfFar } from "./time_texts.ts";
 
 /** A trip from the user's position to a country and back home. */
 export interface Journey extends Trip {
@@ -34,11 +34,11 @@ export function getJourney(country: CountryName, flight: Flight, now: number): J
   };
 }
 
-/** Returns the time of arrival back home or, if the user is in the country already, the earliest return to it. */
-const getReturnTime = ({ userPosition, returnAt, oneWayFlightMs }: Journey) =>
+/** Returns when the user is back home or, if they start in the country itself, back there after a flight home. */
+const getRoundTripEnd = ({ userPosition, returnAt, oneWayFlightMs }: Journey) =>
   userPosition === "here" ? returnAt + oneWayFlightMs : returnAt;
 
-/** Explains the travel times of a stock if the user isn't at home; otherwise returns "". */
+/** Returns a text that explains the travel times to a stock. Returns "" if the user is at home. */
 export function explainTravelTimes(
   journey: Journey,
   { countryFullName }: PricedStock,
@@ -53,7 +53,7 @@ export function explainTravelTimes(
   const positionText = `You are ${isFlying ? "flying to" : "visiting"} ${flightDestination}`;
   if (userPosition === "here") {
     const [placeWord, leaveWord] = isFlying ? ["there", "quickly"] : ["here", "now"];
-    const returnText = `${formatClockTime(getReturnTime(journey))} is your earliest possible return time if you leave ${leaveWord}`;
+    const returnText = `${formatClockTime(getRoundTripEnd(journey))} is your earliest possible return time if you leave ${leaveWord}`;
     return `${positionText}\n\nIf you like it ${placeWord} and would like to come back later, ${returnText}`;
   }
   const arrivalText = `${formatClockTime(arrival)} is your earliest possible arrival time to ${countryFullName}`;
@@ -66,7 +66,7 @@ export interface TravelAdvice {
   /** Whether the stock may be sold out before the user arrives. */
   isSoldOutRisk: boolean;
   /** When the stock will be sold out, e.g. "Depletes at 14:05 LT". Empty if this is unknown or part of `text`. */
-  soldOutText: string;
+  soldOutTimeText: string;
   /** When to take off in order to land at the next restock, in epoch milliseconds. Null if waiting isn't useful. */
   takeOffAt: number | null;
   /** When the user lands in the country if they follow the advice, in epoch milliseconds. */
@@ -81,7 +81,7 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
   const defaultAdvice: TravelAdvice = {
     text: "Travel NOW",
     isSoldOutRisk: false,
-    soldOutText: "",
+    soldOutTimeText: "",
     takeOffAt: null,
     arrivalAt: arrival,
   };
@@ -91,7 +91,7 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
       const takeOffAt = now + Math.floor((nextRestock.at - arrival) / 1000) * 1000;
       return {
         ...defaultAdvice,
-        text: `Travel at ${formatClockTimeAndDate(takeOffAt)}`,
+        text: `Travel at ${formatTimeWithDateIfFar(takeOffAt)}`,
         takeOffAt,
         arrivalAt: takeOffAt + oneWayFlightMs,
       };
@@ -101,10 +101,10 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
   const depletionRate = getItemsSoldPerSecond(history);
   if (depletionRate === 0) return defaultAdvice;
   const soldOutAt = now + Math.round(quantity / depletionRate) * 1000;
-  if (soldOutAt - now > dayMs) return { ...defaultAdvice, soldOutText: "Depletes in more than a day" };
+  if (soldOutAt - now > dayMs) return { ...defaultAdvice, soldOutTimeText: "Depletes in more than a day" };
   if (arrival > soldOutAt)
     return { ...defaultAdvice, text: `Caution, depletes at ${formatClockTime(soldOutAt)}`, isSoldOutRisk: true };
-  return { ...defaultAdvice, soldOutText: `Depletes at ${formatClockTime(soldOutAt)}` };
+  return { ...defaultAdvice, soldOutTimeText: `Depletes at ${formatClockTime(soldOutAt)}` };
 }
 
 export interface BarStatusAtReturn {
@@ -147,4 +147,4 @@ export const checkBarsForImmediateDeparture = (
   userStatus: BarsStatusCooldownsModel,
   journey: Journey,
   now: number,
-): BarStatusAtReturn[] => checkBarsAndCooldowns(userStatus, getReturnTime(journey), now);
+): BarStatusAtReturn[] => checkBarsAndCooldowns(userStatus, getRoundTripEnd(journey), now);

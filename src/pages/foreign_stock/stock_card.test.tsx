@@ -2,7 +2,7 @@ import { cleanup, render, screen } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
-import { standIn, testApp } from "../../testing.ts";
+import { createTestApp, registerMock } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
@@ -15,17 +15,17 @@ test.each([
   ["Mexico", /back \d/],
   ["Zendra", /back \d/],
 ])("labels the return trip correctly for a player from %s", async (destination, expectedText) => {
-  const app = await testApp();
+  const app = await createTestApp();
   onTestFinished(async () => {
     cleanup();
     await app.end();
   });
   const travel = { destination, timestamp: clock.epochSeconds() - 60, time_left: 0 };
   const json = readJsonObject(JSON.stringify({ cooldowns: {}, travel }));
-  standIn("OwnStatusController", { statusModel: BarsStatusCooldownsModel.fromJson(json) });
-  standIn("FirestoreHelper", { user: null });
-  const state = new ForeignStockPageState();
-  state.stockData = { source: "ovik", timestamp: 0, stocks: [] };
-  render(<StockCard state={state} stock={stock as PricedStock} onFlagTap={() => undefined} />);
+  registerMock("OwnStatusController", { statusModel: BarsStatusCooldownsModel.fromJson(json) });
+  registerMock("FirestoreHelper", { user: null });
+  const pageState = new ForeignStockPageState();
+  pageState.stockData = { source: "ovik", timestamp: 0, stocks: [] };
+  render(<StockCard pageState={pageState} stock={stock as PricedStock} onFlagTap={() => undefined} />);
   expect(screen.getByText("there", { exact: false }).textContent).toMatch(expectedText);
 });

@@ -28,10 +28,10 @@ import { Flag } from "../../widgets/travel/flag.tsx";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { explainTravelTimes, getJourney } from "./journey.ts";
 import { hasRestockAlert, StockDetails } from "./stock_details.tsx";
-import { formatAge, formatClockTime, formatTimeAgo } from "./time_texts.ts";
+import { appendAgo, formatAge, formatClockTime } from "./time_texts.ts";
 
 export interface StockProps {
-  state: ForeignStockPageState;
+  pageState: ForeignStockPageState;
   stock: PricedStock;
 }
 interface Props extends StockProps {
@@ -43,12 +43,12 @@ interface Props extends StockProps {
  * Card of one foreign stock. It is one large component because the whole list is rendered again with each filter
  * change.
  */
-export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
+export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
   const stockChoices = the("ForeignStockChoices");
   const { key, name, countryFullName, quantity, lastUpdated } = stock;
-  const { flight } = state;
-  const { source } = state.stockData!;
-  const loadCost = getFullLoadCost(state, stock);
+  const { flight } = pageState;
+  const { source } = pageState.stockData!;
+  const capacityCost = getFullCapacityCost(pageState, stock);
   const cardTitle = `${name}, ${countryFullName}`;
   const hideActions = [
     { icon: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => stockChoices.hideStock(stock) },
@@ -60,19 +60,19 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
     },
   ];
   const timeTexts = useClockValue((now) =>
-    [...formatTravelTimes(stock, flight, now), ...formatDataAge(now - lastUpdated * 1000)].join("|"),
+    [...formatArrivalAndReturn(stock, flight, now), ...formatDataAge(now - lastUpdated * 1000)].join("|"),
   );
   const [arrivalText, returnLabel, returnTimeText, arrivalClass, ageText = "", ageClass] = timeTexts.split("|");
   const openTravelAgency = (shortTap: boolean) => {
-    if (loadCost) showLoadCostToast(loadCost);
+    if (capacityCost) showCapacityCostToast(capacityCost);
     onFlagTap(shortTap);
   };
   return (
     <SwipeCard name={cardTitle} startActions={hideActions}>
       <ExpandableCard
         name={cardTitle}
-        isOpen={state.isCardOpen(key)}
-        onToggle={() => state.toggleCard(key)}
+        isOpen={pageState.isCardOpen(key)}
+        onToggle={() => pageState.toggleCard(key)}
         className={hasRestockAlert(stock) ? "fs-card fs-watched" : "fs-card"}
         header={
           <>
@@ -94,7 +94,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
                         icon={mdiInformationOutline}
                         label="Why so late?"
                         className="k-orange"
-                        onTap={() => showTravelTimesToast(stock, flight)}
+                        onTap={() => showTravelTimesExplanation(stock, flight)}
                       />
                     )}{" "}
                     {returnLabel} <b>{returnTimeText}</b>
@@ -103,7 +103,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
                 <button
                   type="button"
                   className={`k-tap fs-age ${source === "cloud" ? "k-red" : ageClass}`}
-                  aria-label={`Recorded ${formatTimeAgo(ageText)}`}
+                  aria-label={`Recorded ${appendAgo(ageText)}`}
                   onClick={() => showDataAgeToast(ageText, source)}
                 >
                   <Icon path={mdiClockOutline} />
@@ -111,22 +111,22 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
                 </button>
               </div>
               <div className="fs-row fs-money">
-                {loadCost && <CashCheckButton state={state} loadCost={loadCost} />}
-                <PriceAndProfit state={state} stock={stock} />
+                {capacityCost && <CashCheckButton pageState={pageState} capacityCost={capacityCost} />}
+                <PriceAndProfit pageState={pageState} stock={stock} />
                 <CardMenu name={cardTitle} actions={hideActions} />
               </div>
             </div>
           </>
         }
       >
-        <StockDetails pageState={state} stock={stock} />
+        <StockDetails pageState={pageState} stock={stock} />
       </ExpandableCard>
     </SwipeCard>
   );
 });
 
-/** Returns the arrival time, the label and time of the return, and the CSS class of the arrival time. */
-function formatTravelTimes({ country }: PricedStock, flight: Flight | null, now: number): string[] {
+/** Returns the texts of the arrival time, the return's label and the return time, and the arrival time's CSS class. */
+function formatArrivalAndReturn({ country }: PricedStock, flight: Flight | null, now: number): string[] {
   if (!flight) return ["", "", "", ""];
   const { userPosition, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
   const arrivalClass = userPosition === "here" ? "k-green" : userPosition === "elsewhere" || isFlying ? "k-orange" : "";
@@ -140,7 +140,7 @@ function formatTravelTimes({ country }: PricedStock, flight: Flight | null, now:
     arrivalClass,
   ];
 }
-const showTravelTimesToast = (stock: PricedStock, flight: Flight) =>
+const showTravelTimesExplanation = (stock: PricedStock, flight: Flight) =>
   showToast({
     text: explainTravelTimes(getJourney(stock.country, flight, clock.now()), stock, flight.destination),
     seconds: 6,
@@ -149,12 +149,12 @@ const showTravelTimesToast = (stock: PricedStock, flight: Flight) =>
 const halfHourMs = 1_800_000;
 
 /** Returns the age of a stock report as text, and its color class: green below half an hour, red from two hours on. */
-function formatDataAge(ms: number): string[] {
+function formatDataAge(ms: number): [ageText: string, colorClass: string] {
   const halfHours = ms / halfHourMs;
   return [formatAge(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
 }
 function showDataAgeToast(age: string, source: ForeignStockData["source"]) {
-  const ago = formatTimeAgo(age);
+  const ago = appendAgo(age);
   if (source !== "cloud") {
     showToast({ text: `${stockWebsiteNames[source]} data recorded ${ago}`, color: toastColors.blue });
     return;
@@ -188,18 +188,21 @@ function TravelAgencyButton({ stock: { country, countryFullName }, onTap }: Trav
   );
 }
 
-/** The user's cash compared with the price of as many items as they can carry. */
-interface FullLoadCost {
+/** The price of as many items of a stock as the user can carry, compared with their cash. */
+interface FullCapacityCost {
   cashOnHand: number;
   totalCost: number;
   missingMoney: number;
   stock: PricedStock;
   /** Amount and name of the items, e.g. "19 Plush Turtle". */
-  loadDescription: string;
+  itemCountAndName: string;
 }
 
-/** Returns the cost of a full load, or null if the user's cash is unknown. */
-function getFullLoadCost({ userStatus, capacity }: ForeignStockPageState, stock: PricedStock): FullLoadCost | null {
+/** Compares the user's cash with the price of as many items as they can carry. Returns null if the cash is unknown. */
+function getFullCapacityCost(
+  { userStatus, capacity }: ForeignStockPageState,
+  stock: PricedStock,
+): FullCapacityCost | null {
   const cashOnHand = userStatus?.moneyOnhand ?? null;
   if (cashOnHand === null) return null;
   const totalCost = capacity * stock.cost;
@@ -208,27 +211,33 @@ function getFullLoadCost({ userStatus, capacity }: ForeignStockPageState, stock:
     totalCost,
     missingMoney: Math.max(0, totalCost - cashOnHand),
     stock,
-    loadDescription: `${formatInteger(capacity)} ${stock.name}`,
+    itemCountAndName: `${formatInteger(capacity)} ${stock.name}`,
   };
 }
-function showLoadCostToast({ totalCost, missingMoney, loadDescription }: FullLoadCost) {
-  const neededText = `${formatDollars(totalCost)} necessary to buy ${loadDescription}`;
+function showCapacityCostToast({ totalCost, missingMoney, itemCountAndName }: FullCapacityCost) {
+  const neededText = `${formatDollars(totalCost)} necessary to buy ${itemCountAndName}`;
   const text = missingMoney
     ? `You DO NOT HAVE the ${neededText}. Add another ${formatDollars(missingMoney)}`
     : `You HAVE the ${neededText}`;
   showToast({ text, color: missingMoney ? toastColors.red : toastColors.green, seconds: 4 });
 }
 
-function CashCheckButton({ state, loadCost }: { state: ForeignStockPageState; loadCost: FullLoadCost }) {
-  const { cashOnHand, totalCost, missingMoney, stock, loadDescription } = loadCost;
+function CashCheckButton({
+  pageState,
+  capacityCost,
+}: {
+  pageState: ForeignStockPageState;
+  capacityCost: FullCapacityCost;
+}) {
+  const { cashOnHand, totalCost, missingMoney, stock, itemCountAndName } = capacityCost;
   if (!missingMoney) {
-    const text = `You have the ${formatDollars(totalCost)} necessary to buy ${loadDescription}`;
+    const text = `You have the ${formatDollars(totalCost)} necessary to buy ${itemCountAndName}`;
     const showInfo = () => showToast({ text, color: toastColors.green, seconds: 4 });
     return <IconButton icon={mdiCashCheck} label={text} className="k-green fs-cash" onTap={showInfo} />;
   }
   const openVaultDialog = async () => {
     if (await the("Navigation").openDialog("TravelMoneyDialog", { missingMoney, totalCost }))
-      state.refreshMoneyAfterVaultVisit();
+      pageState.refreshMoneyAfterVaultVisit();
   };
   const showInfo = () => {
     const affordableCount = Math.floor(cashOnHand / stock.cost);
@@ -236,18 +245,18 @@ function CashCheckButton({ state, loadCost }: { state: ForeignStockPageState; lo
       affordableCount === 0 ? "cannot buy a single" : `can only buy ${formatInteger(affordableCount)}`;
     const text = `You ${affordableText} ${stock.name} with the money you have.
 
-You need ${formatDollars(missingMoney)} more (a total of ${formatDollars(totalCost)}) to buy ${formatInteger(state.capacity)}.`;
+You need ${formatDollars(missingMoney)} more (a total of ${formatDollars(totalCost)}) to buy ${formatInteger(pageState.capacity)}.`;
     const openVaultAction = { text: "Open Vault", run: () => unawaited(openVaultDialog, "vault") };
     showToast({ text, color: toastColors.orange, seconds: 6, action: openVaultAction, subject: "money for a journey" });
   };
-  const label = `You need ${formatDollars(missingMoney)} more to buy ${loadDescription}`;
+  const label = `You need ${formatDollars(missingMoney)} more to buy ${itemCountAndName}`;
   return <IconButton icon={mdiCashRemove} label={label} className="k-orange fs-cash" onTap={showInfo} />;
 }
 
-const formatSignedAmount = (value: number) =>
+const formatSignedDollars = (value: number) =>
   `${value > 0 ? "+" : "-"}$${formatProfit(Math.abs(value)).replace(/\.0$/, "")}`;
 
-function PriceAndProfit({ state: { capacity, itemsById }, stock }: StockProps) {
+function PriceAndProfit({ pageState: { capacity, itemsById }, stock }: StockProps) {
   const { id, cost, value, profitPerHour } = stock;
   return (
     <>
@@ -257,8 +266,8 @@ function PriceAndProfit({ state: { capacity, itemsById }, stock }: StockProps) {
       </span>
       {itemsById?.has(String(id)) && (
         <span className={`fs-figures ${value > 0 ? "k-green" : "k-red"}`}>
-          <b>{formatSignedAmount(value)}</b>
-          <small>({formatSignedAmount(profitPerHour * capacity)}/hour)</small>
+          <b>{formatSignedDollars(value)}</b>
+          <small>({formatSignedDollars(profitPerHour * capacity)}/hour)</small>
         </span>
       )}
     </>

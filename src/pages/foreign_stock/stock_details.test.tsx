@@ -6,7 +6,7 @@ import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cool
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import { getDepartureReminderId } from "../../services/travel/delayed_departures.ts";
 import { readStockHistory } from "../../services/travel/restocks.ts";
-import { standIn, testApp } from "../../testing.ts";
+import { createTestApp, registerMock } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -16,19 +16,19 @@ import { StockDetails } from "./stock_details.tsx";
 const stock = { id: 5, name: "Tea", countryCode: "jap", country: "JAPAN", countryFullName: "Japan", quantity: 1 };
 
 test("lets the player cancel a departure reminder after the stock is back", async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   onTestFinished(async () => {
     cleanup();
     await app.end();
   });
   const statusAtHome = { cooldowns: {}, travel: { destination: "Zendra", timestamp: 0, time_left: 0 } };
   const statusModel = BarsStatusCooldownsModel.fromJson(readJsonObject(JSON.stringify(statusAtHome)));
-  standIn("OwnStatusController", { statusModel });
-  standIn("FirestoreHelper", { user: null });
-  vi.spyOn(ForeignStockPageState.prototype, "getHistory").mockReturnValue(readStockHistory({}));
+  registerMock("OwnStatusController", { statusModel });
+  registerMock("FirestoreHelper", { user: null });
+  vi.spyOn(ForeignStockPageState.prototype, "getLoadedHistory").mockReturnValue(readStockHistory({}));
   const departure = { country: "JAPAN", itemId: 5, itemName: "Tea", departureTime: clock.now() + 3_600_000 } as const;
   const departureReminders = the("DepartureReminders");
-  departureReminders.setPlannedDeparture(departure, 0);
+  departureReminders.setDialogDeparture(departure, 0);
   const toggleReminder = () =>
     act(() => departureReminders.reminders.toggleReminder(getDepartureReminderId(departure), "alarm"));
   await toggleReminder();
@@ -40,7 +40,7 @@ test("lets the player cancel a departure reminder after the stock is back", asyn
 });
 
 test("warns that restock alerts are switched off only while an alert is set", async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   onTestFinished(async () => {
     cleanup();
     await app.end();
@@ -61,8 +61,8 @@ test("warns that restock alerts are switched off only while an alert is set", as
     }
     return new Promise<boolean>((done) => pendingSaves.push(done));
   });
-  standIn("FirestoreHelper", { user: cloudUser, updateActiveRestockAlerts });
-  vi.spyOn(ForeignStockPageState.prototype, "getHistory").mockReturnValue(readStockHistory({}));
+  registerMock("FirestoreHelper", { user: cloudUser, updateActiveRestockAlerts });
+  vi.spyOn(ForeignStockPageState.prototype, "getLoadedHistory").mockReturnValue(readStockHistory({}));
   render(<StockDetails pageState={new ForeignStockPageState()} stock={stock as PricedStock} />);
 
   const tapAlertSwitch = async (times: number) => {

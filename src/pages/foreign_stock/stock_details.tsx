@@ -30,7 +30,7 @@ import {
   type Journey,
   type TravelAdvice,
 } from "./journey.ts";
-import { formatClockTimeAndDate, formatClockTimeAndRelativeDay } from "./time_texts.ts";
+import { formatClockTimeAndRelativeDay, formatTimeWithDateIfFar } from "./time_texts.ts";
 
 const StockChart = lazyView(() => import("./stock_chart.tsx"));
 
@@ -41,7 +41,7 @@ interface Props {
 
 /** Travel advice, expected restock and sales history of a stock, shown in its open card. */
 export const StockDetails = observer(({ pageState, stock }: Props) => {
-  const history = pageState.getHistory(stock.key);
+  const history = pageState.getLoadedHistory(stock.key);
   if (!history) return <LoadingSkeleton rows={4} />;
   if (history === "none") {
     return (
@@ -55,10 +55,10 @@ export const StockDetails = observer(({ pageState, stock }: Props) => {
   }
   return (
     <>
-      <TravelAdviceSection pageState={pageState} stock={stock} history={history} />
+      <TravelAndRestockSection pageState={pageState} stock={stock} history={history} />
       <StockChart samples={history.samples} />
       <DetailLine name="Depletion rate">{formatDepletionRate(history)}</DetailLine>
-      <RestockAlert stock={stock} />
+      <RestockAlertSwitch stock={stock} />
     </>
   );
 });
@@ -74,8 +74,8 @@ const DetailLine = ({ name, tone = "", children }: { name: string; tone?: string
   </p>
 );
 
-/** Minimum reliability of a restock forecast in percent, with its label and color class. */
-const reliabilityLevels = [
+/** Labels and color classes for the reliability of a restock forecast, each with the minimum in percent. */
+const restockReliabilityLevels = [
   [80, "high", "k-green"],
   [66, "medium-high", "k-green"],
   [33, "medium", "k-orange"],
@@ -90,13 +90,14 @@ function formatNextRestock(history: StockHistory, now: number): string {
   return nextRestock.isOverdue ? "anytime soon" : formatClockTimeAndRelativeDay(nextRestock.at);
 }
 
-const TravelAdviceSection = observer(({ pageState, stock, history }: Props & { history: StockHistory }) => {
+/** Shows when to fly to the stock, its next restock, and which bars and cooldowns run out before the return. */
+const TravelAndRestockSection = observer(({ pageState, stock, history }: Props & { history: StockHistory }) => {
   // Renders again every ten seconds, which is enough for texts that show minutes.
   useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();
   const { userStatus, flight } = pageState;
   const { averageSoldOutSeconds, restockReliabilityPercent } = history;
-  const [, reliabilityLabel, tone] = reliabilityLevels.find(
+  const [, reliabilityLabel, tone] = restockReliabilityLevels.find(
     ([minReliability]) => restockReliabilityPercent >= minReliability,
   )!;
   const journey = flight && getJourney(stock.country, flight, now);
@@ -114,7 +115,7 @@ const TravelAdviceSection = observer(({ pageState, stock, history }: Props & { h
               <DepartureReminderButton stock={stock} takeOffAt={null} />
             </div>
           )}
-          {advice.soldOutText && <p>{advice.soldOutText}</p>}
+          {advice.soldOutTimeText && <p>{advice.soldOutTimeText}</p>}
         </div>
       )}
       {stock.quantity === 0 && (
@@ -138,7 +139,7 @@ const TravelAdviceSection = observer(({ pageState, stock, history }: Props & { h
           />
           {isUserHome && advice?.takeOffAt && (
             <BarStatusAtReturnList
-              title={`delayed departure: ${formatClockTimeAndDate(advice.takeOffAt)}`}
+              title={`delayed departure: ${formatTimeWithDateIfFar(advice.takeOffAt)}`}
               checks={getWastedBars(
                 checkBarsAndCooldowns(userStatus, getDelayedReturnAt(journey, advice.takeOffAt), now),
               )}
@@ -171,7 +172,7 @@ const DepartureAdvice = ({ stock, advice }: { stock: PricedStock; advice: Travel
     <div className="k-line">
       <div className="k-grow">
         {text && <b className={`fs-lead ${isSoldOutRisk ? "k-orange" : ""}`}>{text}</b>}
-        <p className="fs-there">You will be there at {formatClockTimeAndDate(arrivalAt)}</p>
+        <p className="fs-there">You will be there at {formatTimeWithDateIfFar(arrivalAt)}</p>
       </div>
       <DepartureReminderButton stock={stock} takeOffAt={takeOffAt} />
     </div>
@@ -201,7 +202,7 @@ const DepartureReminderButton = observer(({ stock, takeOffAt }: { stock: PricedS
   );
 });
 
-const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
+const RestockAlertSwitch = observer(({ stock }: { stock: PricedStock }) => {
   const alerts = the("FirestoreHelper");
   const alertName = getStockAlertName(stock);
   const toggleRestockAlert = async (on: boolean) => {

@@ -1,12 +1,12 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { the } from "../../config/registry.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { StocksOptionsDialog } from "./stocks_options_dialog.tsx";
 
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   await the("SettingsProvider").whenLoaded;
 });
 afterEach(async () => {

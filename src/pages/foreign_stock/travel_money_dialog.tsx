@@ -5,9 +5,9 @@ import { openTappedLink, type TappedLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { GameLinkButton } from "../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 
 const vaultLinks = [
@@ -37,10 +37,10 @@ export default function TravelMoneyDialog({ missingMoney, totalCost }: Props) {
       actions={<Button onClick={() => close()}>Cancel</Button>}
     >
       {vaultLinks.map(([icon, name, path]) => (
-        <LinkButton key={name} openLink={openVault} path={path} className="fs-vault">
+        <GameLinkButton key={name} openLink={openVault} path={path} className="fs-vault">
           <Icon path={icon} size="l" />
           {name}
-        </LinkButton>
+        </GameLinkButton>
       ))}
       <div className="fs-amounts">
         <CopyAmountButton name="Total" amount={totalCost} />

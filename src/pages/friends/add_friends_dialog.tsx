@@ -52,7 +52,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
       }
     >
       {runningImport ? (
-        <ImportProgress factionImport={runningImport} />
+        <FactionImportProgress factionImport={runningImport} />
       ) : (
         <div className="fr-add">
           <AddFriendForm />
@@ -98,13 +98,17 @@ function AddFriendForm() {
   );
 }
 
-const ImportProgress = observer(
-  ({ factionImport: { message, processedCount: current, memberCount: total } }: { factionImport: FactionImport }) => (
+const FactionImportProgress = observer(
+  ({
+    factionImport: { progressMessage, processedCount: current, memberCount: total },
+  }: {
+    factionImport: FactionImport;
+  }) => (
     <div className="fr-progress" role="status">
       <FillBar fraction={current / total} color="#4CAF50" size="l" label="Import" className={total > 0 ? "" : "k-run"}>
         {total > 0 && `${current} / ${total}`}
       </FillBar>
-      <p className="k-cut">{message}</p>
+      <p className="k-cut">{progressMessage}</p>
     </div>
   ),
 );

@@ -7,9 +7,9 @@ import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { GameLinkButton } from "../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
@@ -24,7 +24,7 @@ import {
 } from "../../widgets/player_card/player_card_elements.tsx";
 
 /** Returns handlers that open a page of the game, with separate browser settings for a tap and a long press. */
-const createTapHandlersForLink = (path: string) => ({
+const createTapHandlersForGamePage = (path: string) => ({
   onTap: () => openLink(getGameUrl(path)),
   onLongPress: () => openLink(getGameUrl(path), "long"),
 });
@@ -48,10 +48,10 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
     <SwipeCard name={name} startActions={[removeAction]}>
       <PlayerCard name={name} refreshResult={refreshResult}>
         <CardRow position="first">
-          <LinkButton path={`profiles.php?XID=${playerId}`} className="pc-name">
+          <GameLinkButton path={`profiles.php?XID=${playerId}`} className="pc-name">
             <Icon path={mdiEyeOutline} label="Profile of" />
             <span className="k-cut">{name}</span>
-          </LinkButton>
+          </GameLinkButton>
           <span className="pc-end pc-tight">
             <IconButton
               icon={mdiInformationOutline}
@@ -61,12 +61,12 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
             <IconButton
               icon={mdiSwapHorizontal}
               label={`Trade with ${name}`}
-              {...createTapHandlersForLink(`trade.php#step=start&userID=${playerId}`)}
+              {...createTapHandlersForGamePage(`trade.php#step=start&userID=${playerId}`)}
             />
             <IconButton
               icon={mdiEmailOutline}
               label={`Write to ${name}`}
-              {...createTapHandlersForLink(`messages.php#/p=compose&XID=${playerId}`)}
+              {...createTapHandlersForGamePage(`messages.php#/p=compose&XID=${playerId}`)}
             />
           </span>
         </CardRow>

@@ -11,7 +11,7 @@ const FriendDetailsPage = observer(({ playerId }: { playerId: number }) => {
   return (
     <PageFrame title={friend?.name ?? ""}>
       {friend ? (
-        <PlayerDetails player={friend} relation="friend" />
+        <PlayerDetails player={friend} singularListName="friend" />
       ) : (
         <EmptyMessage icon={mdiAccountMultiple} text="This player is not in your friends list any more." />
       )}

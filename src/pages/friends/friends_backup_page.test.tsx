@@ -4,7 +4,7 @@ import { FriendModel } from "../../models/friends/friend_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { writePlayerBackup } from "../../providers/kept_players/players_backup.ts";
-import { testApp } from "../../testing.ts";
+import { createTestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import FriendsBackupPage from "./friends_backup_page.tsx";
 
@@ -22,7 +22,7 @@ test.each([
   [/^Import of all 1 friends failed! Probably repeated/, "red", [100], wrongIdError, true],
   ["Nothing was imported, your list is as it was: no connection", "red", [100], new ApiError(), false],
 ] as const)("ends an import with the message: %s", async (message, color, ids, refusal, clearsField) => {
-  const app = await testApp();
+  const app = await createTestApp();
   const getFriends = vi.spyOn(ApiCallsV1, "getFriends").mockImplementation(async (id) => {
     if (Number(id) > 99) return refusal;
     return FriendModel.fromJson(readJsonObject(`{"player_id":${id},"name":"P","level":1,"faction":{}}`));

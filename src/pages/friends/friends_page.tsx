@@ -12,7 +12,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
-import { ListActions } from "../../widgets/kept_players/list_actions.tsx";
+import { AddAndRefreshButtons } from "../../widgets/kept_players/list_actions.tsx";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
 import { cancelFriendsImport } from "../../widgets/player_lists/add_id_to_list.ts";
 import { AddFriendsDialog } from "./add_friends_dialog.tsx";
@@ -62,7 +62,7 @@ const FriendsPage = observer(() => {
       }
     >
       <div className="pc-head">
-        <ListActions list={list} successVerb="updated" onAdd={() => setOpenedDialog("add")} />
+        <AddAndRefreshButtons list={list} successVerb="updated" onAdd={() => setOpenedDialog("add")} />
         {nameSearch.note}
       </div>
       {list.isLoaded && scroller ? <FriendList scroller={scroller} /> : <LoadingMessage />}

@@ -43,7 +43,7 @@ async function syncWidgetsWithApiKey() {
 }
 
 async function explainFirstWidget() {
-  if ((await prefs.getAppwidgetExplanationShown()) || !(await platform().widgets.isInstalled())) return;
+  if ((await prefs.getAppwidgetExplanationShown()) || !(await platform().widgets.isAnyWidgetInstalled())) return;
   const showExplanation = async () => {
     await the("Navigation").openDialog("AppwidgetExplanationDialog", {});
     await prefs.setAppwidgetExplanationShown();
@@ -68,5 +68,5 @@ export const homeWidgetsFeature: Feature = {
     await explainFirstWidget();
   },
   onResumed: () => platform().widgets.startOrStopUpdates(),
-  onPlayerChanged: syncWidgetsWithApiKey,
+  onSignedInPlayerChanged: syncWidgetsWithApiKey,
 };

@@ -5,7 +5,7 @@ import { MarketItemMarketResponse } from "../../models/api_v2/market_responses.t
 import { Coverage, Item } from "../../models/items/items_model.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import ItemsPage from "./items_page.tsx";
@@ -16,7 +16,7 @@ let app: TestApp;
 /** Resolvers of the pending market requests, in request order. */
 let pendingResponses: ((answer: MarketResponse) => void)[];
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   clock.stopAt(Date.UTC(2026, 0, 5, 14, 28));
   pendingResponses = [];
   vi.spyOn(ApiCallsV2, "getMarketItemApi_v2").mockImplementation(
@@ -44,7 +44,7 @@ const getDetailsText = () => document.querySelector(".k-opening-body")?.textCont
 
 async function showItem(values: Partial<Item> = {}) {
   const item = { ...Item.createEmpty(), name: "Cup", description: "A cup.", tradeable: true, ...values };
-  standIn("ItemCatalogue", { getItems: async () => new Map([["7", item]]), lastRequestError: null });
+  registerMock("ItemCatalogue", { getItems: async () => new Map([["7", item]]), lastRequestError: null });
   render(<ItemsPage />);
   await screen.findByRole("article", { name: "Cup" });
 }

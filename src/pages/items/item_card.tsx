@@ -13,22 +13,22 @@ import type { ItemsState, SearchableItem } from "./items_state.ts";
 import { getRarity } from "./rarity.ts";
 
 interface Props {
-  state: ItemsState;
+  pageState: ItemsState;
   searchableItem: SearchableItem;
   isPinned: boolean;
 }
 
-export const ItemCard = observer(({ state, searchableItem, isPinned }: Props) => {
+export const ItemCard = observer(({ pageState, searchableItem, isPinned }: Props) => {
   const { id, name } = searchableItem;
   const pinAction = isPinned
-    ? { icon: mdiPinOff, label: "Unpin", color: "#2E7D32", run: () => state.unpinItem(id) }
-    : { icon: mdiPin, label: "Pin", color: "#1565C0", run: () => state.pinItem(id) };
+    ? { icon: mdiPinOff, label: "Unpin", color: "#2E7D32", run: () => pageState.unpinItem(id) }
+    : { icon: mdiPin, label: "Pin", color: "#1565C0", run: () => pageState.pinItem(id) };
   return (
     <SwipeCard name={name} endActions={[pinAction]}>
       <ExpandableCard
         name={name}
-        isOpen={state.isCardOpen(id)}
-        onToggle={() => state.toggleCard(searchableItem)}
+        isOpen={pageState.isCardOpen(id)}
+        onToggle={() => pageState.toggleCard(searchableItem)}
         className={isPinned ? "it-card it-pinned" : "it-card"}
         header={
           <>
@@ -40,7 +40,7 @@ export const ItemCard = observer(({ state, searchableItem, isPinned }: Props) =>
           </>
         }
       >
-        <ItemDetails state={state} searchableItem={searchableItem} />
+        <ItemDetails pageState={pageState} searchableItem={searchableItem} />
       </ExpandableCard>
     </SwipeCard>
   );

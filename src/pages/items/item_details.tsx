@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import type { Coverage, Item } from "../../models/items/items_model.ts";
-import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
+import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatDollars, formatInteger } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -17,8 +17,8 @@ const maxShownOffers = 3;
 
 /** Details in an open item card: market offers, description, effect and requirements. */
 export const ItemDetails = observer(
-  ({ state, searchableItem: { id, item } }: { state: ItemsState; searchableItem: SearchableItem }) => {
-    const offers = item.tradeable ? state.getOffers(id) : null;
+  ({ pageState, searchableItem: { id, item } }: { pageState: ItemsState; searchableItem: SearchableItem }) => {
+    const offers = item.tradeable ? pageState.getOffers(id) : null;
     const isVisible = useIsPageVisible("items");
     useEffect(() => {
       if (isVisible && offers) unawaited(offers.refreshIfStale(), "offers");
@@ -27,11 +27,11 @@ export const ItemDetails = observer(
       <p className="it-quiet">{HtmlParser.fix((item.description ?? "").replace(garbledQuotePattern, "'"))}</p>
     );
     if (offers && !offers.offers) {
-      if (!offers.error) return <LoadingSkeleton />;
+      if (!offers.lastRequestError) return <LoadingSkeleton />;
       return (
         <>
           <CardErrorMessage text="ERROR: could not contact API to retrieve details!" />
-          <p className="it-quiet">{offers.error.zendraErrorDetails}</p>
+          <p className="it-quiet">{offers.lastRequestError.zendraErrorDetails}</p>
           {description}
         </>
       );
@@ -47,14 +47,16 @@ export const ItemDetails = observer(
   },
 );
 
-const OfferList = observer(({ itemOffers: { offers, loadedAt, error } }: { itemOffers: ItemOffers }) => {
-  const { formatHour } = createTimeFormatter(loadedAt);
+const OfferList = observer(({ itemOffers: { offers, loadedAt, lastRequestError } }: { itemOffers: ItemOffers }) => {
+  const { formatHour } = createFormatterForTime(loadedAt);
   const hasOffers = offers !== null && offers.length > 0;
   return (
     <>
       {hasOffers && <b>Market</b>}
-      {error && (
-        <CardErrorMessage text={`${hasOffers ? "As" : "No offers as"} of ${formatHour}: ${error.zendraErrorDetails}`} />
+      {lastRequestError && (
+        <CardErrorMessage
+          text={`${hasOffers ? "As" : "No offers as"} of ${formatHour}: ${lastRequestError.zendraErrorDetails}`}
+        />
       )}
       {hasOffers && (
         <ul className="it-offers">
@@ -73,6 +75,7 @@ const OfferList = observer(({ itemOffers: { offers, loadedAt, error } }: { itemO
 /** Formats a number with at least one decimal, e.g. "24.0". */
 const formatDecimal = (value: number) => (Number.isInteger(value) ? value.toFixed(1) : String(value));
 
+/** Shows an armour's body coverage, a weapon's type or, for other items, their effect. */
 function ItemProperties({ item: { coverage, weaponType, effect } }: { item: Item }) {
   if (coverage) return <BodyCoverageList coverage={coverage} />;
   if (weaponType) return <p>Weapon type: {HtmlParser.fix(weaponType)}</p>;

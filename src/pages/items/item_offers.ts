@@ -12,19 +12,20 @@ export interface MarketOffer {
   price: number;
 }
 
+/** Returns a list with the offer, or an empty list if its amount or price is missing. */
 function parseOffer(listing: JsonValue): MarketOffer[] {
   const [amount, price] = ["amount", "price"].map((key) => intOrUndefined(objectOrUndefined(listing)?.get(key)));
   return amount === undefined || price === undefined ? [] : [{ amount, price }];
 }
 
-/** Market offers of one item. */
+/** Loads and keeps the market offers of one item. */
 export class ItemOffers {
   /** Offers as returned by the game, cheapest first; null before the first response. */
   offers: readonly MarketOffer[] | null = null;
   /** When the offers were loaded, in epoch milliseconds. */
   loadedAt = 0;
-  /** Error of the last request; null if it succeeded. */
-  error: ApiError | null = null;
+  /** Null if the last request succeeded or is still running. */
+  lastRequestError: ApiError | null = null;
   private readonly _itemId: number;
   private _refreshPromise: Promise<void> | null = null;
   private _requestedAt = 0;
@@ -33,7 +34,13 @@ export class ItemOffers {
     this._itemId = id;
     makeAutoObservable<this, "_itemId" | "_refreshPromise" | "_requestedAt">(
       this,
-      { offers: observableRef, error: observableRef, _itemId: false, _refreshPromise: false, _requestedAt: false },
+      {
+        offers: observableRef,
+        lastRequestError: observableRef,
+        _itemId: false,
+        _refreshPromise: false,
+        _requestedAt: false,
+      },
       { autoBind: true },
     );
   }
@@ -42,7 +49,7 @@ export class ItemOffers {
    * Refreshes the offers if they are outdated or the last request failed. Called when the user looks at them again.
    */
   async refreshIfStale() {
-    if (this.error || clock.getMsSince(this._requestedAt) >= minRefreshIntervalMs) await this.refresh();
+    if (this.lastRequestError || clock.getMsSince(this._requestedAt) >= minRefreshIntervalMs) await this.refresh();
   }
 
   /** Loads the offers. Calls during a request share its result, e.g. when a card is closed and reopened. */
@@ -55,11 +62,11 @@ export class ItemOffers {
 
   private async _fetchOffers() {
     this._requestedAt = clock.now();
-    this.error = null;
+    this.lastRequestError = null;
     const response = await ApiCallsV2.getMarketItemApi_v2({ id: this._itemId });
     runInAction(() => {
       if (response === null || response instanceof ApiError) {
-        this.error = response ?? new ApiError({ zendraErrorDetails: unusableResponseMessage });
+        this.lastRequestError = response ?? new ApiError({ zendraErrorDetails: unusableResponseMessage });
         return;
       }
       this.offers = response.itemmarket.listings.flatMap(parseOffer);

@@ -32,30 +32,33 @@ const minResultsToFillScreen = 12;
 
 /** Lists all items of the game with their market values. */
 const ItemsPage = observer(() => {
-  const [state] = useState(() => new ItemsState());
+  const [pageState] = useState(() => new ItemsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const isVisible = useIsPageVisible("items");
   useEffect(() => {
     if (!isVisible) return;
     analytics.logScreenView("items");
-    unawaited(state.load(), "items");
-  }, [isVisible, state]);
-  const { isLoaded, error } = state;
-  useRetries(isVisible && error !== null, state.load);
+    unawaited(pageState.load(), "items");
+  }, [isVisible, pageState]);
+  const { isLoaded, lastRequestError } = pageState;
+  useRetries(isVisible && lastRequestError !== null, pageState.load);
   return (
     <PageFrame
       title="Items"
       scrollRef={setScroller}
-      actions={isLoaded && <SortMenu state={state} />}
-      fixedContent={isLoaded && error && <StaleNotice text={`The values may be older: ${error.zendraErrorDetails}`} />}
-      footer={isLoaded && <CategoryFilter state={state} />}
+      actions={isLoaded && <SortMenu pageState={pageState} />}
+      fixedContent={
+        isLoaded &&
+        lastRequestError && <StaleNotice text={`The values may be older: ${lastRequestError.zendraErrorDetails}`} />
+      }
+      footer={isLoaded && <CategoryFilter pageState={pageState} />}
     >
       {isLoaded ? (
-        scroller && <ItemList state={state} scroller={scroller} />
-      ) : error ? (
-        <ErrorMessage text={`There was an error: ${error.zendraErrorDetails}`}>
+        scroller && <ItemList pageState={pageState} scroller={scroller} />
+      ) : lastRequestError ? (
+        <ErrorMessage text={`There was an error: ${lastRequestError.zendraErrorDetails}`}>
           <p>If you have good Internet connectivity, it might be an issue with Zendra's API.</p>
-          <TryAgainButton sendRequest={state.load} requestName="items" />
+          <TryAgainButton sendRequest={pageState.load} requestName="items" />
         </ErrorMessage>
       ) : (
         <LoadingMessage />
@@ -66,10 +69,10 @@ const ItemsPage = observer(() => {
 export default ItemsPage;
 
 interface Props {
-  state: ItemsState;
+  pageState: ItemsState;
 }
 
-const SortMenu = observer(({ state: { sort, sortBy } }: Props) => (
+const SortMenu = observer(({ pageState: { sort, sortBy } }: Props) => (
   <MenuButton
     icon={mdiSortVariant}
     label="Sort items"
@@ -85,8 +88,8 @@ const SortMenu = observer(({ state: { sort, sortBy } }: Props) => (
   />
 ));
 
-const ItemList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { pinnedItems, filteredItems, searchText } = state;
+const ItemList = observer(({ pageState, scroller }: Props & { scroller: HTMLElement }) => {
+  const { pinnedItems, filteredItems, searchText } = pageState;
   const hasFewResults = pinnedItems.length > 0 && searchText !== "" && filteredItems.length < minResultsToFillScreen;
   // Removes the extra space only after the longer list is rendered, so that the page doesn't jump.
   const hadFewResults = useDeferredValue(hasFewResults);
@@ -97,24 +100,26 @@ const ItemList = observer(({ state, scroller }: Props & { scroller: HTMLElement 
         scroller={scroller}
         items={[...pinnedItems, ...filteredItems]}
         getId={({ id }) => id}
-        topGroup={{ count: pinnedItems.length, divider: <ItemSearchField state={state} /> }}
+        topGroup={{ count: pinnedItems.length, divider: <ItemSearchField pageState={pageState} /> }}
       >
-        {(entry, index) => <ItemCard state={state} searchableItem={entry} isPinned={index < pinnedItems.length} />}
+        {(entry, index) => (
+          <ItemCard pageState={pageState} searchableItem={entry} isPinned={index < pinnedItems.length} />
+        )}
       </CardGrid>
-      {filteredItems.length === 0 && <NoItemsMessage state={state} />}
+      {filteredItems.length === 0 && <NoItemsMessage pageState={pageState} />}
       {(hasFewResults || hadFewResults) && <div className="it-room" />}
     </>
   );
 });
 
-const ItemSearchField = observer(({ state: { searchText, searchFor } }: Props) => (
+const ItemSearchField = observer(({ pageState: { searchText, searchFor } }: Props) => (
   <div className="it-search">
     <SearchField placeholder="Search name or id" value={searchText} onChange={searchFor} maxLength={30} />
   </div>
 ));
 
 const NoItemsMessage = observer(
-  ({ state: { searchText, pinnedItems, hiddenCategories, categoryCounts, setAllCategoriesShown } }: Props) => {
+  ({ pageState: { searchText, pinnedItems, hiddenCategories, categoryCounts, setAllCategoriesShown } }: Props) => {
     const searchTerm = searchText.trim();
     if (hiddenCategories.length === 0) {
       const noItemText = pinnedItems.length > 0 ? "No other item" : "No item";
@@ -134,10 +139,10 @@ const NoItemsMessage = observer(
 );
 
 /** Turns an item type into a label, e.g. "SUPPLY_PACK" into "Supply pack". */
-const formatCategory = (type: string) => type.charAt(0) + type.slice(1).toLowerCase().replaceAll("_", " ");
+const formatCategoryName = (type: string) => type.charAt(0) + type.slice(1).toLowerCase().replaceAll("_", " ");
 
 const CategoryFilter = observer(
-  ({ state: { hiddenCategories, categoryCounts, setAllCategoriesShown, setCategoryShown } }: Props) => (
+  ({ pageState: { hiddenCategories, categoryCounts, setAllCategoriesShown, setCategoryShown } }: Props) => (
     <FilterBar sheetLabel="Categories" isFiltering={hiddenCategories.length > 0}>
       <div className="ls-picks">
         <FilterToggle isOn={hiddenCategories.length === 0} onChange={setAllCategoriesShown}>
@@ -149,7 +154,7 @@ const CategoryFilter = observer(
             isOn={!hiddenCategories.includes(type)}
             onChange={(isShown) => setCategoryShown(type, isShown)}
           >
-            {formatCategory(type)} ({count})
+            {formatCategoryName(type)} ({count})
           </FilterToggle>
         ))}
       </div>

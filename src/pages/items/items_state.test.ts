@@ -3,7 +3,7 @@ import { Item } from "../../models/items/items_model.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { prefs } from "../../services/prefs.ts";
-import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { ItemsState } from "./items_state.ts";
 
 const createItem = (name: string, values: Partial<Item>): Item => ({
@@ -23,9 +23,9 @@ const items = new Map([
 let app: TestApp;
 let catalogueResponse: ItemsById | ApiError;
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   catalogueResponse = items;
-  standIn("ItemCatalogue", { getItems: async () => catalogueResponse, lastRequestError: null });
+  registerMock("ItemCatalogue", { getItems: async () => catalogueResponse, lastRequestError: null });
 });
 afterEach(() => app.end());
 
@@ -92,11 +92,11 @@ test("searches names and ids, ignoring case and the trailing space that phone ke
 
 test("shows why loading failed, and can load again", async () => {
   catalogueResponse = new ApiError({ errorId: 2 });
-  standIn("ItemCatalogue", { getItems: async () => catalogueResponse, lastRequestError: catalogueResponse });
+  registerMock("ItemCatalogue", { getItems: async () => catalogueResponse, lastRequestError: catalogueResponse });
   const page = await openPage();
-  expect([page.isLoaded, page.error?.zendraErrorDetails]).toEqual([false, "incorrect Key"]);
+  expect([page.isLoaded, page.lastRequestError?.zendraErrorDetails]).toEqual([false, "incorrect Key"]);
   catalogueResponse = items;
-  standIn("ItemCatalogue", { getItems: async () => catalogueResponse, lastRequestError: null });
+  registerMock("ItemCatalogue", { getItems: async () => catalogueResponse, lastRequestError: null });
   await page.load();
-  expect([page.isLoaded, page.error]).toEqual([true, null]);
+  expect([page.isLoaded, page.lastRequestError]).toEqual([true, null]);
 });

@@ -15,14 +15,14 @@ export interface SearchableItem {
   name: string;
   type: ItemType;
   /** Lowercase name and id, used by the search. */
-  searchText: string;
+  searchableText: string;
   item: Item;
 }
 
 const createSearchableItem = ([id, item]: [string, Item]): SearchableItem => {
   const name = item.name ?? "";
   // Uses "OTHER" for types that the app doesn't know yet, because the game has added them recently.
-  return { id, name, type: item.type ?? "OTHER", searchText: `${name}\n${id}`.toLowerCase(), item };
+  return { id, name, type: item.type ?? "OTHER", searchableText: `${name}\n${id}`.toLowerCase(), item };
 };
 
 type ItemSortKey<Type> = Type extends `${infer Name}Asc` ? Name : never;
@@ -47,7 +47,10 @@ function sortItems(entries: readonly SearchableItem[], sort: ItemsSortType): Sea
   return sortableEntries.map(({ entry }) => entry);
 }
 
-/** Returns the stored sort order. Sorting by owned items no longer exists and falls back to sorting by name. */
+/**
+ * Returns the stored sort order. Sorting by owned items no longer exists and becomes sorting by name. Any other unknown
+ * value becomes descending by name.
+ */
 function parseStoredSort(stored: string): ItemsSortType {
   if (["", "ownedAsc", "ownedDes"].includes(stored)) return "nameAsc";
   return itemsSortTypes.find((type) => type === stored) ?? "nameDes";
@@ -55,27 +58,27 @@ function parseStoredSort(stored: string): ItemsSortType {
 
 /** State of the items page: all items of the game, sorted, searched and filtered. */
 export class ItemsState {
-  /** Error of the last load; null if it succeeded. Items from an earlier load stay visible. */
-  error: ApiError | null = null;
+  /** Why the items couldn't be loaded last time; null if they could. Items from an earlier load stay visible. */
+  lastRequestError: ApiError | null = null;
   searchText = "";
   sort: ItemsSortType = "nameAsc";
   hiddenCategories: readonly string[] = [];
   private _items: ItemsById | null = null;
   private _pinnedIds: readonly string[] = [];
   private readonly _openCardIds = observable.set<string>();
-  private readonly _offers = new Map<string, ItemOffers>();
+  private readonly _offersByItemId = new Map<string, ItemOffers>();
   private _settingsPromise: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_items" | "_pinnedIds" | "_openCardIds" | "_offers" | "_settingsPromise">(
+    makeAutoObservable<this, "_items" | "_pinnedIds" | "_openCardIds" | "_offersByItemId" | "_settingsPromise">(
       this,
       {
-        error: observableRef,
+        lastRequestError: observableRef,
         hiddenCategories: observableRef,
         _items: observableRef,
         _pinnedIds: observableRef,
         _openCardIds: false,
-        _offers: false,
+        _offersByItemId: false,
         _settingsPromise: false,
       },
       { autoBind: true },
@@ -90,7 +93,7 @@ export class ItemsState {
     const items = await catalogue.getItems();
     runInAction(() => {
       if (!(items instanceof ApiError)) this._items = items;
-      this.error = catalogue.lastRequestError;
+      this.lastRequestError = catalogue.lastRequestError;
     });
   }
 
@@ -127,8 +130,8 @@ export class ItemsState {
   get filteredItems(): readonly SearchableItem[] {
     // Ignores the space that phone keyboards add after a completed word.
     const searchTerm = this.searchText.trim().toLowerCase();
-    const matchesFilters = ({ id, type, searchText }: SearchableItem) =>
-      searchText.includes(searchTerm) && !this.hiddenCategories.includes(type) && !this._pinnedIds.includes(id);
+    const matchesFilters = ({ id, type, searchableText }: SearchableItem) =>
+      searchableText.includes(searchTerm) && !this.hiddenCategories.includes(type) && !this._pinnedIds.includes(id);
     return this._sortedItems.filter(matchesFilters);
   }
 
@@ -177,6 +180,7 @@ export class ItemsState {
   isCardOpen(id: string): boolean {
     return this._openCardIds.has(id);
   }
+  /** Opens or closes an item's card. Opening it loads the item's market offers. */
   toggleCard({ id, item }: SearchableItem) {
     if (this._openCardIds.delete(id)) return;
     this._openCardIds.add(id);
@@ -185,8 +189,8 @@ export class ItemsState {
 
   /** Returns an item's market offers. They are kept when the card closes and shown again until newer ones arrive. */
   getOffers(id: string): ItemOffers {
-    const offers = this._offers.get(id) ?? new ItemOffers(Number(id) || 0);
-    this._offers.set(id, offers);
+    const offers = this._offersByItemId.get(id) ?? new ItemOffers(Number(id) || 0);
+    this._offersByItemId.set(id, offers);
     return offers;
   }
 }

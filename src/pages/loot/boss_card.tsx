@@ -12,9 +12,9 @@ import { observer } from "mobx-react-lite";
 import { Fragment } from "react";
 import type { LootModel } from "../../models/loot/loot_model.ts";
 import type { Reminders } from "../../providers/notifications/reminders.ts";
-import { getLevelStart, getLootLevel, lootLevels } from "../../services/loot_levels.ts";
+import { getLevelStartMs, getLootLevel, lootLevels } from "../../services/loot_levels.ts";
+import { GameLinkButton } from "../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
 import { getLevelReminderId } from "./loot_reminders.ts";
@@ -47,17 +47,17 @@ export const BossCard = observer(({ boss, reminders }: Props) => {
   return (
     <article className={`lt-npc ${isWorthAttacking ? "good" : ""}`} aria-label={name}>
       <div className="lt-side">
-        <LinkButton path={`profiles.php?XID=${id}`} label={`Profile of ${name}`} className="lt-face">
+        <GameLinkButton path={`profiles.php?XID=${id}`} label={`Profile of ${name}`} className="lt-face">
           <Icon path={bossIcons[id] ?? mdiAccount} />
-        </LinkButton>
-        <LinkButton
+        </GameLinkButton>
+        <GameLinkButton
           path={`page.php?sid=attack&user2ID=${id}`}
           label={`Attack ${name}`}
           className={`lt-attack ${isWorthAttacking ? "k-red" : ""}`}
         >
           <Icon path={mdiSwordCross} />
           Attack
-        </LinkButton>
+        </GameLinkButton>
       </div>
       <div className="k-grow">
         <h3 className="lt-who">
@@ -74,7 +74,7 @@ export const BossCard = observer(({ boss, reminders }: Props) => {
               <Fragment key={one}>
                 {one > 1 && " · "}
                 <span>
-                  Level {one} at {formatClockTime(getLevelStart(hospout, one))}
+                  Level {one} at {formatClockTime(getLevelStartMs(hospout, one))}
                 </span>
               </Fragment>
             ))}
@@ -99,7 +99,7 @@ const LootLevelMarks = ({ level }: { level: number }) => (
 
 /** A future loot level with its time and reminder button. */
 const UpcomingLevelRow = observer(({ boss, level, reminders }: Props & { level: number }) => {
-  const startsAt = getLevelStart(boss.hospout, level);
+  const startsAt = getLevelStartMs(boss.hospout, level);
   const isLevelNear = useClockValue((now) => startsAt - now < nearLevelThresholdMs);
   return (
     <div className={`lt-level ${isLevelNear && level >= minHighlightedLevel ? "k-orange" : ""}`}>

@@ -1,10 +1,10 @@
 import { the } from "../../config/registry.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 
-/** How long before an event a reminder comes: the stored code, its label, and the time in seconds. */
-type LeadTime = readonly [code: string, label: string, seconds: number];
+/** A choice for how long before an event a reminder comes: the stored code, its label, and the time in seconds. */
+type LeadTimeOption = readonly [code: string, label: string, seconds: number];
 
-const commonLeadTimes: readonly LeadTime[] = [
+const nonAlarmLeadTimeOptions: readonly LeadTimeOption[] = [
   ["exact", "On time", 0],
   ["0", "30 seconds", 30],
   ["1", "1 minute", 60],
@@ -17,8 +17,8 @@ const commonLeadTimes: readonly LeadTime[] = [
 ];
 
 /** Lead times that the user can choose for each kind of reminder. */
-export const leadTimes: Record<NotificationType, readonly LeadTime[]> = {
-  notification: commonLeadTimes,
+export const leadTimeOptions: Record<NotificationType, readonly LeadTimeOption[]> = {
+  notification: nonAlarmLeadTimeOptions,
   alarm: [
     ["exact", "On time", 0],
     ["0", "Same minute", 0],
@@ -29,7 +29,7 @@ export const leadTimes: Record<NotificationType, readonly LeadTime[]> = {
     ["5", "8 minutes before", 480],
     ["6", "10 minutes before", 600],
   ],
-  timer: commonLeadTimes,
+  timer: nonAlarmLeadTimeOptions,
 };
 
 export const leadTimeSettingNames = {
@@ -38,8 +38,8 @@ export const leadTimeSettingNames = {
   timer: "lootTimerAhead",
 } as const;
 
-/** Returns the chosen lead time. An unknown stored code counts as the longest lead time. */
-export function getChosenLeadTime(kind: NotificationType): LeadTime {
+/** Returns the user's choice for this kind of reminder, or the longest lead time if the stored code is unknown. */
+export function getChosenLeadTimeOption(kind: NotificationType): LeadTimeOption {
   const storedCode = the("SettingsProvider")[leadTimeSettingNames[kind]];
-  return leadTimes[kind].find(([code]) => code === storedCode) ?? leadTimes[kind].at(-1)!;
+  return leadTimeOptions[kind].find(([code]) => code === storedCode) ?? leadTimeOptions[kind].at(-1)!;
 }

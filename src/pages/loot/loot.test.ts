@@ -6,7 +6,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { getPayloadDestination } from "../../providers/notification_and_link_destinations.ts";
 import { getLootLevel } from "../../services/loot_levels.ts";
-import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { LootPageState } from "./loot_page_state.ts";
 import { getLevelReminderId, rangersAttackReminderId } from "./loot_reminders.ts";
@@ -39,7 +39,7 @@ const createSchedule = (clear: number, attack = false, reason: string | null = n
 });
 
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   clock.stopAt(nowSeconds * 1000);
   databaseValues = {
     "loot/npcs": " 4, 15 ,19,20",
@@ -89,7 +89,7 @@ test("loads once the cloud knows a new user", async () => {
   const userReady = async () => {
     app.cloud.readRealtimeValue = async (path) => databaseValues[path] ?? null;
   };
-  standIn("AuthRecovery", { waitForCloudUser: userReady });
+  registerMock("AuthRecovery", { ensureCloudUser: userReady });
   await pageState.load();
   expect(pageState).toMatchObject({ isLoaded: true, loadError: null });
 });
@@ -142,12 +142,12 @@ test("sorts bosses by the schedule, and refreshes it at most once a minute while
   scheduleResponse = createSchedule(0, false, "tea");
   hospitalUntilByBossId[4] = nowSeconds + 9_000;
   expect(await countRequests(1)).toBe(1);
-  expect(pageState.activeSchedule).toMatchObject({ isAttackOngoing: false, pauseReason: "tea" });
+  expect(pageState.activeSchedule).toMatchObject({ isAttackOngoing: false, resumeCondition: "tea" });
   expect(getReleaseOffsets()).toMatchObject({ 4: 9_000 });
 
   scheduleStatusCode = 502;
   await countRequests(minuteSeconds);
-  expect(pageState.activeSchedule?.pauseReason).toBe("tea");
+  expect(pageState.activeSchedule?.resumeCondition).toBe("tea");
   scheduleResponse = null;
   await countRequests(minuteSeconds);
   expect(pageState.activeSchedule).toBeNull();
@@ -171,7 +171,7 @@ test("updates reminders when a boss's time changes, but keeps their original lea
   });
   expect(attack).toMatchObject({ title: "Loot Rangers attack!", body: "Order: Thistle, N-1, Drizzle" });
   expect(getPayloadDestination(attack!.payload!, settings)).toMatchObject({
-    jointAttack: { ids: ["15", "4"], names: ["Thistle, N-1", "Drizzle"] },
+    lootRangersAttack: { ids: ["15", "4"], names: ["Thistle, N-1", "Drizzle"] },
   });
 
   // Checks that the attack reminder stays while the schedule is unavailable, and is removed once the schedule lists no

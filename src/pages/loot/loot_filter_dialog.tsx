@@ -26,7 +26,7 @@ export const LootFilterDialog = observer(({ bosses, onClose }: Props) => {
         {bosses.map(({ id, name }) => (
           <SwitchRow
             key={id}
-            hidesWhenOn
+            isRedWhenOn
             label={name}
             value={settings.lootFiltered.includes(id)}
             onChange={(hides) => setBossHidden(id, hides)}

@@ -5,7 +5,7 @@ import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { getChosenLeadTime, leadTimeSettingNames, leadTimes } from "./lead_times.ts";
+import { getChosenLeadTimeOption, leadTimeOptions, leadTimeSettingNames } from "./lead_times.ts";
 
 const reminderKinds = [
   ["notification", "Notification"],
@@ -36,8 +36,8 @@ const LootNotificationsAndroid = observer(({ hasSchedule }: Pages["LootNotificat
         <SelectRow
           label="Launch time"
           help={kind === "alarm" && "(alarms are set on the minute)"}
-          value={getChosenLeadTime(kind)[0]}
-          options={leadTimes[kind].map(([code, label]) => [code, label] as const)}
+          value={getChosenLeadTimeOption(kind)[0]}
+          options={leadTimeOptions[kind].map(([code, label]) => [code, label] as const)}
           onChange={(code) => {
             settings[leadTimeSettingNames[kind]] = code;
           }}

@@ -23,12 +23,12 @@ import { LootRangersCard } from "./loot_rangers_card.tsx";
 const bossRefreshSeconds = 300;
 
 interface Props {
-  state: LootPageState;
+  pageState: LootPageState;
 }
 
 /** Lists the bosses (NPCs) that players attack for loot, with the time of each loot level. */
 const LootPage = observer(() => {
-  const [state] = useState(() => new LootPageState());
+  const [pageState] = useState(() => new LootPageState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
   const isVisible = useIsPageVisible("loot");
@@ -37,32 +37,37 @@ const LootPage = observer(() => {
   useEffect(() => {
     if (!isVisible) return;
     analytics.logScreenView("loot");
-    unawaited(state.loadIfStale, "loot");
-    const stopTimers = [ticker.every(1, state.refreshScheduleIfDue), ticker.every(bossRefreshSeconds, state.load)];
+    unawaited(pageState.loadIfStale, "loot");
+    const stopTimers = [
+      ticker.everySeconds(1, pageState.refreshScheduleIfDue),
+      ticker.everySeconds(bossRefreshSeconds, pageState.load),
+    ];
     return () => {
       for (const stop of stopTimers) stop();
     };
-  }, [isVisible, state, playerId]);
-  const { isLoaded, loadError, activeSchedule } = state;
+  }, [isVisible, pageState, playerId]);
+  const { isLoaded, loadError, activeSchedule } = pageState;
   // Retries only while no boss is loaded. If a single boss failed, the next regular refresh is soon enough.
-  useRetries(isVisible && !isLoaded && loadError !== null && loadError !== "off", state.load);
+  useRetries(isVisible && !isLoaded && loadError !== null && loadError !== "off", pageState.load);
   return (
     <PageFrame
       title="Loot"
       scrollRef={setScroller}
       fixedContent={isLoaded && loadError && <StaleNotice text={`The times may be older: ${loadError}`} />}
-      actions={isLoaded && <LootActions state={state} />}
+      actions={isLoaded && <LootPageActions pageState={pageState} />}
     >
-      {isLoaded && scroller && <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.load, "loot")} />}
+      {isLoaded && scroller && (
+        <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(pageState.load, "loot")} />
+      )}
       {activeSchedule && (
         <div className="lt-top">
-          <LootRangersCard schedule={activeSchedule} state={state} />
+          <LootRangersCard schedule={activeSchedule} pageState={pageState} />
         </div>
       )}
       {isLoaded ? (
-        scroller && <BossList state={state} scroller={scroller} />
+        scroller && <BossList pageState={pageState} scroller={scroller} />
       ) : loadError ? (
-        <LoadErrorMessage state={state} />
+        <LoadErrorMessage pageState={pageState} />
       ) : (
         <LoadingMessage />
       )}
@@ -71,11 +76,11 @@ const LootPage = observer(() => {
 });
 export default LootPage;
 
-const LootActions = observer(({ state }: Props) => {
+const LootPageActions = observer(({ pageState }: Props) => {
   const settings = the("SettingsProvider");
   const [isFiltering, setIsFiltering] = useState(false);
   const showsCountdowns = settings.lootTimerType === "timer";
-  const areBossesHidden = state.shownBosses.length < state.bosses.length;
+  const areBossesHidden = pageState.shownBosses.length < pageState.bosses.length;
   return (
     <>
       <IconButton
@@ -98,17 +103,17 @@ const LootActions = observer(({ state }: Props) => {
         label="Loot alerts"
         caption="Alerts"
         onTap={() => {
-          const pageProps = { hasSchedule: state.activeSchedule !== null };
+          const pageProps = { hasSchedule: pageState.activeSchedule !== null };
           unawaited(the("Navigation").open("LootNotificationsAndroid", pageProps), "loot options");
         }}
       />
-      {isFiltering && <LootFilterDialog bosses={state.bosses} onClose={() => setIsFiltering(false)} />}
+      {isFiltering && <LootFilterDialog bosses={pageState.bosses} onClose={() => setIsFiltering(false)} />}
     </>
   );
 });
 
-const BossList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { activeSchedule, bosses, shownBosses, reminders } = state;
+const BossList = observer(({ pageState, scroller }: Props & { scroller: HTMLElement }) => {
+  const { activeSchedule, bosses, shownBosses, reminders } = pageState;
   const isPreviousAttackOrder = useClockValue(
     (now) =>
       activeSchedule !== null && activeSchedule.nextAttackAt === 0 && !hasRangersAttackStarted(activeSchedule, now),
@@ -128,14 +133,14 @@ const BossList = observer(({ state, scroller }: Props & { scroller: HTMLElement 
   );
 });
 
-const LoadErrorMessage = observer(({ state }: Props) =>
-  state.loadError === "off" ? (
+const LoadErrorMessage = observer(({ pageState }: Props) =>
+  pageState.loadError === "off" ? (
     <ErrorMessage title="Loot times come from the cloud, which is switched off." />
   ) : (
     <ErrorMessage title="There was an error contacting the database, please try again later!">
       <p>If this problem reoccurs, please let us know!</p>
-      <p className="k-t12 k-quiet">{state.loadError}</p>
-      <TryAgainButton sendRequest={state.load} requestName="loot" />
+      <p className="k-t12 k-quiet">{pageState.loadError}</p>
+      <TryAgainButton sendRequest={pageState.load} requestName="loot" />
     </ErrorMessage>
   ),
 );

@@ -24,7 +24,7 @@ const scheduleRefreshIntervalMs = 60_000;
  * If the game's hospital release time of a boss is later than the database's by more than this, the game's time is
  * used.
  */
-const maxReleaseDifferenceSeconds = 60;
+const hospitalReleaseToleranceSeconds = 60;
 
 /**
  * Returns whether the Loot Rangers' attack has started. Its planned time counts, even if the service hasn't reported
@@ -39,7 +39,7 @@ function parseSchedule(responseText: string): LootSchedule {
   return {
     nextAttackAt,
     isAttackOngoing: nextAttackAt === 0 && time.attack,
-    pauseReason: time.reason ?? "",
+    resumeCondition: time.reason ?? "",
     npcs: order.flatMap((number) => {
       const npc = npcs.get(String(number));
       return npc?.clear ? [{ id: String(number), name: npc.name ?? "" }] : [];
@@ -49,14 +49,14 @@ function parseSchedule(responseText: string): LootSchedule {
 
 /** State of the loot page: bosses with their loot levels, and the Loot Rangers' attack schedule. */
 export class LootPageState {
-  /** Schedule as last loaded; null if it isn't loaded or the service failed. */
+  /** Schedule as last loaded; null before that, and after a response that couldn't be received or read. */
   schedule: LootSchedule | null = null;
   /** Why the last load failed; null if it succeeded. "off": the cloud, which has the loot times, isn't configured. */
   loadError: string | null = null;
   readonly reminders = createLootReminders(this);
   private _bosses: readonly LootModel[] | null = null;
-  /** Whether the database marks the Loot Rangers as active. */
-  private _areLootRangersActive = false;
+  /** Whether the schedule is in use, as set in the cloud's database. Otherwise the page doesn't show it. */
+  private _isScheduleActive = false;
   private _bossesLoadedAt = Number.NEGATIVE_INFINITY;
   private _scheduleRequestedAt = Number.NEGATIVE_INFINITY;
   private _bossesPromise: Promise<void> | null = null;
@@ -86,7 +86,7 @@ export class LootPageState {
   }
   /** The schedule if the Loot Rangers are active and it lists any bosses; otherwise null. */
   get activeSchedule(): LootSchedule | null {
-    return this._areLootRangersActive && this.schedule?.npcs.length ? this.schedule : null;
+    return this._isScheduleActive && this.schedule?.npcs.length ? this.schedule : null;
   }
   /** All bosses. Those in the schedule come first, in attack order. */
   get bosses(): readonly LootModel[] {
@@ -108,6 +108,7 @@ export class LootPageState {
     if (clock.getMsSince(this._bossesLoadedAt) >= minReloadIntervalMs) await this.load();
   }
 
+  /** Loads the bosses and the schedule, and moves the user's reminders to changed times. */
   async load() {
     await Promise.all([this._loadBosses(), this._loadSchedule()]);
     await this.reminders.syncWithEvents();
@@ -121,7 +122,7 @@ export class LootPageState {
     const previousSchedule = this.schedule;
     const isAttackAhead = previousSchedule !== null && previousSchedule.nextAttackAt > clock.now();
     if (
-      !this._areLootRangersActive ||
+      !this._isScheduleActive ||
       isAttackAhead ||
       clock.getMsSince(this._scheduleRequestedAt) < scheduleRefreshIntervalMs
     )
@@ -150,14 +151,14 @@ export class LootPageState {
 
   private async _fetchBosses() {
     try {
-      const { npcs, releases, isScheduleActive } = await FirebaseRtdbHelper.getLootSchedule();
+      const { npcIds, releaseTimeById, isScheduleActive } = await FirebaseRtdbHelper.getNpcReleaseTimes();
       runInAction(() => {
-        this._areLootRangersActive = isScheduleActive;
+        this._isScheduleActive = isScheduleActive;
       });
       const bosses: LootModel[] = [];
       let loadFailure: ApiError | null = null;
-      for (const id of npcs) {
-        const releasedAt = releases.get(id);
+      for (const id of npcIds) {
+        const releasedAt = releaseTimeById.get(id);
         if (releasedAt === undefined) continue;
         const bossResult = await this._fetchBoss(id, releasedAt);
         if (bossResult instanceof ApiError) loadFailure = bossResult;
@@ -184,7 +185,7 @@ export class LootPageState {
     return {
       id,
       name: bossProfile.name ?? "",
-      hospout: releasedAt < (until ?? 0) - maxReleaseDifferenceSeconds ? until! : releasedAt,
+      hospout: releasedAt < (until ?? 0) - hospitalReleaseToleranceSeconds ? until! : releasedAt,
       status: state === "Hospital" ? "hospitalized" : "loot",
     };
   }

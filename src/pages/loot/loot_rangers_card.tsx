@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { LootSchedule } from "../../models/loot/loot_model.ts";
-import { startJointAttack } from "../../providers/chain/attack_series.ts";
+import { startLootRangersAttack } from "../../providers/chain/attack_series.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Card } from "../../widgets/common/card.tsx";
@@ -17,21 +17,22 @@ import { EventTime, formatEventTime } from "./loot_time.tsx";
 
 const minuteMs = 60_000;
 
-function startRangersAttack(schedule: LootSchedule) {
+/** Opens the browser, in which the user attacks the scheduled bosses one after another. */
+function joinRangersAttack(schedule: LootSchedule) {
   const attackNote = hasRangersAttackStarted(schedule, clock.now())
     ? "The attack is under way!"
     : `Attacks due to commence ${formatEventTime(schedule.nextAttackAt)}!`;
   const [ids, names] = [schedule.npcs.map(({ id }) => id), schedule.npcs.map(({ name }) => name)];
-  unawaited(startJointAttack({ ids, names, note: attackNote }), "loot attack");
+  unawaited(startLootRangersAttack({ ids, names, note: attackNote }), "loot attack");
 }
 
 interface Props {
   schedule: LootSchedule;
-  state: LootPageState;
+  pageState: LootPageState;
 }
 
 /** Card with the time and targets of the Loot Rangers' next attack. */
-export const LootRangersCard = observer(({ schedule, state }: Props) => {
+export const LootRangersCard = observer(({ schedule, pageState }: Props) => {
   const isAttackRunning = useClockValue((now) => hasRangersAttackStarted(schedule, now));
   // Highlights the attack button one to two minutes before the attack.
   const isAttackNear = useClockValue((now) => Math.floor((schedule.nextAttackAt - now) / minuteMs) === 1);
@@ -60,7 +61,9 @@ export const LootRangersCard = observer(({ schedule, state }: Props) => {
           ) : (
             <>
               <p className="lt-next k-orange">Next attack not set!</p>
-              {schedule.pauseReason && <p className="k-orange">Looting will resume after {schedule.pauseReason}</p>}
+              {schedule.resumeCondition && (
+                <p className="k-orange">Looting will resume after {schedule.resumeCondition}</p>
+              )}
             </>
           )}
           {hasNextAttack && <p className="k-quiet">Order: {schedule.npcs.map(({ name }) => name).join(", ")}</p>}
@@ -71,13 +74,13 @@ export const LootRangersCard = observer(({ schedule, state }: Props) => {
               variant="contained"
               color={isAttackNear ? "error" : "primary"}
               startIcon={<Icon path={mdiSwordCross} />}
-              onClick={() => startRangersAttack(schedule)}
+              onClick={() => joinRangersAttack(schedule)}
             >
               Attack
             </Button>
             <ReminderButton
               hasCaption
-              reminders={state.reminders}
+              reminders={pageState.reminders}
               eventId={rangersAttackReminderId}
               eventName="for the next attack"
             />

@@ -1,11 +1,11 @@
 import { the } from "../../config/registry.ts";
 import type { LootModel, LootSchedule } from "../../models/loot/loot_model.ts";
-import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
+import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
 import { type ReminderContent, Reminders } from "../../providers/notifications/reminders.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
-import { getLevelStart } from "../../services/loot_levels.ts";
+import { getLevelStartMs } from "../../services/loot_levels.ts";
 import { getChannel } from "../../services/notification_channels.ts";
-import { getChosenLeadTime } from "./lead_times.ts";
+import { getChosenLeadTimeOption } from "./lead_times.ts";
 
 interface LootDataSource {
   getBoss(id: string): LootModel | undefined;
@@ -17,8 +17,8 @@ interface LootDataSource {
 export const rangersAttackReminderId = 499;
 /** Returns the reminder id for a boss's loot level, e.g. 40043 for level 3 of boss 4. */
 export const getLevelReminderId = (id: string, level: number) => Number(`400${id}${level}`);
-function parseLevelReminderId(subject: number) {
-  const [, id = "", level = ""] = /^400(\d+)(\d)$/.exec(String(subject)) ?? [];
+function parseLevelReminderId(reminderId: number) {
+  const [, id = "", level = ""] = /^400(\d+)(\d)$/.exec(String(reminderId)) ?? [];
   return { id, level: Number(level) };
 }
 
@@ -29,11 +29,11 @@ const commonReminderContent = {
   createChannel: (vibration) => getChannel("Manual loot", vibration),
   icon: "notification_loot",
   color: 0xff9e9e9e,
-  shortName: "L",
+  discreetName: "L",
 } satisfies Partial<ReminderContent>;
 
 function getAttackReminderContent({ nextAttackAt, npcs }: LootSchedule): ReminderContent {
-  const attackTimeText = createTimeFormatter(nextAttackAt).formatHour;
+  const attackTimeText = createFormatterForTime(nextAttackAt).formatHour;
   const bossNames = npcs.map(({ name }) => name);
   return {
     ...commonReminderContent,
@@ -74,14 +74,14 @@ export function createLootReminders(lootData: LootDataSource): Reminders {
       return lootData.schedule ? lootData.schedule.nextAttackAt || null : undefined;
     const { id, level } = parseLevelReminderId(subject);
     const boss = lootData.getBoss(id);
-    return boss && getLevelStart(boss.hospout, level);
+    return boss && getLevelStartMs(boss.hospout, level);
   }
   /**
    * Returns how long before the event a reminder comes, in seconds. A reminder that is already set keeps its lead time.
    */
   function getLeadSeconds(subject: number, kind: NotificationType): number {
     const plannedReminder = reminders.plannedReminders.find((one) => one.subject === subject && one.kind === kind);
-    return plannedReminder ? (plannedReminder.eventTime - plannedReminder.at) / 1000 : getChosenLeadTime(kind)[2];
+    return plannedReminder ? (plannedReminder.eventTime - plannedReminder.at) / 1000 : getChosenLeadTimeOption(kind)[2];
   }
   const reminders: Reminders = new Reminders({
     purpose: "loot",

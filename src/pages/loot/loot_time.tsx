@@ -1,13 +1,13 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
+import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
 import { clock } from "../../utils/clock.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 
 /** Formats a time as "14:05 LT". */
 export function formatClockTime(moment: number): string {
-  return createTimeFormatter(moment).formatHour;
+  return createFormatterForTime(moment).formatHour;
 }
 
 /** Formats the time until `moment` as "01:05:09" or "100:00:00"; never below zero. */

@@ -25,7 +25,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
     areToastsShownOverBrowser: false,
     getSkipRules: () => ({ first: true, later: true }),
   });
-  /** Whether the back button closes the browser. Otherwise it returns to the attack page. */
+  /** Whether the app bar's back button closes the browser. Otherwise it returns to the previous page. */
   backButtonClosesBrowser = true;
   readonly profileCheck: ProfileCheckState;
   private _documentTitle = "";
@@ -97,6 +97,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
     showToast({ text: "Reloading...", seconds: 1 });
   }
 
+  /** Returns to the attack page if the user has left it to heal; otherwise goes back in the browser's history. */
   goBack() {
     // Makes the next tap on the button close the browser, in case the step back fails.
     this.setBackButtonClosesBrowser(true);

@@ -15,10 +15,13 @@ import { BackOrCloseButton } from "../../widgets/webviews/page/back_or_close.tsx
 import { useSwipe } from "../../widgets/webviews/page/use_swipe.ts";
 import { PictureView } from "../../widgets/webviews/picture/picture_view.tsx";
 import "../../widgets/webviews/screen/browser.css";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { PanicBrowserState } from "./panic_browser_state.ts";
 
-/** Browser for a quick series of attacks that saves a chain, without other tools. Only its close button closes it. */
+/**
+ * Browser for a quick series of attacks that saves a chain, without other tools. The device's back button never closes
+ * it.
+ */
 const WebViewPanic = observer((series: ChainingPayload) => {
   const { id } = usePageHandle();
   const [browserState] = useState(() => new PanicBrowserState(series));
@@ -72,7 +75,7 @@ const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
         <button
           type="button"
           className="k-tap k-title"
-          {...layoutPartAttribute("browserTitle")}
+          {...markLayoutPart("browserTitle")}
           title="Page options"
           onClick={() => unawaited(the("Navigation").openDialog("WebviewUrlDialog", { page }), "url dialog")}
         >

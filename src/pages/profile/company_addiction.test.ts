@@ -4,7 +4,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
-import { fetchCompanyAddiction } from "./company_addiction.ts";
+import { fetchAddictionPenalty } from "./company_addiction.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -26,7 +26,7 @@ test.each([
   const getEmployees = vi.spyOn(ApiCallsV1, "getCompanyEmployees").mockResolvedValue(employeesResponse);
   const page = { profile: { playerId: 7, job: { companyId: 3 } } } as never;
   for (let minute = 0; minute < 3; minute++) {
-    expect(await fetchCompanyAddiction(page, null)).toBe(-4);
+    expect(await fetchAddictionPenalty(page, null)).toBe(-4);
     clock.step(60_000);
   }
   expect(getEmployees).toHaveBeenCalledTimes(expectedRequests);

@@ -12,7 +12,7 @@ const dayMs = 24 * hourMs;
  * Fetches how much addiction reduces the user's effectiveness at work. The value changes once a day, so the game is
  * asked once per game day.
  */
-export const fetchCompanyAddiction: CardQuery<number> = async ({ profile }) => {
+export const fetchAddictionPenalty: CardQuery<number> = async ({ profile }) => {
   const playerId = profile?.playerId ?? null;
   if (!profile?.job?.companyId || playerId === null) return null;
   const now = clock.now();

@@ -48,7 +48,7 @@ export function GamePagesMenu({ launchBrowser }: { launchBrowser: ProfilePageSta
             key={name}
             name={name}
             icon={icon}
-            onOpen={(shortTap) => {
+            onOpenPage={(shortTap) => {
               closeMenu();
               launchBrowser({ url: getGameUrl(path), shortTap });
             }}
@@ -62,17 +62,17 @@ export function GamePagesMenu({ launchBrowser }: { launchBrowser: ProfilePageSta
 interface GamePageItemProps {
   name: string;
   icon: string;
-  onOpen(shortTap: boolean): void;
+  onOpenPage(shortTap: boolean): void;
 }
 
 /** A menu item. `Menu` passes further props for keyboard navigation, which must reach `MenuItem`. */
-function GamePageItem({ name, icon, onOpen, ...menuProps }: GamePageItemProps) {
-  const longPressHandlers = useLongPress(() => onOpen(false));
+function GamePageItem({ name, icon, onOpenPage, ...menuProps }: GamePageItemProps) {
+  const longPressHandlers = useLongPress(() => onOpenPage(false));
   return (
     <MenuItem
       {...menuProps}
       sx={{ gap: 2, "&&": { minHeight: 44, outlineOffset: -2 } }}
-      onClick={() => onOpen(true)}
+      onClick={() => onOpenPage(true)}
       {...longPressHandlers}
     >
       <Icon path={icon} className="k-quiet" />

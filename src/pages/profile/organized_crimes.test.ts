@@ -3,7 +3,7 @@ import { FactionCrimesModel } from "../../models/faction/faction_crimes_model.ts
 import type { Event } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
-import { testApp } from "../../testing.ts";
+import { createTestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { createCrimeStatusFromFaction, estimateCrimeTimeFromEvents, fetchUserCrime } from "./organized_crimes.ts";
 
@@ -35,7 +35,7 @@ test.each([
 
 /** Mocks the dashboard's state for a faction member. `fetchCrime` repeats the request that the dashboard sends each minute. */
 async function mockDashboard() {
-  const app = await testApp();
+  const app = await createTestApp();
   onTestFinished(async () => {
     vi.restoreAllMocks();
     await app.end();
@@ -56,10 +56,10 @@ test("shows a crime that the player joins after the app's start", async () => {
   vi.spyOn(ApiCallsV1, "getFactionCrimes").mockResolvedValue(null);
   const getOrganizedCrime = vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(createCrimeResponse(null));
   const resultBefore = await fetchCrime();
-  expect(resultBefore?.organizedCrime).toBeUndefined();
+  expect(resultBefore?.newSystemCrime).toBeUndefined();
   const joinedCrimeReply = createCrimeResponse({ id: 5 });
   getOrganizedCrime.mockResolvedValue(joinedCrimeReply);
-  expect((await fetchCrime(resultBefore))?.organizedCrime).toBe(joinedCrimeReply);
+  expect((await fetchCrime(resultBefore))?.newSystemCrime).toBe(joinedCrimeReply);
 });
 
 test("uses events that arrive while the faction's crimes are being fetched", async () => {

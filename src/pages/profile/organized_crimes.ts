@@ -17,10 +17,14 @@ import type { CardQuery, ProfilePageState } from "./profile_page_state.ts";
 export interface OldSystemCrimeStatus {
   readyTime: Date;
   isEstimatedFromEvents: boolean;
+  /** Text for an estimate from events, else "". */
   estimateText: string;
+  /** Text based on the faction's crime list, else "". */
   statusText: string;
   statusTextWithCrimeName: string;
+  /** Whether `readyTime` has passed according to the crime list. Participants may still be in hospital, for example. */
   isReady: boolean;
+  /** Whether `readyTime` has passed according to an estimate from events. */
   isProbablyReady: boolean;
 }
 
@@ -57,7 +61,7 @@ export function createCrimeStatusFromFaction(
   const unreadyCount = (upcomingCrime.participants ?? [])
     .flatMap((members) => [...members.values()])
     .filter((member) => member?.state !== "Okay").length;
-  const statusText = isReady ? formatReadyText(unreadyCount) : `OC will be ready @ ${formatTime(readyTime)}`;
+  const statusText = isReady ? formatParticipantReadiness(unreadyCount) : `OC will be ready @ ${formatTime(readyTime)}`;
   const statusTextWithCrimeName = `${upcomingCrime.crimeName ?? "OC"}: ${statusText}`;
   return {
     ...createEmptyCrimeStatus(now),
@@ -68,7 +72,7 @@ export function createCrimeStatusFromFaction(
   };
 }
 
-function formatReadyText(unreadyCount: number): string {
+function formatParticipantReadiness(unreadyCount: number): string {
   if (unreadyCount === 0) return "OC and all participants are ready!";
   return unreadyCount === 1
     ? "OC is ready, but 1 participant is not!"
@@ -142,14 +146,14 @@ async function fetchOldSystemCrimeStatus(
     : createCrimeStatusFromEvents(estimatedCrimeAt, now, formatTime);
 }
 
-/** Hides everything about the crime that is due at this time. */
+/** Hides the estimated crime that is due at this time, because the user says that the estimate is wrong. */
 export const disregardCrime = (time: Date) => the("SettingsProvider").changeOCrimeDisregarded(time.getTime());
 export const isCrimeDisregarded = ({ isEstimatedFromEvents, readyTime }: OldSystemCrimeStatus): boolean =>
   isEstimatedFromEvents && readyTime.getTime() === the("SettingsProvider").oCrimeDisregarded;
 
 interface UserCrimeResult {
   /** The crime in the game's newer crime system. */
-  organizedCrime?: UserOrganizedCrimeResponse;
+  newSystemCrime?: UserOrganizedCrimeResponse;
   /** Status of the crime in the game's older crime system. */
   oldSystemStatus?: OldSystemCrimeStatus;
   /** Whether the game has confirmed which of the two systems the faction uses. */
@@ -164,5 +168,5 @@ export const fetchUserCrime: CardQuery<UserCrimeResult> = async (page, lastResul
   if (!settings.playerInOCv2)
     return { oldSystemStatus: await fetchOldSystemCrimeStatus(page, lastResult?.oldSystemStatus), isCrimeSystemKnown };
   const organizedCrime = await ApiCallsV2.getUserOC2Crime_v2();
-  return organizedCrime ? { organizedCrime, isCrimeSystemKnown } : undefined;
+  return organizedCrime ? { newSystemCrime: organizedCrime, isCrimeSystemKnown } : undefined;
 };

@@ -6,7 +6,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { ownStatusFeature } from "../../providers/own_status/register.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import ProfilePage from "./profile_page.tsx";
@@ -14,7 +14,7 @@ import ProfilePage from "./profile_page.tsx";
 let app: TestApp;
 
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   clock.stopAt(1_700_000_000_000);
   the("UserController").apiKey = "key";
   the("DrawerPageState").currentSection = "profile";

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Card } from "../../widgets/common/card.tsx";
 import { ErrorBoundary } from "../../widgets/common/error_boundary.tsx";
@@ -24,7 +24,7 @@ import { GamePagesMenu } from "./game_pages_menu.tsx";
 import { ProfilePageState } from "./profile_page_state.ts";
 import { loadCardHeights, saveLayout } from "./saved_layout.ts";
 import { StaleDataNotice, useStaleDataReason } from "./stale_data_notice.tsx";
-import { fetchStatsHistory } from "./stats_chart_download.ts";
+import { fetchStatsHistoryForCards } from "./stats_chart_download.ts";
 
 const tourStepTitle = "Did you know?";
 const dashboardTourSteps: readonly TourStep[] = [
@@ -82,7 +82,7 @@ const Dashboard = observer(() => {
               caption="Options"
               onTap={() =>
                 unawaited(
-                  page.openProfileOptions(page.getCardQueryResult(fetchStatsHistory)?.chart ?? null),
+                  page.openProfileOptions(page.getCardQueryResult(fetchStatsHistoryForCards)?.chart ?? null),
                   "profile options",
                 )
               }
@@ -172,7 +172,7 @@ const CardColumns = observer(({ page }: CardProps) => {
             shownCards.includes(fullWidthCardName) &&
             renderCard(fullWidthCardName)}
           {hasLoadFailed ? (
-            <LoadError page={page} />
+            <LoadErrorMessage page={page} />
           ) : (
             <div className="p-columns" style={{ "--columns": columnCount } as CSSProperties}>
               {cardColumns.map((cardsInColumn, columnIndex) => (
@@ -244,7 +244,7 @@ const CardOrPlaceholder = observer(
         {(page.hasValidData || !estimateHeight) && (
           <div
             className="p-slot"
-            {...layoutPartAttribute("movingItem")}
+            {...markLayoutPart("movingItem")}
             data-card={name}
             hidden={!isCardReady}
             style={{ minHeight: hasLateContent && !page.isAllDataLoaded ? reservedHeight : undefined }}
@@ -259,7 +259,7 @@ const CardOrPlaceholder = observer(
   },
 );
 
-const LoadError = observer(({ page }: CardProps) => (
+const LoadErrorMessage = observer(({ page }: CardProps) => (
   <ErrorMessage text={`There was an error: ${page.loadError.zendraErrorDetails}`}>
     <TryAgainButton sendRequest={() => page.fetchApi()} requestName="dashboard" />
   </ErrorMessage>

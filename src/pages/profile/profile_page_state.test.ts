@@ -6,11 +6,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { registerFeatures } from "../../config/features.ts";
-import { register, the } from "../../config/registry.ts";
+import { registerAndInit, the } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { HttpReply } from "../../platform/http.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
-import { userSetAlertPurpose } from "../../providers/own_status/own_alerts.ts";
+import { ownReminderPurpose } from "../../providers/own_status/own_reminders.ts";
 import { OwnStatusController } from "../../providers/own_status/own_status_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
@@ -52,8 +52,8 @@ const createResponse = (body: string, status = 200): HttpReply => ({
 });
 
 function registerStatusController() {
-  statusController = register("OwnStatusController", new OwnStatusController());
-  statusController.alerts.rescheduleOnSettingsChange();
+  statusController = registerAndInit("OwnStatusController", new OwnStatusController());
+  statusController.ownReminders.rescheduleOnSettingsChange();
 }
 
 beforeEach(async () => {
@@ -73,11 +73,11 @@ beforeEach(async () => {
   };
   Object.defineProperty(platform, "http", { value: { request } });
   toasts = recordToasts(({ text }) => text);
-  register("UserController", new UserController()).apiKey = localGame.key;
-  await register("SettingsProvider", new SettingsProvider()).loadPreferences();
-  register("ApiCallerController", new ApiCallerController());
+  registerAndInit("UserController", new UserController()).apiKey = localGame.key;
+  await registerAndInit("SettingsProvider", new SettingsProvider()).loadPreferences();
+  registerAndInit("ApiCallerController", new ApiCallerController());
   registerStatusController();
-  register("WebViewProvider", browser as never);
+  registerAndInit("WebViewProvider", browser as never);
   page = new ProfilePageState();
 });
 afterEach(async () => {
@@ -239,7 +239,7 @@ test("offers a reminder for the ranked war as soon as its setting is switched on
   await waitUntilIdle();
   settings.changeRankedWarsInProfile(true);
   await vi.waitFor(() =>
-    expect(statusController.alerts.getEventTime("rankedWar")).toBe((page.rankedWar?.war?.start ?? 0) * 1000),
+    expect(statusController.ownReminders.getEventTime("rankedWar")).toBe((page.rankedWar?.war?.start ?? 0) * 1000),
   );
 });
 
@@ -323,11 +323,11 @@ const getPlannedNotifications = async () =>
 test("sets a reminder, follows its event's time, and cancels it by tap or when the event ends", async () => {
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await openPage();
-  await statusController.alerts.toggleAlert("hospital");
-  const createHospitalNotification = (seconds: number) => [[userSetAlertPurpose, 107, seconds, "hospital"]];
+  await statusController.ownReminders.toggleReminder("hospital");
+  const createHospitalNotification = (seconds: number) => [[ownReminderPurpose, 107, seconds, "hospital"]];
   // Notifications for the hospital come 40 s before the release.
   expect(await getPlannedNotifications()).toEqual(createHospitalNotification(2960));
-  expect(statusController.alerts.isAlertSet("hospital")).toBe(true);
+  expect(statusController.ownReminders.isReminderSet("hospital")).toBe(true);
   await vi.waitFor(() => expect(toasts.at(-1)).toMatch(/^Hospital notification set for /));
 
   const setHospitalSeconds = async (seconds: number) => {
@@ -338,13 +338,13 @@ test("sets a reminder, follows its event's time, and cancels it by tap or when t
   expect(await getPlannedNotifications()).toEqual(createHospitalNotification(2960));
   await setHospitalSeconds(2879);
   expect(await getPlannedNotifications()).toEqual(createHospitalNotification(2839));
-  await statusController.alerts.toggleAlert("hospital");
+  await statusController.ownReminders.toggleReminder("hospital");
   expect([await getPlannedNotifications(), toasts.at(-1)]).toEqual([[], "Hospital notification cancelled!"]);
 
-  // Covers both an early release and one shortly before the notification.
+  // An early release cancels the notification, whether that was due soon or not.
   for (const seconds of [2879, 100]) {
     await setHospitalSeconds(seconds);
-    await statusController.alerts.toggleAlert("hospital");
+    await statusController.ownReminders.toggleReminder("hospital");
     expect(await getPlannedNotifications()).toEqual(createHospitalNotification(seconds - 40));
     await setHospitalSeconds(0);
     expect(await getPlannedNotifications()).toEqual([]);
@@ -354,10 +354,10 @@ test("sets a reminder, follows its event's time, and cancels it by tap or when t
 test("updates reminders from status data that other parts of the app fetch while the browser is open", async () => {
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await openPage();
-  await statusController.alerts.toggleAlert("hospital");
+  await statusController.ownReminders.toggleReminder("hospital");
   browser.show(true);
   for (const [seconds, expectedNotifications] of [
-    [1500, [[userSetAlertPurpose, 107, 1460, "hospital"]]],
+    [1500, [[ownReminderPurpose, 107, 1460, "hospital"]]],
     [0, []],
   ] as const) {
     await controlGame("player", { player: "MaraQuill", hospital: seconds });
@@ -374,14 +374,14 @@ test("keeps reminders, name and faction when a response lacks the data", async (
   const { profile, miscProfile, virus, rankedWar } = page;
   const { factionId } = the("UserController");
   const reminderEvents = ["hospital", "education", "virus", "rankedWar"] as const;
-  for (const event of reminderEvents) await statusController.alerts.toggleAlert(event);
+  for (const event of reminderEvents) await statusController.ownReminders.toggleReminder(event);
   const notificationsBefore = await getPlannedNotifications();
   expect(notificationsBefore).toHaveLength(reminderEvents.length);
   for (const body of ['{"message":"The game is being updated"}', "{}"]) {
     mockResponse = async () => createResponse(body);
     await page.fetchApi();
     await Promise.all([page.getMiscCardInfo(), page.getRankedWars()]);
-    await statusController.alerts.reminders.syncWithEvents();
+    await statusController.ownReminders.reminders.syncWithEvents();
   }
   expect(await getPlannedNotifications()).toEqual(notificationsBefore);
   expect([page.profile, page.miscProfile, page.virus, page.rankedWar]).toEqual([
@@ -408,10 +408,10 @@ test("reports which data failed to load, and retries it", async () => {
   await waitUntilIdle();
   // Data that is already loaded counts as stale only after 90 s.
   mockResponse = async () => createResponse("", 502);
-  await page.getEvents();
+  await page.fetchEvents();
   expect(page.eventsError).toBeNull();
   clock.step(91_000);
-  await page.getEvents();
+  await page.fetchEvents();
   expect([page.eventsError, page.events.length > 0]).toEqual([expect.anything(), true]);
   mockResponse = undefined;
 
@@ -432,8 +432,8 @@ test("sets alarms and timers as reminders, but none whose time is already over",
   settings.drugNotificationType = "timer";
   await controlGame("player", { player: "MaraQuill", hospital: 3000, jail: 0 });
   await openPage();
-  await statusController.alerts.toggleAlert("hospital");
-  await statusController.alerts.toggleAlert("drugs");
+  await statusController.ownReminders.toggleReminder("hospital");
+  await statusController.ownReminders.toggleReminder("drugs");
   const getPlannedAlarms = async () =>
     (await platform.alarms.getScheduledAlarms())
       .map(({ kind, at, message }) => [kind, (at - testStartAt) / 1000, message])
@@ -445,12 +445,12 @@ test("sets alarms and timers as reminders, but none whose time is already over",
   ]);
   await controlGame("player", { player: "MaraQuill", hospital: 30 });
   await page.fetchApi();
-  await statusController.alerts.toggleAlert("hospital", "notification");
+  await statusController.ownReminders.toggleReminder("hospital", "notification");
   expect([await getPlannedNotifications(), toasts.at(-1)]).toEqual([
     [],
     expect.stringMatching(/^Too late for this notification/),
   ]);
-  // Changing the notification type replaces the alarm of the old type.
+  // Changing the notification type cancels the alarm of the old type.
   settings.hospitalNotificationType = "notification";
   await vi.waitFor(async () =>
     expect(await getPlannedAlarms()).toEqual([["timer", drugCooldown, "ZENDRA KUVO Drugs"]]),
@@ -461,8 +461,9 @@ test("applies changed notification options to reminders that are already set", a
   const settings = the("SettingsProvider");
   await controlGame("player", { player: "MaraQuill", hospital: 3000, travel: { to: "Japan", seconds: 3000 } });
   await openPage();
-  await statusController.alerts.toggleAlert("hospital");
-  for (const type of ["notification", "alarm"] as const) await statusController.alerts.toggleAlert("travel", type);
+  await statusController.ownReminders.toggleReminder("hospital");
+  for (const type of ["notification", "alarm"] as const)
+    await statusController.ownReminders.toggleReminder("travel", type);
   const getAllReminders = async () => {
     const { notifications, alarms } = platform;
     const reminders = [
@@ -490,7 +491,7 @@ test("applies changed notification options to reminders that are already set", a
   settings.travelNotificationType = "timer";
   settings.hospitalNotificationType = "alarm";
   await waitForReminders(["profile_hospital alarm 2940", "profile_travel alarm 2940", "travel notification 2980"]);
-  await statusController.alerts.toggleAlert("travel");
+  await statusController.ownReminders.toggleReminder("travel");
   expect(await getAllReminders()).toEqual(["profile_hospital alarm 2940"]);
 });
 
@@ -498,8 +499,8 @@ test("applies options changed during a restart of the host to reminders when the
   const settings = the("SettingsProvider");
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await openPage();
-  await statusController.alerts.toggleAlert("hospital");
-  await statusController.alerts.toggleAlert("energy");
+  await statusController.ownReminders.toggleReminder("hospital");
+  await statusController.ownReminders.toggleReminder("energy");
   page.dispose();
   settings.hospitalNotificationType = "alarm";
   settings.discreetNotifications = true;
@@ -536,8 +537,8 @@ test("removes a player's data and reminders when another player signs in", async
   the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 1, userApiKey: localGame.key });
   the("SettingsProvider").drugNotificationType = "timer";
   await openPage();
-  await statusController.alerts.toggleAlert("energy");
-  await statusController.alerts.toggleAlert("drugs");
+  await statusController.ownReminders.toggleReminder("energy");
+  await statusController.ownReminders.toggleReminder("drugs");
   const formerEvents = page.events;
   const signInAs = async (name: string) => {
     const { players } = (await (await fetch(`http://127.0.0.1:${localGame.port}/control/players`)).json()) as {
@@ -581,7 +582,7 @@ test("doesn't save a late response for a different player", async () => {
       ? new Promise((done) => sendHeldResponses.push(() => done(createResponse(responseBodies[urlPart]!))))
       : undefined;
   };
-  const lateRequests = [page.getEvents(), loadStatsHistory()];
+  const lateRequests = [page.fetchEvents(), loadStatsHistory()];
   await vi.waitFor(() => expect(sendHeldResponses).toHaveLength(2));
   the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 2 });
   for (const sendResponse of sendHeldResponses) sendResponse();

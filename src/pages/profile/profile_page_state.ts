@@ -10,20 +10,22 @@ import type { StatsChartZendraStats } from "../../models/profile/stats_chart_mod
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
+import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
 import { openTappedLink, type TappedLink } from "../../services/open_link.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
-import { fetchNewEvents, loadSavedEvents } from "./events_cache.ts";
+import { fetchAndMergeEvents, loadSavedEvents } from "./events_cache.ts";
 
+/** Interval for the user's profile, the faction's chain and the user's events. */
 const profileRefreshIntervalSeconds = 20;
+/** Interval for slowly changing data: the Misc card, the ranked war and the cards' own queries. */
 const miscRefreshIntervalSeconds = 60;
-/** Number of successive failures after which the dashboard shows an error instead of the old data. */
+/** Number of successive failures during which the old data stays visible. The next failure shows an error instead. */
 const maxToleratedFailures = 8;
-/** Maximum age of events and slowly changing data before they count as stale. */
-const maxFreshAgeMs = 90_000;
+/** Age of events and slowly changing data from which a failed request is shown as an error. */
+const minDataAgeForErrorMs = 90_000;
 /** Maximum time that a refresh waits for the faction's chain. */
 const maxChainRequestWaitMs = 1000;
 /** Maximum time that the first display waits for the remaining data, so that cards don't jump. */
@@ -92,12 +94,16 @@ export class ProfilePageState {
 
   private _isPageMounted = false;
   private _failureCount = 0;
+  /** When the refresh timer last requested the data, in epoch milliseconds. 0 makes the next refresh due at once. */
   private _lastProfileFetchAt = clock.now();
   private _lastMiscFetchAt = clock.now();
-  /** Numbers of the last started and the last applied request. A response older than the applied one is ignored. */
+  /**
+   * Numbers of the last started request for the profile, and of the request whose response was last applied. Responses
+   * to older requests are ignored.
+   */
   private _lastStartedRequestNumber = 0;
   private _lastAppliedRequestNumber = 0;
-  private _pendingRequestCount = 0;
+  private _pendingProfileRequestCount = 0;
   private _lastKnownChain = { model: inactiveChain, at: 0 };
   private _runningMiscRefresh: Promise<void> | null = null;
   private _runningEventsRefresh: Promise<void> | null = null;
@@ -130,7 +136,7 @@ export class ProfilePageState {
       _lastMiscFetchAt: false,
       _lastStartedRequestNumber: false,
       _lastAppliedRequestNumber: false,
-      _pendingRequestCount: false,
+      _pendingProfileRequestCount: false,
       _lastKnownChain: false,
       _runningMiscRefresh: false,
       _runningEventsRefresh: false,
@@ -154,7 +160,7 @@ export class ProfilePageState {
   /** Starts the refreshes and follows the settings. Called once, when the dashboard is first shown. */
   initState() {
     this._isPageMounted = true;
-    unawaited(the("OwnStatusController").alerts.reminders.loadReminders(), "planned alerts");
+    unawaited(the("OwnStatusController").ownReminders.reminders.loadReminders(), "planned alerts");
     unawaited(this._loadInitialData(), "dashboard");
     this.resetApiTimer();
     const settings = the("SettingsProvider");
@@ -197,11 +203,11 @@ export class ProfilePageState {
     this.pauseRefreshes();
   }
 
-  /** Stops the refreshes while another page or app is in front. */
+  /** Stops the refreshes while another page or app is in front. `OwnStatusController` then requests the status itself. */
   pauseRefreshes() {
     this._stopRefreshTimer?.();
     this._stopRefreshTimer = undefined;
-    setPlayerStatusSource("provider");
+    setStatusUpdater("provider");
   }
 
   private async _loadInitialData() {
@@ -218,7 +224,7 @@ export class ProfilePageState {
   /** Refreshes on a pull gesture. Slowly changing data is requested only if it is at least 20 seconds old. */
   refreshNow() {
     // Requests the profile unless a request is already pending, whose data will be new enough.
-    if (this._pendingRequestCount === 0) this._lastProfileFetchAt = 0;
+    if (this._pendingProfileRequestCount === 0) this._lastProfileFetchAt = 0;
     if (clock.getMsSince(this._lastMiscFetchAt) >= profileRefreshIntervalSeconds * 1000) this._lastMiscFetchAt = 0;
     this.resetApiTimer({ initCall: true });
   }
@@ -228,7 +234,7 @@ export class ProfilePageState {
     if (!this._isPageMounted) return;
     if (initCall) this._refreshDueData();
     this._stopRefreshTimer?.();
-    this._stopRefreshTimer = ticker.every(1, this._refreshDueData);
+    this._stopRefreshTimer = ticker.everySeconds(1, this._refreshDueData);
     // Passes the profile to `OwnStatusController` if that has no status yet, because reminders need one.
     if (initCall && this.profile && !the("OwnStatusController").statusModel)
       unawaited(this._passProfileToProviders(this.profile), "own status");
@@ -237,7 +243,7 @@ export class ProfilePageState {
   private _refreshDueData() {
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground && !browser.webViewSplitActive) {
-      setPlayerStatusSource("provider");
+      setStatusUpdater("provider");
       return;
     }
     const now = clock.now();
@@ -246,11 +252,11 @@ export class ProfilePageState {
     if (isFetchDue(this._lastProfileFetchAt, profileRefreshIntervalSeconds)) {
       this._lastProfileFetchAt = now;
       unawaited(this.fetchApi(), "dashboard");
-      unawaited(this.getEvents(), "events");
+      unawaited(this.fetchEvents(), "events");
     }
     if (isFetchDue(this._lastMiscFetchAt, miscRefreshIntervalSeconds)) {
       this._lastMiscFetchAt = now;
-      unawaited(this._refreshMisc(), "dashboard");
+      unawaited(this._refreshMiscAndCardQueries(), "dashboard");
     }
   }
 
@@ -263,9 +269,9 @@ export class ProfilePageState {
     const { messagesShowNumber, eventsShowNumber } = the("SettingsProvider");
     const maxEntries = Math.max(3, messagesShowNumber, eventsShowNumber);
     const chainRequest = this._fetchChain();
-    this._pendingRequestCount++;
+    this._pendingProfileRequestCount++;
     const profileResponse = await ApiCallsV1.getOwnProfileExtended(maxEntries).finally(
-      () => this._pendingRequestCount--,
+      () => this._pendingProfileRequestCount--,
     );
     const chainModel = await withTimeout(chainRequest, maxChainRequestWaitMs, new Error("late")).catch(() =>
       this._getLastKnownChain(),
@@ -287,7 +293,7 @@ export class ProfilePageState {
     });
     const providersUpdate = this._passProfileToProviders(profileResponse);
     if (!this.isMiscLoaded) {
-      const remainingData = Promise.all([this._refreshMisc(), this.getEvents()]);
+      const remainingData = Promise.all([this._refreshMiscAndCardQueries(), this.fetchEvents()]);
       unawaited(remainingData, "dashboard");
       if (!this.canShowCards) unawaited(this._showCardsWhenReady(remainingData), "dashboard");
     }
@@ -341,7 +347,7 @@ export class ProfilePageState {
     userController.factionId = profile.faction?.factionId ?? 0;
     userController.companyId = profile.job?.companyId ?? 0;
     if (!this._stopRefreshTimer) return;
-    setPlayerStatusSource("profile");
+    setStatusUpdater("profile");
     const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
     const raceIcons = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
     const externalStatusModel: BarsStatusCooldownsModel = {
@@ -354,15 +360,15 @@ export class ProfilePageState {
   }
 
   /** Fetches new events. Joins a running request, because each request continues from the last known event. */
-  getEvents(): Promise<void> {
-    this._runningEventsRefresh ??= this._refreshEvents().finally(() => {
+  fetchEvents(): Promise<void> {
+    this._runningEventsRefresh ??= this._fetchAndStoreEvents().finally(() => {
       this._runningEventsRefresh = null;
     });
     return this._runningEventsRefresh;
   }
 
-  private async _refreshEvents() {
-    const eventsResponse = await fetchNewEvents(this.events);
+  private async _fetchAndStoreEvents() {
+    const eventsResponse = await fetchAndMergeEvents(this.events);
     if (!this._isPageMounted) return;
     if (!(eventsResponse instanceof ApiError))
       this._updateFields({
@@ -371,12 +377,15 @@ export class ProfilePageState {
         eventsFetchedAt: clock.now(),
         eventsError: null,
       });
-    else if (clock.getMsSince(this.eventsFetchedAt) > maxFreshAgeMs)
+    else if (clock.getMsSince(this.eventsFetchedAt) > minDataAgeForErrorMs)
       this._updateFields({ eventsError: eventsResponse });
   }
 
-  /** Refreshes slowly changing data. Joins a running refresh, which may last longer than the interval. */
-  private _refreshMisc(): Promise<void> {
+  /**
+   * Refreshes slowly changing data: the Misc card, the ranked war and the cards' own queries. Joins a running refresh,
+   * which may last longer than the interval.
+   */
+  private _refreshMiscAndCardQueries(): Promise<void> {
     this._runningMiscRefresh ??= Promise.allSettled([
       this.getMiscCardInfo(),
       this.getRankedWars(),
@@ -391,6 +400,7 @@ export class ProfilePageState {
     return this._runningMiscRefresh;
   }
 
+  /** Updates the reminders of events that the profile doesn't contain: education, virus and ranked war. */
   private async _updateReminders() {
     if (!this._isPageMounted) return;
     const virus = this.isVirusFetched ? this.virus : undefined;
@@ -398,7 +408,7 @@ export class ProfilePageState {
     await the("OwnStatusController").setNonStatusEventData({ miscProfile: this.miscProfile, virus, rankedWar });
   }
 
-  /** Fetches the data of the Misc card, which changes slowly, and the user's virus. */
+  /** Fetches the data of the Misc card, e.g. money and education, and the virus that the user is programming. */
   async getMiscCardInfo() {
     const [miscResponse, virusResponse] = await Promise.all([
       ApiCallsV2.getUserProfileMisc_v2(),
@@ -412,7 +422,8 @@ export class ProfilePageState {
         miscFetchedAt: clock.now(),
         miscError: null,
       });
-    else if (clock.getMsSince(this.miscFetchedAt) > maxFreshAgeMs) this._updateFields({ miscError: miscResponse });
+    else if (clock.getMsSince(this.miscFetchedAt) > minDataAgeForErrorMs)
+      this._updateFields({ miscError: miscResponse });
     if (!(virusResponse instanceof ApiError)) this._updateFields({ virus: virusResponse, isVirusFetched: true });
   }
 
@@ -458,7 +469,10 @@ export class ProfilePageState {
     runInAction(() => this._cardQueryResults.set(key, result));
   }
 
-  /** Refreshes after 5 and 15 seconds, because the game reports a new flight with a delay. */
+  /**
+   * Called after the user has opened the travel agency, because a flight may have begun. Refreshes the profile after 5
+   * and 15 seconds, because the game reports a new flight with a delay.
+   */
   async updateCallback() {
     for (const seconds of [5, 10]) {
       await new Promise((done) => setTimeout(done, seconds * 1000));
@@ -506,7 +520,7 @@ export class ProfilePageState {
 
   /** Formats a time in the user's time zone: "14:05 LT tomorrow". */
   formatTime(time: Date): string {
-    return createTimeFormatter(time).formatHourWithDaysElapsed();
+    return createFormatterForTime(time).formatHourWithDaysElapsed();
   }
 
   private _updateFields(changedFields: Partial<ProfilePageState>) {
@@ -518,7 +532,7 @@ export class ProfilePageState {
  * Sets who updates the user's status: the dashboard ("profile"), or `OwnStatusController` by its own requests
  * ("provider").
  */
-function setPlayerStatusSource(statusSource: "provider" | "profile") {
+function setStatusUpdater(statusSource: "provider" | "profile") {
   the("OwnStatusController").statusSource = statusSource;
 }
 

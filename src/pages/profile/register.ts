@@ -4,11 +4,15 @@ import type { ReviveServiceName } from "../../services/external/revive_services.
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** Offers a revive request. If `profile` is null, the dialog fetches it when the user sends the request. */
+    /**
+     * Asks whether to request a revive for the user from this service. If the user's `profile` is null, the dialog
+     * fetches it when the user confirms.
+     */
     ReviveDialog: { service: ReviveServiceName; profile: OwnProfileExtended | null };
   }
 }
 
+/** The dashboard, the app's home page, and the dialog for revive requests. */
 export const profileFeature: Feature = {
   pages: {
     "section:profile": () => import("./profile_page.tsx"),

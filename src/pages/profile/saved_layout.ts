@@ -4,7 +4,7 @@ const layoutStorageKey = "kuvo_cardRooms";
 
 interface SavedLayout {
   columnCount?: number;
-  /** By card name. */
+  /** Height of each card, by card name. */
   cardHeightsPx?: Readonly<Record<string, number>>;
   /** `data-line` attributes of the lines that were visible in the cards. */
   visibleLineIds?: readonly string[];

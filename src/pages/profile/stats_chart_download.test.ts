@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { clock } from "../../utils/clock.ts";
@@ -21,8 +21,8 @@ beforeEach(async () => {
     return { status, reason: "", headers: {}, setCookieHeaders: [], body: new TextEncoder().encode(text) };
   };
   Object.defineProperty(platform, "http", { value: { request: mockRequest } });
-  register("SettingsProvider", new SettingsProvider());
-  register("UserController", { alternativeZendraStatsKey: "a/../key" } as never);
+  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInit("UserController", { alternativeZendraStatsKey: "a/../key" } as never);
 });
 afterEach(() => platform.end());
 
@@ -36,7 +36,7 @@ test("caches the stats history for 26 hours, and longer while Zendra Stats fails
   expect(requestedUrls).toEqual(Array(2).fill(expect.stringMatching(/\/api\/v1\/a%2F\.\.%2Fkey\/battlestats\/graph$/)));
   clock.step(48 * 3_600_000);
   createResponse = () => ({ status: 500, text: "" });
-  expect(await loadStatsHistory()).toMatchObject({ chart: { status: true }, error: null });
+  expect(await loadStatsHistory()).toMatchObject({ chart: { status: true }, errorMessage: null });
 });
 
 test("retries after an hour for a rejected key, after minutes for a server error, and immediately for a network error", async () => {
@@ -45,7 +45,7 @@ test("retries after an hour for a rejected key, after minutes for a server error
   clock.step(59 * 60_000);
   expect(await loadStatsHistory(keyErrorResult)).toBe(keyErrorResult);
   expect(requestedUrls).toHaveLength(1);
-  register("UserController", { alternativeZendraStatsKey: "another" } as never);
+  registerAndInit("UserController", { alternativeZendraStatsKey: "another" } as never);
   createResponse = () => {
     throw new PlatformError("network", "");
   };
@@ -59,7 +59,7 @@ test("retries after an hour for a rejected key, after minutes for a server error
   expect(await loadStatsHistory(serverErrorResult)).toBe(serverErrorResult);
   clock.step(60_000);
   createResponse = () => ({ status: 200, text: validHistory });
-  expect((await loadStatsHistory(serverErrorResult))?.error).toBeNull();
+  expect((await loadStatsHistory(serverErrorResult))?.errorMessage).toBeNull();
 });
 
 test("sends no request and shows no error if Zendra Stats isn't configured", async () => {
@@ -87,5 +87,5 @@ test.each([
 ])("explains why the chart is missing: %s", async (expectedReason, failRequest) => {
   createResponse = failRequest;
   const chartResult = await loadStatsHistory();
-  expect(chartResult?.error).toContain(`Zendra Stats chart error: ${expectedReason}`);
+  expect(chartResult?.errorMessage).toContain(`Zendra Stats chart error: ${expectedReason}`);
 });

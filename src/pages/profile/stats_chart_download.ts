@@ -15,7 +15,7 @@ const userNotFoundMessage =
   "User not found. Please make sure you are using the same API key in Zendra Stats and Zendra Kuvo, or configure your " +
   "Zendra Stats API key in Zendra Kuvo Settings > Alternative API Keys";
 
-/** Cleans up an error message from Zendra Stats for display. */
+/** Formats an error message from Zendra Stats for the user. Adds advice if the service doesn't know the user. */
 export function formatZendraStatsErrorMessage(message: string | null, { prefix = "" } = {}): string {
   const text = (message ?? "").replace(/^\s*error:\s*/i, "").trim() || "Unknown error";
   return prefix + (text.toLowerCase() === "user not found." ? userNotFoundMessage : text);
@@ -44,7 +44,7 @@ export const isUnknownUserResponse = (status: number, text: string): boolean =>
 /** Delay before retrying after a temporary server error. Shorter than the delay after a rejected key. */
 const serverErrorRetryDelayMs = 300_000;
 
-/** An error response from Zendra Stats, with the time until the next attempt. */
+/** An error response from Zendra Stats, with the time to wait before the next request. */
 class ZendraStatsError extends Error {
   readonly retryDelayMs: number;
 
@@ -59,9 +59,12 @@ interface StatsHistoryResult {
   /** Whether `chart` is the saved history instead of a new response. */
   fromCache: boolean;
   /** Error text to show instead of the chart. */
-  error: string | null;
-  /** Error response to a request with this API key. The next request waits until `waitMs` after `at`. */
-  rejection?: { key: string; at: number; waitMs: number };
+  errorMessage: string | null;
+  /**
+   * Last request, if Zendra Stats answered it with an error. Delays the next request with the same API key by
+   * `retryDelayMs`. Missing after a network error, which is retried immediately.
+   */
+  failedRequest?: { apiKey: string; failedAt: number; retryDelayMs: number };
 }
 
 /**
@@ -74,15 +77,16 @@ export async function loadStatsHistory(
 ): Promise<StatsHistoryResult | null> {
   const settings = the("SettingsProvider");
   if (!settings.zendraStatsChartEnabled || !isServiceConfigured("zendrastats")) return null;
-  const key = the("UserController").alternativeZendraStatsKey;
-  if (lastResult?.rejection?.key === key && clock.getMsSince(lastResult.rejection.at) < lastResult.rejection.waitMs)
+  const apiKey = the("UserController").alternativeZendraStatsKey;
+  const lastFailure = lastResult?.failedRequest;
+  if (lastFailure?.apiKey === apiKey && clock.getMsSince(lastFailure.failedAt) < lastFailure.retryDelayMs)
     return lastResult;
   const savedChart = parseStatsChart(await prefs.getZendraStatsChartSave());
   if (savedChart && clock.getMsSince(settings.zendraStatsChartDateTime) < statsHistoryLifetimeMs)
-    return { chart: savedChart, fromCache: true, error: null };
+    return { chart: savedChart, fromCache: true, errorMessage: null };
   const isSamePlayer = createSamePlayerCheck();
   try {
-    const text = await requestStatsHistory(key);
+    const text = await requestStatsHistory(apiKey);
     if (!isSamePlayer()) return lastResult;
     const chart = parseStatsChart(text);
     if (!chart) throw new ZendraStatsError("unreadable reply", serverErrorRetryDelayMs);
@@ -90,25 +94,28 @@ export async function loadStatsHistory(
       throw new ZendraStatsError(formatZendraStatsErrorMessage(chart.message), hourMs);
     await prefs.setZendraStatsChartSave(text);
     settings.setZendraStatsChartDateTime(clock.now());
-    return { chart, fromCache: false, error: null };
+    return { chart, fromCache: false, errorMessage: null };
   } catch (error) {
-    const rejection =
-      error instanceof ZendraStatsError ? { key, at: clock.now(), waitMs: error.retryDelayMs } : undefined;
-    if (savedChart) return { chart: savedChart, fromCache: true, error: null, rejection };
+    const failedRequest =
+      error instanceof ZendraStatsError
+        ? { apiKey, failedAt: clock.now(), retryDelayMs: error.retryDelayMs }
+        : undefined;
+    if (savedChart) return { chart: savedChart, fromCache: true, errorMessage: null, failedRequest };
     return {
       chart: null,
       fromCache: false,
-      error: `Zendra Stats chart error: ${formatStatsHistoryError(error)}`,
-      rejection,
+      errorMessage: `Zendra Stats chart error: ${formatStatsHistoryError(error)}`,
+      failedRequest,
     };
   }
 }
 
-/** Fetches the stats history for the dashboard's cards. */
-export const fetchStatsHistory: CardQuery<StatsHistoryResult> = (_, lastResult) => loadStatsHistory(lastResult);
+/** Loads the stats history as a query of the dashboard's cards, i.e. once a minute. See `loadStatsHistory`. */
+export const fetchStatsHistoryForCards: CardQuery<StatsHistoryResult> = (_, lastResult) => loadStatsHistory(lastResult);
 
-async function requestStatsHistory(key: string): Promise<string> {
-  const path = `/api/v1/${encodeURIComponent(key)}/battlestats/graph`;
+/** Returns the response's text. Throws a `ZendraStatsError` for an error response. */
+async function requestStatsHistory(apiKey: string): Promise<string> {
+  const path = `/api/v1/${encodeURIComponent(apiKey)}/battlestats/graph`;
   const { status, text } = await requestService("zendrastats", path, { timeoutMs: 5000 });
   if (isUnknownUserResponse(status, text))
     throw new ZendraStatsError(formatZendraStatsErrorMessage("User not found."), hourMs);

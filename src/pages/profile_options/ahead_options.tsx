@@ -15,8 +15,10 @@ interface LeadTimePageConfig {
   title: string;
   /** Names the event at the end of the page's introduction: "before ...". */
   eventText: string;
-  secondsOptions: LeadTimeOptions;
-  minutesOptions: LeadTimeOptions;
+  /** Lead times in seconds, for notifications and timers. */
+  notificationAndTimerOptions: LeadTimeOptions;
+  /** Lead times in minutes, for alarms. */
+  alarmOptions: LeadTimeOptions;
 }
 
 const shortLeadTimesInSeconds: LeadTimeOptions = [
@@ -47,34 +49,34 @@ const hospitalPageConfig: LeadTimePageConfig = {
   event: "hospital",
   title: "Hospital notification",
   eventText: "hospital release",
-  secondsOptions: [...shortLeadTimesInSeconds, [600, "10 minutes"]],
-  minutesOptions: shortLeadTimesInMinutes,
+  notificationAndTimerOptions: [...shortLeadTimesInSeconds, [600, "10 minutes"]],
+  alarmOptions: shortLeadTimesInMinutes,
 };
 const jailPageConfig: LeadTimePageConfig = {
   event: "jail",
   title: "Jail notification",
   eventText: "jail release",
-  secondsOptions: shortLeadTimesInSeconds,
-  minutesOptions: shortLeadTimesInMinutes,
+  notificationAndTimerOptions: shortLeadTimesInSeconds,
+  alarmOptions: shortLeadTimesInMinutes,
 };
 const raceStartPageConfig: LeadTimePageConfig = {
   event: "raceStart",
   title: "Race start notification",
   eventText: "a races starts",
-  secondsOptions: convertOptionsToSeconds(longLeadTimesInMinutes),
-  minutesOptions: longLeadTimesInMinutes,
+  notificationAndTimerOptions: convertOptionsToSeconds(longLeadTimesInMinutes),
+  alarmOptions: longLeadTimesInMinutes,
 };
 const warPageConfig: LeadTimePageConfig = {
   event: "rankedWar",
   title: "War notification",
   eventText: "a ranked war starts",
-  secondsOptions: convertOptionsToSeconds(longLeadTimesInMinutes),
-  minutesOptions: longLeadTimesInMinutes,
+  notificationAndTimerOptions: convertOptionsToSeconds(longLeadTimesInMinutes),
+  alarmOptions: longLeadTimesInMinutes,
 };
 
-/** Adds the stored value to the choices if it is no longer one of them, so that the page still shows it. */
-const addStoredValueIfMissing = (choices: LeadTimeOptions, storedValue: number, unit: string): LeadTimeOptions =>
-  choices.some(([value]) => value === storedValue) ? choices : [...choices, [storedValue, `${storedValue} ${unit}`]];
+/** Adds the stored value to the options if it is no longer one of them, so that the page still shows it. */
+const addStoredValueIfMissing = (options: LeadTimeOptions, storedValue: number, unit: string): LeadTimeOptions =>
+  options.some(([value]) => value === storedValue) ? options : [...options, [storedValue, `${storedValue} ${unit}`]];
 
 /** Creates a page with settings for how long before an event its notification, alarm or timer goes off. */
 const createLeadTimePage = (pageConfig: LeadTimePageConfig) =>
@@ -104,9 +106,9 @@ const createLeadTimePage = (pageConfig: LeadTimePageConfig) =>
           <p style={{ padding: "4px 0 12px" }}>
             Here you can specify your preferred notification trigger time before {pageConfig.eventText}
           </p>
-          {renderRow("Notification", "notification", pageConfig.secondsOptions, "seconds")}
-          {renderRow("Alarm", "alarm", pageConfig.minutesOptions, "minutes")}
-          {renderRow("Timer", "timer", pageConfig.secondsOptions, "seconds")}
+          {renderRow("Notification", "notification", pageConfig.notificationAndTimerOptions, "seconds")}
+          {renderRow("Alarm", "alarm", pageConfig.alarmOptions, "minutes")}
+          {renderRow("Timer", "timer", pageConfig.notificationAndTimerOptions, "seconds")}
         </div>
       </PageFrame>
     );

@@ -13,7 +13,7 @@ interface Props {
   minValue: number;
 }
 
-/** Asks for the exact energy or nerve level that triggers a notification. The slider is less precise. */
+/** Lets the user type the exact energy or nerve level that triggers a notification. The page's slider is less precise. */
 export function EnergyNerveTriggerDialog({ onSet, onClose, currentValue, maxValue, minValue }: Props) {
   const [text, setText] = useState(String(currentValue));
   const [error, setError] = useState("");

@@ -10,7 +10,7 @@ declare module "../../config/pages.ts" {
     /** Settings for notifications about the dashboard's events. */
     ProfileNotificationsAndroid: { energyMax: number; nerveMax: number };
     ProfileOptionsPage: {
-      /** Whether the dashboard has current data from the game. */
+      /** Whether the dashboard has data from the game. False until the first response, and after repeated errors. */
       apiGood: boolean;
       user: OwnProfileExtended | null;
       statsChart: StatsChartZendraStats | null;
@@ -22,6 +22,7 @@ declare module "../../config/pages.ts" {
 
 const importAheadOptions = () => import("./ahead_options.tsx");
 
+/** The dashboard's settings pages. */
 export const profileOptionsFeature: Feature = {
   pages: {
     HospitalAheadOptions: async () => ({ default: (await importAheadOptions()).HospitalAheadOptions }),

@@ -18,8 +18,8 @@ function getQuickItemIcon(item: QuickItem) {
   return getItemIcon(item.itemType);
 }
 
-/** Returns damage, accuracy and defense of a piece of equipment, which distinguish items with the same name. */
-function formatItemBonuses(item: QuickItem): string {
+/** Formats the values that distinguish equipment with the same name: "DMG 50.1 | ACC 60.0". Returns "" for other items. */
+function formatEquipmentStats(item: QuickItem): string {
   if (!canBeEquipped(item)) return "";
   const { damage, accuracy, defense } = item;
   return Object.entries({ DMG: damage, ACC: accuracy, DEF: defense })
@@ -44,7 +44,7 @@ export function ItemRow({ item, name, children }: ItemRowProps) {
           {name}
           {item.inventory !== null && item.isGrouped && <small className="k-quiet"> (inv: x{item.inventory})</small>}
           <small className="k-quiet" style={{ display: "block" }}>
-            {formatItemBonuses(item) || item.description}
+            {formatEquipmentStats(item) || item.description}
           </small>
         </span>
       </span>

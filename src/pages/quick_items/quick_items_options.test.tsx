@@ -1,11 +1,11 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
 import { the } from "../../config/registry.ts";
-import { testApp } from "../../testing.ts";
+import { createTestApp } from "../../testing.ts";
 import QuickItemsOptions from "./quick_items_options.tsx";
 
 test("explains how to add the first quick item, depending on the long-press setting", async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   onTestFinished(async () => {
     cleanup();
     await app.end();

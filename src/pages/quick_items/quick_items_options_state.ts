@@ -47,7 +47,10 @@ export class QuickItemsOptionsState {
     return this.itemOwner === "faction" && this._catalogueItems === null && this.loadError === null;
   }
 
-  /** Items that the user can add here. Personal items are missing: they are added on the game's items page. */
+  /**
+   * Items that match the search and can be added. The personal list only offers loadouts; other personal items are added
+   * on the game's items page.
+   */
   get availableItems(): readonly QuickItem[] {
     const searchText = this.searchText.trim().toLowerCase();
     const allItems = [...quickItemListConfigs[this.itemOwner].extras, ...(this._catalogueItems ?? [])];
@@ -56,6 +59,7 @@ export class QuickItemsOptionsState {
     return allItems.filter((item) => isItemOffered(item) && item.name?.toLowerCase().includes(searchText));
   }
 
+  /** Loads the game's items for the faction's list. Does nothing for the personal list, which doesn't offer them. */
   async loadItems() {
     if (this.itemOwner === "own") return;
     this.loadError = null;

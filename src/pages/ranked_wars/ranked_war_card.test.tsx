@@ -4,14 +4,14 @@ import { the } from "../../config/registry.ts";
 import { RankedWar } from "../../models/chaining/ranked_wars_model.ts";
 import { FactionModel } from "../../models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { RankedWarCard } from "./ranked_war_card.tsx";
 
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
 });
 afterEach(async () => {
   cleanup();

@@ -3,8 +3,8 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarFaction } from "../../models/chaining/ranked_wars_model.ts";
-import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
-import { getWarProgress, type WarStatus, type WarWithId } from "../../providers/war/ranked_wars_state.ts";
+import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
+import { getWarProgressFraction, type WarStatus, type WarWithId } from "../../providers/war/ranked_wars_state.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
 import { toDate } from "../../utils/days.ts";
@@ -34,7 +34,7 @@ export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) 
   return (
     <article className={`k-card rw-card ${isUserWar ? "rw-ours" : ""}`}>
       <p className="k-quiet">
-        War #{id}, {status === "upcoming" ? "starts" : "started"} <WarTimeText at={war?.start} />
+        War #{id}, {status === "upcoming" ? "starts" : "started"} <WarTimeText epochSeconds={war?.start} />
       </p>
       <div className="rw-sides">
         {factionEntries.map(([factionId, warFaction], index) => (
@@ -54,11 +54,11 @@ export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) 
           </p>
           <FillBar
             className="rw-progress"
-            fraction={getWarProgress(rankedWar)}
+            fraction={getWarProgressFraction(rankedWar)}
             color="var(--mui-fill-okay)"
             label="Progress"
           >
-            {(getWarProgress(rankedWar) * 100).toFixed(0)}%
+            {(getWarProgressFraction(rankedWar) * 100).toFixed(0)}%
           </FillBar>
         </>
       )}
@@ -70,7 +70,7 @@ export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) 
             </p>
           )}
           <p className="k-quiet">
-            Finished <WarTimeText at={war?.end} />
+            Finished <WarTimeText epochSeconds={war?.end} />
           </p>
         </>
       )}
@@ -84,9 +84,9 @@ const maxDistanceForWeekdayMs = 6 * 86_400_000;
  * Shows a war's time with its weekday, or with its date if it is six days away or more, when a weekday would be
  * ambiguous.
  */
-const WarTimeText = observer(({ at }: { at: number | null | undefined }) => {
-  const warTime = toDate((at ?? 0) * 1000);
-  const { formatDayWeek, formatDayMonth, formatHour } = createTimeFormatter(warTime);
+const WarTimeText = observer(({ epochSeconds }: { epochSeconds: number | null | undefined }) => {
+  const warTime = toDate((epochSeconds ?? 0) * 1000);
+  const { formatDayWeek, formatDayMonth, formatHour } = createFormatterForTime(warTime);
   const isWithinSixDays = Math.abs(warTime.getTime() - clock.now()) < maxDistanceForWeekdayMs;
   return `${isWithinSixDays ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;
 });
@@ -104,23 +104,23 @@ const FactionSide = observer(({ id, faction, scoreLead, isLeft }: FactionSidePro
   const openFactionPage = (tap: "short" | "long") => openLink(getGameUrl(`factions.php?step=profile&ID=${id}`), tap);
   const longPressHandlers = useLongPress(() => openFactionPage("long"));
   const leadColorClass = scoreLead > 0 ? "k-green" : scoreLead < 0 ? "k-red" : "";
-  const rosterButton = <WarRosterButton id={id} name={name} />;
+  const toggleButton = <ToggleWarFactionButton id={id} name={name} />;
   return (
     <>
-      {isLeft && rosterButton}
+      {isLeft && toggleButton}
       <button type="button" className="k-tap" onClick={() => openFactionPage("short")} {...longPressHandlers}>
         <b>{name}</b>
         Score: <span className={leadColorClass}>{formatInteger(faction.score ?? 0)}</span>
         <br />
         Chain: {formatInteger(faction.chain ?? 0)}
       </button>
-      {!isLeft && rosterButton}
+      {!isLeft && toggleButton}
     </>
   );
 });
 
-/** Adds the faction to the war roster or removes it. */
-const WarRosterButton = observer(({ id, name }: { id: string; name: string }) => {
+/** Adds the faction to the enemy factions on the user's War page, or removes it from them. */
+const ToggleWarFactionButton = observer(({ id, name }: { id: string; name: string }) => {
   const rosterFaction = the("WarController").factions.find(({ ID }) => ID === Number(id));
   const [isAddingFaction, setIsAddingFaction] = useState(false);
   const addToRoster = async () => {

@@ -50,7 +50,7 @@ const RankedWarsPage = observer(() => {
   useEffect(() => {
     if (!isVisible) return;
     if (clock.getMsSince(state.fetchedAt) > refreshIntervalSeconds * 1000) unawaited(state.fetchWars, "ranked wars");
-    return ticker.every(refreshIntervalSeconds, state.fetchWars);
+    return ticker.everySeconds(refreshIntervalSeconds, state.fetchWars);
   }, [isVisible, state]);
   const { wars, lastError, searchText, setSearchText } = state;
   const hasWars = wars !== null && wars.size > 0;

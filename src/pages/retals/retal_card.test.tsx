@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
@@ -20,12 +20,12 @@ beforeEach(async () => {
   removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
   clock.stopAt(now * 1000);
-  register("SettingsProvider", new SettingsProvider());
-  register("UserController", new UserController());
-  register("PlayerNotesController", new PlayerNotesController());
-  register("ChainStatusController", new ChainStatusController());
-  register("TargetsProvider", new TargetsProvider());
-  register("WebViewProvider", { openBrowserPreference } as never);
+  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInit("UserController", new UserController());
+  registerAndInit("PlayerNotesController", new PlayerNotesController());
+  registerAndInit("ChainStatusController", new ChainStatusController());
+  registerAndInit("TargetsProvider", new TargetsProvider());
+  registerAndInit("WebViewProvider", { openBrowserPreference } as never);
 });
 afterEach(async () => {
   cleanup();
@@ -37,7 +37,7 @@ afterEach(async () => {
 const createRetal = (playerId: number, secondsLeft: number): Retal => ({
   playerId,
   name: `P${playerId}`,
-  expiresAt: now + secondsLeft,
+  expiresAtSeconds: now + secondsLeft,
   details: null,
 });
 
@@ -45,7 +45,7 @@ test.each([
   ["with the remaining targets", [7, 8, 9], ["8", "9"]],
   ["with nobody else if the target has just expired", [7, 9], ["8"]],
 ])("starts an attack series at the tapped player and continues %s", async (_, openRetalIds, attackIdList) => {
-  register("RetalsController", {
+  registerAndInit("RetalsController", {
     getOpenRetalsAt: () => openRetalIds.map((playerId) => createRetal(playerId, 100)),
   } as never);
   render(<RetalCard retal={createRetal(8, 100)} />);

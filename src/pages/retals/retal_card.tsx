@@ -6,7 +6,7 @@ import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
 import { getFairFight } from "../../providers/strength/strength.ts";
-import { getReleaseTime } from "../../providers/war/release_reminders.ts";
+import { getReleaseEpochSeconds } from "../../providers/war/release_reminders.ts";
 import { clock } from "../../utils/clock.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -35,10 +35,10 @@ function startAttackSeriesFrom(retal: Retal, tapKind: "chainShort" | "chainLong"
 
 /** Card of a retaliation target, with the time left for the attack. */
 export const RetalCard = observer(({ retal }: { retal: Retal }) => {
-  const { playerId, name, expiresAt, details } = retal;
+  const { playerId, name, expiresAtSeconds, details } = retal;
   const { profile } = details ?? {};
   const fightResults = details?.fightResults ?? unknownFightResults;
-  const playerStatus = profile ? OtherProfileKuvo.statusOf(profile) : null;
+  const playerStatus = profile ? OtherProfileKuvo.getStatus(profile) : null;
   const state = playerStatus?.state;
   return (
     <PlayerCard name={name} isPanicTarget={isPanicTarget(playerId)}>
@@ -61,7 +61,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         <LifeBar
           currentLife={profile?.lifeCurrent}
           maximumLife={profile?.lifeMaximum}
-          releaseAt={playerStatus ? getReleaseTime({ status: playerStatus }) : 0}
+          releaseAt={playerStatus ? getReleaseEpochSeconds({ status: playerStatus }) : 0}
           isJailed={state === "Jail"}
           isAbroad={state === "Traveling" || state === "Abroad"}
         />
@@ -70,16 +70,16 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         <StatsLine player={{ playerId, playerName: name }} profileSummary={details?.profileSummary} />
         <span className="pc-end">
           <LocationMark status={playerStatus} />
-          <LastActionMark isBrief lastAction={profile ? OtherProfileKuvo.lastActionOf(profile) : null} />
+          <LastActionMark isBrief lastAction={profile ? OtherProfileKuvo.getLastAction(profile) : null} />
         </span>
       </CardRow>
-      <ExpiryCountdown at={expiresAt} />
+      <ExpiryCountdown expiresAtSeconds={expiresAtSeconds} />
     </PlayerCard>
   );
 });
 
-function ExpiryCountdown({ at }: { at: number }) {
-  const secondsLeft = useClockValue((now) => Math.max(0, at - Math.floor(now / 1000)));
+function ExpiryCountdown({ expiresAtSeconds }: { expiresAtSeconds: number }) {
+  const secondsLeft = useClockValue((now) => Math.max(0, expiresAtSeconds - Math.floor(now / 1000)));
   return (
     <p className={`r-expiry ${secondsLeft < 60 ? "k-orange" : "k-green"}`} role="timer">
       <Icon path={mdiTimerSand} size="s" />

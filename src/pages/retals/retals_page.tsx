@@ -6,7 +6,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { clock } from "../../utils/clock.ts";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
@@ -103,7 +103,7 @@ const RetalList = observer(({ scroller }: { scroller: HTMLElement }) => {
       {openRetals.length === 0 ? (
         <EmptyMessage icon={mdiSword} text="No retaliation targets found!" />
       ) : (
-        <div className="pc-roster" {...layoutPartAttribute("movingItems")}>
+        <div className="pc-roster" {...markLayoutPart("movingItems")}>
           {openRetals.map((retal) => (
             <RetalCard key={retal.playerId} retal={retal} />
           ))}

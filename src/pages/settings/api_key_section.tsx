@@ -25,7 +25,7 @@ export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageSta
 ));
 
 /**
- * API key form. Only one button is filled at a time: "Use the local game's key", or "Load" once a key is typed. The
+ * API key form. Highlights only one button at a time: "Use the local game's key", or "Load" once a key is typed. The
  * layout stays the same, so that no button moves under a finger.
  */
 const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
@@ -128,7 +128,7 @@ const ApiKeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent
 );
 
 const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => {
-  const { profile, currentPlayerStatus, arePlayerDetailsOpen, isLoadingPlayer } = state;
+  const { profile, newestPlayerStatus, arePlayerDetailsOpen, isLoadingPlayer } = state;
   if (!profile) return null;
   const name = `${profile.name} [${profile.playerId}]`;
   return (
@@ -175,9 +175,9 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
             <br />
             Level: {profile.level}
             <br />
-            Life: {currentPlayerStatus?.life?.current}
+            Life: {newestPlayerStatus?.life?.current}
             <br />
-            Status: {HtmlParser.fix(currentPlayerStatus?.status?.description ?? "")}
+            Status: {HtmlParser.fix(newestPlayerStatus?.status?.description ?? "")}
             <br />
             Last action: {profile.lastAction?.relative}
             <br />

@@ -3,6 +3,7 @@ import { NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { useStream } from "../../widgets/common/use_stream.ts";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
+/** Link to the separate API keys for outside services. */
 export function createExternalPartnersSection(): SearchableSection {
   const row = {
     label: "Alternative API keys",

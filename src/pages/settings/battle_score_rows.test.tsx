@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { Fragment } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { FFScouterCacheController } from "../../providers/ffscouter/ffscouter_cache_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
@@ -23,10 +23,10 @@ const BattleScoreRows = observer(() =>
 beforeEach(async () => {
   removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
-  settings = register("SettingsProvider", new SettingsProvider());
-  register("UserController", new UserController());
-  register("Navigation", { open: openPage } as never);
-  register("FFScouterCacheController", new FFScouterCacheController());
+  settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInit("UserController", new UserController());
+  registerAndInit("Navigation", { open: openPage } as never);
+  registerAndInit("FFScouterCacheController", new FFScouterCacheController());
   openPage.mockReset();
   render(<BattleScoreRows />);
 });

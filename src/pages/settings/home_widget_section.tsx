@@ -21,7 +21,7 @@ const HomeWidgetRow = observer(({ widget, label }: { widget: WidgetName; label: 
   useEffect(() => {
     if (!isVisible) return;
     unawaited(updateIsPlaced(), label);
-    return ticker.every(placementCheckIntervalSeconds, updateIsPlaced);
+    return ticker.everySeconds(placementCheckIntervalSeconds, updateIsPlaced);
   });
   const removeWidget = async () => {
     await platform().widgets.removeWidget(widget);

@@ -5,7 +5,7 @@ import type { LoginRefusal } from "../../platform/game_login.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { NativeLoginWidget } from "./native_login_widget.tsx";
 import { NativeLoginWidgetState } from "./native_login_widget_state.ts";
@@ -16,7 +16,7 @@ const email = "mara@quill.example";
 const endSession = vi.fn(async () => undefined);
 
 beforeEach(async () => {
-  app = await testApp({ withLocalGame: true });
+  app = await createTestApp({ withLocalGame: true });
   shownToasts = recordToasts(({ text }) => text);
   Object.defineProperty(app, "webViews", { value: { endGameSession: endSession, getViewIds: async () => [] } });
   await signIn(app.game.key);
@@ -75,7 +75,7 @@ test("reports a login that the website rejects, also after a reload, until it wo
   await the("NativeAuthProvider").requestZendraRecurrentInitData();
   await screen.findByText(refusalText);
   expect(screen.getByText(`Logged in as ${email}`)).toBeTruthy();
-  the("NativeUserProvider").setLogin(null);
+  the("NativeUserProvider").applyStoredLogin(null);
   await the("NativeUserProvider").loadPreferences();
   await screen.findByText(refusalText);
   tapButton("Fold the login");
@@ -90,7 +90,7 @@ test("retries the login after the player has solved the captcha", async () => {
     await controlGame({ captcha: false });
     return "success";
   });
-  standIn("Navigation", { openDialog: openDialog as never });
+  registerMock("Navigation", { openDialog: openDialog as never });
   submitLogin("Mara@Quill.example", "kuvo");
   await screen.findByText("Logged in as Mara@Quill.example");
   const url = `${app.config.gameSite}/mobileCaptcha.php?email=mara%40quill.example`;
@@ -103,13 +103,16 @@ test("ignores a late login error of a previous player", async () => {
   state.setEmail(typedEmail);
   state.setPassword("kuvo");
   const loginResponse = Promise.withResolvers<LoginRefusal>();
-  vi.spyOn(app.gameLogin, "logIn").mockReturnValueOnce(loginResponse.promise);
+  vi.spyOn(app.gameLogin, "logInWithPassword").mockReturnValueOnce(loginResponse.promise);
   const slowLogin = state.logIn();
   await signIn("KuvoLocalPlayer2");
   await the("UserController").whenPreviousPlayerSignedOut;
   submitLogin(typedEmail, "kuvo");
   await screen.findByText(`Logged in as ${typedEmail}`);
-  loginResponse.resolve({ refusal: "This is the login of another player than the API key's", captchaRequired: false });
+  loginResponse.resolve({
+    refusalMessage: "This is the login of another player than the API key's",
+    captchaRequired: false,
+  });
   await slowLogin;
   expect([await app.gameLogin.getStoredLogin(the("UserController").playerId), shownToasts]).toEqual([
     { email: typedEmail, method: "password" },
@@ -122,7 +125,7 @@ test.each([
   ["silent", "There was an error with the authentication, please try again!"],
 ])("keeps the typed login for a retry when the game is %s", async (state, text) => {
   app.reachability.isOnline = async () => state !== "offline";
-  app.gameLogin.logIn = () => Promise.reject(new PlatformError("network", state));
+  app.gameLogin.logInWithPassword = () => Promise.reject(new PlatformError("network", state));
   submitLogin(email, "kuvo");
   await waitFor(() => expect(shownToasts).toEqual([text]));
   await waitFor(() => expect(screen.getByRole<HTMLButtonElement>("button", { name: "LOGIN" }).disabled).toBe(false));

@@ -24,13 +24,13 @@ const loginMethodTexts = {
 /** Manages the user's login to the game's website, which keeps the browser logged in. */
 export const NativeLoginWidget = observer(({ state }: Props) => {
   const { playerLastLoginMethod: loginMethod } = the("NativeUserProvider");
-  const { isFormExpanded } = state;
+  const { isExpanded } = state;
   return (
     <section className="k-card k-login" aria-label="Zendra authentication">
       <header>
         <div>
           <h2 className={loginMethod === "none" ? "k-orange" : "k-green"}>ZENDRA AUTHENTICATION</h2>
-          {loginMethod === "none" || isFormExpanded ? (
+          {loginMethod === "none" || isExpanded ? (
             <div className="k-t12 k-quiet">
               <p>
                 By using this feature, Zendra Kuvo will process your login directly with Zendra by using its native
@@ -46,12 +46,12 @@ export const NativeLoginWidget = observer(({ state }: Props) => {
           )}
         </div>
         <IconButton
-          icon={isFormExpanded ? mdiChevronUp : mdiChevronDown}
-          label={isFormExpanded ? "Fold the login" : "Open the login"}
+          icon={isExpanded ? mdiChevronUp : mdiChevronDown}
+          label={isExpanded ? "Fold the login" : "Open the login"}
           onTap={state.toggleExpanded}
         />
       </header>
-      {isFormExpanded && (loginMethod === "none" ? <LoginForm state={state} /> : <LoggedInDetails state={state} />)}
+      {isExpanded && (loginMethod === "none" ? <LoginForm state={state} /> : <LoggedInDetails state={state} />)}
     </section>
   );
 });

@@ -17,7 +17,7 @@ const googleLoginErrorMessage =
 
 /** State of the form for the login to the game's website. */
 export class NativeLoginWidgetState {
-  isFormExpanded = false;
+  isExpanded = false;
   email = "";
   password = "";
   /** Error messages below the two fields; "" if valid. */
@@ -37,7 +37,7 @@ export class NativeLoginWidgetState {
   }
 
   toggleExpanded() {
-    this.isFormExpanded = !this.isFormExpanded;
+    this.isExpanded = !this.isExpanded;
   }
   setEmail(text: string) {
     this.email = text;
@@ -79,25 +79,26 @@ export class NativeLoginWidgetState {
     }
   }
 
-  private async _handleLoginRefusal({ refusal, captchaRequired }: LoginRefusal, email: string) {
+  private async _handleLoginRefusal({ refusalMessage, captchaRequired }: LoginRefusal, email: string) {
     if (captchaRequired) {
       this._showMessage("Too many failed attempts, please complete the captcha, then try again");
-      unawaited(this._solveCaptcha(email), "captcha");
-    } else if (refusal === null) {
+      unawaited(this._retryAfterCaptcha(email), "captcha");
+    } else if (refusalMessage === null) {
       this._showMessage(loginErrorMessage);
-    } else if (refusal === "Password check is failed") {
+    } else if (refusalMessage === "Password check is failed") {
       const text = "Wrong password, please try again!";
       runInAction(() => {
         this.passwordError = text;
       });
       this._showMessage(text);
     } else {
-      this._showMessage(refusal || "Login error, please try again!");
+      this._showMessage(refusalMessage || "Login error, please try again!");
       await the("NativeUserProvider").eraseUserPreferences();
     }
   }
 
-  private async _solveCaptcha(email: string) {
+  /** Opens the game's captcha for the user, and logs in again once it is solved. */
+  private async _retryAfterCaptcha(email: string) {
     const url = getGameUrl(`mobileCaptcha.php?email=${encodeURIComponent(email.toLowerCase())}`);
     const isCaptchaSolved = await the("Navigation").openDialog("WebPageDialog", {
       url,

@@ -9,7 +9,7 @@ import {
 } from "../../widgets/notifications/device_notifications_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
-import { BrowserSignInRow, browserSignInLabel } from "./browser_sign_in_row.tsx";
+import { AnotherBrowserSignInRow, anotherBrowserSignInLabel } from "./another_browser_sign_in_row.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
 const vibrationHelp = "This vibration applies to automatic alerts while the app is active or in the background.";
@@ -17,11 +17,11 @@ const vibrationHelp = "This vibration applies to automatic alerts while the app 
 /** Settings for notifications and alarms. */
 export function createNotificationsSection(state: SettingsPageState): SearchableSection {
   const settings = the("SettingsProvider");
-  const { notificationChannelsState } = state;
+  const { channelsRebuildProgress } = state;
   const showDiscreet = () => unawaited(the("Navigation").openDialog("DiscreetInfo", {}), "discreet notifications");
   const rows: SearchableRow[] = [
     { label: deviceNotificationsLabel, view: <DeviceNotificationsRow /> },
-    { label: browserSignInLabel, view: <BrowserSignInRow /> },
+    { label: anotherBrowserSignInLabel, view: <AnotherBrowserSignInRow /> },
     {
       label: "Discreet local notifications",
       view: (
@@ -53,8 +53,8 @@ export function createNotificationsSection(state: SettingsPageState): Searchable
           help={
             <>
               {vibrationHelp}
-              {notificationChannelsState !== "as they were" && (
-                <span role="status"> The notification channels are {notificationChannelsState}.</span>
+              {channelsRebuildProgress !== "as they were" && (
+                <span role="status"> The notification channels are {channelsRebuildProgress}.</span>
               )}
             </>
           }

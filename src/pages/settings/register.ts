@@ -3,7 +3,9 @@ import type { Feature } from "../../config/features.ts";
 declare module "../../config/pages.ts" {
   interface Pages {
     AlternativeKeysPage: object;
+    /** Log of recent failed API requests. */
     ApiErrorDialog: object;
+    /** Explains how to make the device open the game's links in an external browser. */
     AppLinksBrowserDialog: object;
     BrowserInfoDialog: object;
     DrawerSectionsPage: object;

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testi
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerFeatures } from "../../config/features.ts";
-import { register, the } from "../../config/registry.ts";
+import { registerAndInit, the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
@@ -17,7 +17,7 @@ import { SpiesController } from "../../providers/spies/spies_controller.ts";
 import { ThemeProvider } from "../../providers/theme_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { PageHandleContext } from "../../widgets/common/page_handle.ts";
 import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
@@ -55,18 +55,18 @@ beforeEach(async () => {
     return { status: 200, headers: {}, setCookieHeaders: [], body: new TextEncoder().encode(await createResponse()) };
   };
   Object.defineProperty(platform, "http", { value: { request: mockRequest } });
-  register("ApiCallerController", new ApiCallerController()).onClose();
-  register("SettingsProvider", new SettingsProvider());
-  register("ThemeProvider", new ThemeProvider());
-  register("Navigation", new Navigation());
-  register("DrawerPageState", new DrawerPageState());
-  register("ShortcutsProvider", new ShortcutsProvider());
-  register("SpiesController", new SpiesController());
-  register("StatsController", new StatsController());
-  standIn("AuthRecovery", authRecovery);
-  standIn("FirestoreHelper", cloudFunctions);
-  register("NativeUserProvider", new NativeUserProvider());
-  userController = register("UserController", new UserController());
+  registerAndInit("ApiCallerController", new ApiCallerController()).onClose();
+  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInit("ThemeProvider", new ThemeProvider());
+  registerAndInit("Navigation", new Navigation());
+  registerAndInit("DrawerPageState", new DrawerPageState());
+  registerAndInit("ShortcutsProvider", new ShortcutsProvider());
+  registerAndInit("SpiesController", new SpiesController());
+  registerAndInit("StatsController", new StatsController());
+  registerMock("AuthRecovery", authRecovery);
+  registerMock("FirestoreHelper", cloudFunctions);
+  registerAndInit("NativeUserProvider", new NativeUserProvider());
+  userController = registerAndInit("UserController", new UserController());
 });
 afterEach(async () => {
   cleanup();
@@ -118,7 +118,7 @@ test("cleans a pasted key, loads its player and saves both, even if the cloud is
 
 test("loads a stored key automatically without updating the cloud", async () => {
   signInPlayer();
-  const statusController = register("OwnStatusController", new OwnStatusController());
+  const statusController = registerAndInit("OwnStatusController", new OwnStatusController());
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   expect(requestedApiKeys).toEqual([apiKey]);
@@ -313,7 +313,7 @@ test("hides the API key section during a search, but not the login to the game",
 
 test("closes the search before the page when the player goes back", async () => {
   const closePage = vi.fn();
-  standIn("Navigation", { pages: [{ id: 1 }] });
+  registerMock("Navigation", { pages: [{ id: 1 }] });
   render(
     <PageHandleContext.Provider value={{ id: 1, close: closePage }}>
       <SearchablePage title="Settings" sections={[]} />

@@ -65,7 +65,7 @@ const SettingsPage = observer(() => {
     if (!isVisible) return;
     // Checks the key again, because the game may have revoked it.
     unawaited(state.refreshPlayerIfNeeded(true), "API key");
-    return ticker.every(refreshCheckIntervalSeconds, () => state.refreshPlayerIfNeeded());
+    return ticker.everySeconds(refreshCheckIntervalSeconds, () => state.refreshPlayerIfNeeded());
   }, [isVisible, state]);
   if (!state.hasLookedForStoredKey) {
     return (

@@ -34,8 +34,8 @@ export class SettingsPageState {
   loadError: { reason: string; details: string } | null = null;
   /** Whether the loaded player's details are open. */
   arePlayerDetailsOpen = false;
-  /** Progress of the update of all notification channels after a change of the vibration. */
-  notificationChannelsState: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
+  /** Progress of rebuilding the notification channels after the user has changed the vibration. */
+  channelsRebuildProgress: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
   /** Whether the page has looked for a stored key. Until then it shows a loading message. */
   hasLookedForStoredKey = false;
   /** Number of the latest request for a player. Responses to earlier requests are ignored. */
@@ -68,8 +68,8 @@ export class SettingsPageState {
     unawaited(this.refreshPlayerIfNeeded, "API key");
   }
 
-  /** The user's current status: from the dashboard's data if that is newer, else from the loaded profile. */
-  get currentPlayerStatus() {
+  /** Record with the user's newest known status and life: from the dashboard if that is newer, else the loaded profile. */
+  get newestPlayerStatus() {
     const newerStatus = find("OwnStatusController")?.statusModel;
     return newerStatus && (newerStatus.serverTime ?? 0) * 1000 > this._profileLoadedAt ? newerStatus : this.profile;
   }
@@ -77,7 +77,7 @@ export class SettingsPageState {
   /** Updates all notification channels to the chosen vibration and plays it once. */
   changeVibration(name: string) {
     the("SettingsProvider").changeVibration(name);
-    this.notificationChannelsState = "being rebuilt";
+    this.channelsRebuildProgress = "being rebuilt";
     unawaited(this._applyVibration(name), "vibration");
   }
 
@@ -88,7 +88,7 @@ export class SettingsPageState {
     const { clientDevice } = platform();
     if (name !== "no-vib" && clientDevice.canVibrate()) clientDevice.vibrate(pattern);
     await channelsUpdate;
-    this._updateFields({ notificationChannelsState: "rebuilt" });
+    this._updateFields({ channelsRebuildProgress: "rebuilt" });
   }
 
   private async _showStoredPlayer() {
@@ -159,12 +159,13 @@ export class SettingsPageState {
     this.profile = null;
     this.loadError = null;
     this.arePlayerDetailsOpen = false;
-    await the("UserController").removeApiKey();
+    await the("UserController").signOutEverywhere();
   }
 
   /**
-   * Loads the player of an API key. `userTriggered`: true after a tap on a button, which also registers the user in
-   * the cloud. `isLoading`: whether to show the progress.
+   * Loads the player of the API key `currentKey`, then stores both as the app's user. Signs the user out if the game
+   * rejects the stored key. `userTriggered`: true after a tap on a button, which also registers the user in the cloud.
+   * `isLoading`: whether to show the progress.
    */
   async getApiDetails(currentKey: string, userTriggered: boolean, isLoading = userTriggered) {
     this._updateFields({ isLoadingPlayer: isLoading });
@@ -225,7 +226,7 @@ export class SettingsPageState {
     try {
       await the("AuthRecovery").signInAfterKeyEntry();
       // Skips the update if the user has removed or changed the key during the sign-in.
-      if (the("UserController").apiKey === profile.userApiKey) await find("DrawerPageState")?.reportUsageToCloud();
+      if (the("UserController").apiKey === profile.userApiKey) await find("DrawerPageState")?.uploadProfileIfDue();
     } catch (error) {
       log(`Settings: the cloud operations failed: ${errorText(error)}`);
     }
@@ -235,7 +236,7 @@ export class SettingsPageState {
     changedFields: Partial<
       Pick<
         this,
-        "isLoadingPlayer" | "profile" | "loadError" | "arePlayerDetailsOpen" | "notificationChannelsState" | "keyError"
+        "isLoadingPlayer" | "profile" | "loadError" | "arePlayerDetailsOpen" | "channelsRebuildProgress" | "keyError"
       >
     >,
   ) {

@@ -30,7 +30,7 @@ export function createSpiesSection(): SearchableSection {
         />
       ),
     },
-    { label: "Spies", view: <StoredSpiesCount /> },
+    { label: "Spies", view: <StoredSpiesSummary /> },
     {
       label: "Manage spies",
       view: (
@@ -67,7 +67,7 @@ function deleteSpies() {
   showToast({ text: "Spies deleted!", color: toastColors.blue, seconds: 1 });
 }
 
-const StoredSpiesCount = observer(() => (
+const StoredSpiesSummary = observer(() => (
   <div className="k-opt k-in">
     <span style={{ display: "grid", gap: 4 }}>
       <span className="k-line">

@@ -22,7 +22,7 @@ export function createTroubleshootingSection(): SearchableSection {
       view: (
         <SettingSwitchRow
           field="showMemoryInDrawer"
-          label={<MemoryLabel text="Show memory in drawer menu" />}
+          label={<LabelWithMemoryIcon text="Show memory in drawer menu" />}
           help="This will show a small memory usage bar at the top of the main drawer menu, with real-time count of the app's memory usage"
         />
       ),
@@ -35,7 +35,7 @@ export function createTroubleshootingSection(): SearchableSection {
       view: (
         <SettingSwitchRow
           field="showMemoryInWebview"
-          label={<MemoryLabel text="Show memory in browser" />}
+          label={<LabelWithMemoryIcon text="Show memory in browser" />}
           help={
             <>
               <LongText text="This will show an icon in the browser's appbar with which you can toggle real-time information of the app's memory usage where the page title normally goes" />
@@ -107,7 +107,7 @@ export function createTroubleshootingSection(): SearchableSection {
   return { title: "TROUBLESHOOTING", rows };
 }
 
-const MemoryLabel = ({ text }: { text: string }) => (
+const LabelWithMemoryIcon = ({ text }: { text: string }) => (
   <span className="k-line">
     <Icon path={mdiMemory} />
     {text}

@@ -23,8 +23,8 @@ export function createDeepLinksSection(): SearchableSection {
 }
 
 /**
- * Opens the browser with the text size panel. Does nothing if the panel is already open, because this button stays
- * visible in split screen.
+ * Opens the browser with the text size panel. Opens no second panel if the button, which stays visible in split screen,
+ * is tapped again.
  */
 function openTextSizePanel() {
   const navigation = the("Navigation");

@@ -60,7 +60,7 @@ export function createGesturesSection(): SearchableSection {
   return { title: "GESTURES & SCROLL", rows };
 }
 
-/** Switch for the browser's cache. The remote configuration can set it for all players, which disables the switch. */
+/** Switch for the browser's cache. The remote configuration can set it for all users, which disables the switch. */
 const CacheSwitch = observer((rowTexts: SettingRowProps) => {
   const cacheControl = the("SettingsProvider").webviewCacheEnabledRemoteConfig;
   if (cacheControl === "user") return <SettingSwitchRow field="webviewCacheEnabled" {...rowTexts} />;

@@ -10,6 +10,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
+/** Settings pages and dialogs of the in-app browser. */
 export const settingsBrowserFeature: Feature = {
   pages: {
     SettingsBrowserPage: () => import("./settings_browser_page.tsx"),

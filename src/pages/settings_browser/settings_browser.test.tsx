@@ -1,11 +1,11 @@
 import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register, the } from "../../config/registry.ts";
+import { registerAndInit, the } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { addFriendlyFaction } from "../../widgets/player_lists/add_friendly_faction.ts";
 import ChatHighlightAddWordsDialog from "./chat_highlight_add_words_dialog.tsx";
@@ -19,9 +19,9 @@ let toasts: string[];
 
 beforeEach(async () => {
   platform = await createTestPlatform();
-  settings = register("SettingsProvider", new SettingsProvider());
+  settings = registerAndInit("SettingsProvider", new SettingsProvider());
   await settings.whenLoaded;
-  standIn("UserController", { factionId: 5 });
+  registerMock("UserController", { factionId: 5 });
   toasts = recordToasts(({ text }) => text);
 });
 afterEach(async () => {

@@ -11,16 +11,17 @@ import { getShortcutReactKey } from "../../widgets/shortcuts/shortcut_react_key.
 import type { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
 interface ShortcutRowProps extends Pick<Shortcut, "iconUrl" | "color" | "name"> {
+  /** 32-bit ARGB; null or undefined for the colour of the text beside the icon. */
   iconColor?: number | null;
   /** Buttons at the right end of the row. */
   children: ReactNode;
-  eventHandlers?: HTMLAttributes<HTMLElement>;
+  swipeHandlers?: HTMLAttributes<HTMLElement>;
 }
 
-export function ShortcutRow({ iconUrl, iconColor, color, name, children, eventHandlers }: ShortcutRowProps) {
+export function ShortcutRow({ iconUrl, iconColor, color, name, children, swipeHandlers }: ShortcutRowProps) {
   const edgeColorStyle = { "--edge": toCssColor(color) } as CSSProperties;
   return (
-    <div className="s-row k-opt" style={edgeColorStyle} {...eventHandlers}>
+    <div className="s-row k-opt" style={edgeColorStyle} {...swipeHandlers}>
       <span>
         <ShortcutIcon iconUrl={iconUrl} color={iconColor} />
         <span>{name}</span>
@@ -42,7 +43,7 @@ export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveShortcutRo
   const setOpenSide = (side: SwipeSide | null) => state.setSwipedShortcut(shortcut, side);
   const { shift, handlers } = useCardSwipe({
     openSide,
-    onOpenSide: setOpenSide,
+    onOpenSideChange: setOpenSide,
     onTap: () => openSide && setOpenSide(null),
     isDisabled: isDragging,
   });
@@ -64,7 +65,7 @@ export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveShortcutRo
     <div {...row} className={`s-swipe ${shift === null ? "still" : ""}`} style={rowStyle}>
       {renderAction("start", "Remove", mdiTrashCanOutline, state.removeShortcut)}
       {renderAction("end", "Edit", mdiPencil, state.openEditDialog)}
-      <ShortcutRow {...shortcut} eventHandlers={handlers}>
+      <ShortcutRow {...shortcut} swipeHandlers={handlers}>
         {handle}
       </ShortcutRow>
     </div>

@@ -44,7 +44,7 @@ const ShortcutsPage = observer(() => {
           <AvailableShortcuts state={state} />
         </FormSection>
       </div>
-      <ShortcutsPageDialog state={state} />
+      <ShortcutsPageDialogs state={state} />
     </PageFrame>
   );
 });
@@ -90,7 +90,7 @@ const AvailableShortcuts = observer(({ state }: Props) =>
   )),
 );
 
-const ShortcutsPageDialog = observer(({ state }: Props) => {
+const ShortcutsPageDialogs = observer(({ state }: Props) => {
   const { openedDialog, initialDialogValues, saveShortcut, closeDialog, removeAllShortcuts } = state;
   if (!openedDialog) return null;
   if (openedDialog.is !== "removeAll") {

@@ -21,7 +21,7 @@ export class ShortcutsPageState {
   openedDialog: OpenedShortcutsDialog | null = null;
   /** The shortcut whose row is swiped aside, and the side on which its button is visible. */
   swipedShortcut: { shortcut: Shortcut; side: SwipeSide } | null = null;
-  /** Shortcuts added since the page was opened. They stay in the list, so that rows don't move under the finger. */
+  /** Activated since the page was opened. They stay in `availableShortcuts`, so that no row moves under the finger. */
   private _recentlyAddedShortcuts: readonly Shortcut[] = [];
 
   constructor() {
@@ -36,7 +36,7 @@ export class ShortcutsPageState {
     this.swipedShortcut = side && { shortcut, side };
   }
 
-  /** Built-in shortcuts that aren't active, and those added since the page was opened. */
+  /** Built-in shortcuts in the page's second list: all that aren't active, and those activated since it was opened. */
   get availableShortcuts(): readonly Shortcut[] {
     return the("ShortcutsProvider").allShortcuts.filter(
       (shortcut) => !shortcut.active || this._recentlyAddedShortcuts.includes(shortcut),
@@ -59,6 +59,7 @@ export class ShortcutsPageState {
     this.swipedShortcut = null;
     this.openedDialog = { is: "edit", shortcut };
   }
+  /** Asks whether to remove all active shortcuts. Only shows a message if there are none. */
   openWipeDialog() {
     if (the("ShortcutsProvider").activeShortcuts.length > 0) {
       this.openedDialog = { is: "removeAll" };

@@ -11,7 +11,7 @@ import type { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import type { StakeoutKind } from "../../providers/stakeouts/stakeout_kinds.ts";
 
 /** Limit that the user sets for a stakeout condition, e.g. the percentage for "Life below %". */
-export interface StakeoutLimit {
+export interface ConditionLimit {
   stakeoutField: "lifePercentageLimit" | "offlineTimeLimit";
   /** Label beside the value; `dialogLabel` is the label in the dialog that changes it. */
   label: string;
@@ -28,10 +28,10 @@ interface ConditionAppearance {
   label: string;
   /** Describes the condition with its limit, e.g. "Life below 20%". */
   getDescription(stakeout: Stakeout): string;
-  limit?: StakeoutLimit;
+  limit?: ConditionLimit;
 }
 
-const lifePercentageLimit: StakeoutLimit = {
+const lifePercentageLimit: ConditionLimit = {
   stakeoutField: "lifePercentageLimit",
   label: "Percentage",
   dialogLabel: "Life",
@@ -40,7 +40,7 @@ const lifePercentageLimit: StakeoutLimit = {
   maxError: "Max 100%!",
   minError: "Min 1%!",
 };
-const offlineHoursLimit: StakeoutLimit = {
+const offlineHoursLimit: ConditionLimit = {
   stakeoutField: "offlineTimeLimit",
   label: "Hours",
   dialogLabel: "Time",

@@ -2,12 +2,12 @@ import Button from "@mui/material/Button";
 import type { MouseEvent } from "react";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import type { StakeoutLimit } from "./condition_appearances.ts";
+import type { ConditionLimit } from "./condition_appearances.ts";
 import { LimitField, useLimitField } from "./limit_field.tsx";
 
 interface Props {
   icon: string;
-  limit: StakeoutLimit;
+  limit: ConditionLimit;
   value: number;
   onSet(value: number): void;
   onClose(): void;
@@ -17,7 +17,7 @@ interface Props {
 const keepFocusInField = (event: MouseEvent) => event.preventDefault();
 
 /** Dialog for the limit of a stakeout condition, e.g. a life percentage. */
-export function StakeoutLimitDialog({ icon, limit, value, onSet, onClose }: Props) {
+export function ConditionLimitDialog({ icon, limit, value, onSet, onClose }: Props) {
   const { field, submit } = useLimitField(value, { ...limit, emptyError: "Empty!" }, (number) => {
     onSet(number);
     onClose();

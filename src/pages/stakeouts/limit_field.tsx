@@ -10,13 +10,13 @@ interface LimitRules {
   emptyError: string;
 }
 
-/** State of a number field. A valid number is stored on submit; otherwise the field shows an error. */
+/** State of a number field. Submitting passes a valid number to `saveValue`; otherwise the field shows an error. */
 export function useLimitField(
-  value: number,
+  initialValue: number,
   { max, maxError, minError, emptyError }: LimitRules,
   saveValue: (value: number) => void,
 ) {
-  const [text, setText] = useState(String(value));
+  const [text, setText] = useState(String(initialValue));
   const [error, setError] = useState("");
   const submitValue = () => {
     const number = Number(text);

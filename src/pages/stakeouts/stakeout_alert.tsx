@@ -15,7 +15,7 @@ interface Props {
   metConditions: readonly StakeoutKind[];
 }
 
-/** Shows an alert above everything else, including the in-app browser. */
+/** Shows the conditions that a watched player has just met, in a toast above the whole app and the in-app browser. */
 export function showStakeoutAlert(props: Props) {
   const closeToast = showToast({
     text: props.metConditions.map((kind) => formatConditionLine(props.stakeout, kind)).join("\n"),

@@ -10,8 +10,8 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
+import { GameLinkButton } from "../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
@@ -19,9 +19,10 @@ import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
 import { CardRow } from "../../widgets/player_card/player_card.tsx";
 import { LastActionMark, NoteButton } from "../../widgets/player_card/player_card_elements.tsx";
 import { conditionAppearances } from "./condition_appearances.ts";
-import { StakeoutLimitDialog } from "./limit_dialog.tsx";
+import { ConditionLimitDialog } from "./limit_dialog.tsx";
 
-const maxStatusAgeMs = 600_000;
+/** An older status is hidden, and the card says "no recent update". */
+const maxShownStatusAgeMs = 600_000;
 
 interface Props {
   stakeout: Stakeout;
@@ -39,7 +40,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
     color: "#C62828",
     run: () => removePlayerWithUndo(stakeoutList, stakeout),
   };
-  const isStatusRecent = useClockValue(() => clock.getMsSince(stakeout.lastFetch ?? 0) < maxStatusAgeMs);
+  const isStatusRecent = useClockValue(() => clock.getMsSince(stakeout.lastFetch ?? 0) < maxShownStatusAgeMs);
   const enabledKinds = getEnabledKinds(stakeout);
   return (
     <SwipeCard name={name} startActions={[removeAction]}>
@@ -51,14 +52,14 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
         header={
           <div className="k-grow">
             <CardRow position="first">
-              <LinkButton
+              <GameLinkButton
                 path={`profiles.php?XID=${stakeout.id}`}
                 className="pc-name"
                 openLink={({ url }) => openLink(url)}
               >
                 <Icon path={mdiCctv} label="Profile of" />
                 <span className="k-cut">{name}</span>
-              </LinkButton>
+              </GameLinkButton>
               <span className="pc-end">
                 {isStatusRecent ? (
                   <>
@@ -149,7 +150,7 @@ function ConditionSettingRow({ kind, stakeout }: ConditionProps) {
         onChange={(on) => unawaited(stakeoutsController.setAlertEnabled(stakeout, kind, on), "stakeout")}
       />
       {isLimitDialogOpen && limit && (
-        <StakeoutLimitDialog
+        <ConditionLimitDialog
           icon={icon}
           limit={limit}
           value={stakeout[limit.stakeoutField]}

@@ -4,16 +4,18 @@ export interface AlertPrices {
   loss: number | null;
 }
 
-/** Formats a price with at least one decimal: "25.0", "1234.56". */
-export const formatPrice = (price: number): string => (Number.isInteger(price) ? price.toFixed(1) : String(price));
+/** Formats a price with at least one decimal and without a currency sign: "25.0", "1234.56". */
+export const formatPriceWithDecimals = (price: number): string =>
+  Number.isInteger(price) ? price.toFixed(1) : String(price);
 export const roundToCents = (price: number): number => Math.round(price * 100) / 100;
 
-const pricePattern = "(\\d+\\.?\\d{0,2}|n)";
-const priceAlertsPattern = new RegExp(`^([A-Z]+)-G-${pricePattern}-L-${pricePattern}$`);
+const alertPricePattern = "(\\d+\\.?\\d{0,2}|n)";
+const priceAlertsPattern = new RegExp(`^([A-Z]+)-G-${alertPricePattern}-L-${alertPricePattern}$`);
 const parseAlertPrice = (text: string) => (text === "n" ? null : Number(text));
-const formatAlertPrice = (price: number | null) => (price === null ? "n" : formatPrice(roundToCents(price)));
+const formatAlertPrice = (price: number | null) =>
+  price === null ? "n" : formatPriceWithDecimals(roundToCents(price));
 
-/** Parses an entry of the alert server, e.g. "ABC-G-25.0-L-n". Returns null if the entry is invalid. */
+/** Parses a stock's alerts from the alert server, e.g. "ABC-G-25.0-L-n" (n: no alert). Returns null for invalid text. */
 export function parsePriceAlerts(entry: string): [acronym: string, prices: AlertPrices] | null {
   const [, acronym, gain, loss] = priceAlertsPattern.exec(entry) ?? [];
   return acronym && gain && loss ? [acronym, { gain: parseAlertPrice(gain), loss: parseAlertPrice(loss) }] : null;

@@ -1,10 +1,10 @@
 import { makeAutoObservable } from "mobx";
-import { formatPrice, roundToCents } from "./price_alerts.ts";
+import { formatPriceWithDecimals, roundToCents } from "./price_alerts.ts";
 
 /** Maximum length of the typed text, including a leading + or -. */
 export const maxPriceTextLength = 7;
 
-const priceInputPatterns = { gain: /^\+?\d+([.,]\d{0,2})?/, loss: /^-?\d+([.,]\d{0,2})?/ };
+const inputPatternsByAlertType = { gain: /^\+?\d+([.,]\d{0,2})?/, loss: /^-?\d+([.,]\d{0,2})?/ };
 const formatPriceWithoutTrailingZeros = (price: number) => String(roundToCents(price));
 
 /**
@@ -53,7 +53,8 @@ export class PriceFieldState {
     );
   }
 
-  private _formatPercent(price: number): string {
+  /** Formats a price by its difference from the current price, e.g. "+10.00" for 10% above it. */
+  private _formatPriceAsPercent(price: number): string {
     const percent = this._currentPrice > 0 ? (price * 100) / this._currentPrice - 100 : 0;
     return `${percent > 0 ? "+" : ""}${percent.toFixed(2)}`;
   }
@@ -61,11 +62,11 @@ export class PriceFieldState {
   /** The alert price in the other unit: "$220.00" while percent is typed, "+10.00%" while dollars are typed. */
   get textInOtherUnit(): string {
     const price = this.alertPrice ?? this._suggestedPrice;
-    return this.isTypedInPercent ? `$${price.toFixed(2)}` : `${this._formatPercent(price)}%`;
+    return this.isTypedInPercent ? `$${price.toFixed(2)}` : `${this._formatPriceAsPercent(price)}%`;
   }
   get placeholder(): string {
     return this.isTypedInPercent
-      ? this._formatPercent(this._suggestedPrice)
+      ? this._formatPriceAsPercent(this._suggestedPrice)
       : formatPriceWithoutTrailingZeros(this._suggestedPrice);
   }
   /** Whether a gain alert isn't above the current price, or a loss alert isn't below it. */
@@ -81,7 +82,7 @@ export class PriceFieldState {
   setTypedText(text: string) {
     this.errorMessage = "";
     this._priceBeforeUnitChange = null;
-    const number = priceInputPatterns[this.alertType].exec(text)?.[0] ?? "";
+    const number = inputPatternsByAlertType[this.alertType].exec(text)?.[0] ?? "";
     const requiredSign = this.alertType === "gain" ? "+" : "-";
     this.typedText =
       this.isTypedInPercent && number !== "" && !number.startsWith(requiredSign) ? requiredSign + number : number;
@@ -98,7 +99,7 @@ export class PriceFieldState {
     this._priceBeforeUnitChange = alertPrice;
     if (alertPrice !== null)
       this.typedText = this.isTypedInPercent
-        ? this._formatPercent(alertPrice)
+        ? this._formatPriceAsPercent(alertPrice)
         : formatPriceWithoutTrailingZeros(alertPrice);
   }
 
@@ -106,9 +107,10 @@ export class PriceFieldState {
   validatePrice(): boolean {
     const { alertPrice, isOutOfRange } = this;
     if (alertPrice === null || !isOutOfRange) return true;
-    if (this.alertType === "gain") this.errorMessage = `Must be above ${formatPrice(this._currentPrice)}!`;
+    if (this.alertType === "gain") this.errorMessage = `Must be above ${formatPriceWithDecimals(this._currentPrice)}!`;
     else
-      this.errorMessage = alertPrice <= 0 ? "Must be above $0!" : `Must be below ${formatPrice(this._currentPrice)}!`;
+      this.errorMessage =
+        alertPrice <= 0 ? "Must be above $0!" : `Must be below ${formatPriceWithDecimals(this._currentPrice)}!`;
     return false;
   }
 }

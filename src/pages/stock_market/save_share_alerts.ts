@@ -5,8 +5,8 @@ import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { type AlertPrices, formatPriceAlerts } from "./price_alerts.ts";
 
-/** Returns the alert setting that switches all price alerts on or off together. */
-export function getPriceAlertsMainSwitch() {
+/** Defines the main switch of all price alerts, for `switchAlert` and `showMainSwitchOffWarning`. */
+export function definePriceAlertsMainSwitch() {
   const firestoreHelper = the("FirestoreHelper");
   return {
     name: "Stock Market",
@@ -30,11 +30,11 @@ export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
     showToast({ text, color: toastColors.red, seconds: 3, subject: toastSubject });
   } else if (alertEntry === null || firestoreHelper.user?.stockMarketNotification) {
     const successToast = { text: `Saved ${acronym}!`, color: toastColors.green, seconds: 3, subject: toastSubject };
-    // Shows a shorter toast with the local game, because no server sends alerts there.
+    // Doesn't say where the alert will arrive if the user has removed it, or with the local game, which sends none.
     if (alertEntry === null || platform().config.usesLocalCloud) showToast(successToast);
     else showAlertConfirmationToast("notification", successToast);
   } else {
-    showMainSwitchOffWarning(getPriceAlertsMainSwitch(), {
+    showMainSwitchOffWarning(definePriceAlertsMainSwitch(), {
       text: `Saved ${acronym}!\nYour stock market notifications are OFF`,
       subject: toastSubject,
     });

@@ -11,7 +11,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../widgets/common/on_enter.ts";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
-import { formatPrice } from "./price_alerts.ts";
+import { formatPriceWithDecimals } from "./price_alerts.ts";
 import { maxPriceTextLength, PriceFieldState } from "./price_field_state.ts";
 import { saveShareAlerts } from "./save_share_alerts.ts";
 
@@ -47,7 +47,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
     >
       <p>Configure your price alerts here. Use the red bin icon to the right to remove the current alert.</p>
       <p className="sm-price">
-        {acronym}'s price: <b>${formatPrice(price)}</b>
+        {acronym}'s price: <b>${formatPriceWithDecimals(price)}</b>
       </p>
       <PriceFieldRow title="Gain alert price" field={gainField} onDone={saveAlerts} />
       <PriceFieldRow title="Loss price alert" field={lossField} onDone={saveAlerts} />

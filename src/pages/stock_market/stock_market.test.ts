@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import { the } from "../../config/registry.ts";
-import { standIn, testApp } from "../../testing.ts";
+import { createTestApp, registerMock } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { formatPriceAlerts, parsePriceAlerts } from "./price_alerts.ts";
 import { PriceFieldState } from "./price_field_state.ts";
@@ -21,7 +21,7 @@ test.each(["", "AB", "ABC-G-x-L-n", "ABC-G-1.0"])("rejects the invalid entry %j"
 });
 
 test.each([
-  // Columns: side, whether in percent, typed text, text in the field, text in the other unit, alert price, error.
+  // Columns: alert type, whether in percent, typed text, text in the field, text in the other unit, alert price, error.
   ["gain", false, "220", "220", "+10.00%", 220, ""],
   ["gain", false, "150", "150", "-25.00%", 150, "Must be above 200.0!"],
   ["gain", true, "10", "+10", "$220.00", 220, ""],
@@ -49,18 +49,18 @@ test.each([
 );
 
 test("lists owned shares first, with their profit and price alerts", async () => {
-  const app = await testApp({ withLocalGame: true });
+  const app = await createTestApp({ withLocalGame: true });
   onTestFinished(() => app.end());
   the("UserController").apiKey = app.game.key;
   const cloudUser = {
     stockMarketShares: ["FOG-G-99.5-L-n", "broken", "SOU-G-n-L-9.0"],
   };
-  // Hides the stocks while the alerts are unavailable, because every stock would seem to have no alert.
-  standIn("FirestoreHelper", { user: null, loadError: "away" });
+  // Simulates an unreachable cloud. Stocks stay hidden then, because each would seem to have no alert.
+  registerMock("FirestoreHelper", { user: null, loadErrorCause: "away" });
   const state = new StockMarketState();
   await state.loadStocks();
   expect([state.arePricesAndAlertsLoaded, state.loadError]).toEqual([false, null]);
-  standIn("FirestoreHelper", { user: cloudUser });
+  registerMock("FirestoreHelper", { user: cloudUser });
   expect(state.arePricesAndAlertsLoaded).toBe(true);
   const { stocks, ownedStockCount } = state;
   expect(stocks.slice(0, 3).map(({ acronym }) => acronym)).toEqual(["SOU", "TEA", "BRS"]);
@@ -75,11 +75,11 @@ test("lists owned shares first, with their profit and price alerts", async () =>
 });
 
 test("warns when price alerts are switched off, and can switch them on from the warning", async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   onTestFinished(() => app.end());
   const toasts = recordToasts((toast) => toast);
   const cloudUser = { stockMarketNotification: false };
-  standIn("FirestoreHelper", {
+  registerMock("FirestoreHelper", {
     user: cloudUser,
     addStockMarketShare: async () => true,
     subscribeToStockMarketNotification: async (on: boolean) => {
@@ -100,10 +100,10 @@ test("warns when price alerts are switched off, and can switch them on from the 
 });
 
 test("doesn't show a save error to the next player", async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   onTestFinished(() => app.end());
   const toasts = recordToasts(({ text }) => text);
-  standIn("FirestoreHelper", {
+  registerMock("FirestoreHelper", {
     async addStockMarketShare() {
       the("UserController").playerId = 2;
       return false;

@@ -20,14 +20,14 @@ import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../..
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { UnsupportedAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
-import { getPriceAlertsMainSwitch } from "./save_share_alerts.ts";
+import { definePriceAlertsMainSwitch } from "./save_share_alerts.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
 
 /** Interval for loading prices, which the game updates once a minute. */
 const priceRefreshIntervalSeconds = 60;
 
-/** Lists all stocks with the user's shares and price alerts. Reset when another player signs in. */
+/** Lists all stocks with the user's shares and price alerts. The page's state is reset when another player signs in. */
 const StockMarketAlertsPage = observer(() => <StockMarketContent key={the("UserController").playerId} />);
 export default StockMarketAlertsPage;
 
@@ -40,10 +40,10 @@ const StockMarketContent = observer(() => {
     if (!isVisible) return;
     analytics.logScreenView("stockMarket");
     unawaited(state.loadStocksAndAlerts, "stocks");
-    return ticker.every(priceRefreshIntervalSeconds, state.loadStocks);
+    return ticker.everySeconds(priceRefreshIntervalSeconds, state.loadStocks);
   }, [isVisible, state]);
-  const { arePricesAndAlertsLoaded, loadError, areAlertsUnavailable } = state;
-  useRetries(isVisible && areAlertsUnavailable, state.loadStocksAndAlerts);
+  const { arePricesAndAlertsLoaded, loadError, isCloudUnreachable } = state;
+  useRetries(isVisible && isCloudUnreachable, state.loadStocksAndAlerts);
   const stockMarketUrl = getGameUrl("page.php?sid=stocks");
   const isDrawerSection = usePageHandle().id === undefined;
   return (
@@ -69,7 +69,7 @@ const StockMarketContent = observer(() => {
       )}
       {arePricesAndAlertsLoaded ? (
         scroller && <StockList state={state} scroller={scroller} />
-      ) : loadError || areAlertsUnavailable ? (
+      ) : loadError || isCloudUnreachable ? (
         <ErrorMessage text="There was an error retrieving market share or alerts information.">
           <p>Please try again in a few minutes!</p>
           {loadError && <p className="k-t12 k-quiet">{loadError.zendraErrorDetails}</p>}
@@ -84,10 +84,10 @@ const StockMarketContent = observer(() => {
 
 /** Warns that prices or alerts may be out of date. */
 const StaleDataNotice = observer(
-  ({ state: { loadError, areAlertsUnavailable, loadStocksAndAlerts } }: { state: StockMarketState }) =>
+  ({ state: { loadError, isCloudUnreachable, loadStocksAndAlerts } }: { state: StockMarketState }) =>
     loadError ? (
       <StaleNotice text={`The prices may be older: ${loadError.zendraErrorDetails}`} />
-    ) : areAlertsUnavailable ? (
+    ) : isCloudUnreachable ? (
       <StaleNotice text="The server doesn't answer. These are your last known alerts.">
         <TryAgainButton sendRequest={loadStocksAndAlerts} requestName="stocks" />
       </StaleNotice>
@@ -114,8 +114,8 @@ const StockList = observer(({ state, scroller }: { state: StockMarketState; scro
 
 const PriceAlertsSwitch = observer(() => {
   const firestoreHelper = the("FirestoreHelper");
-  const isCloudOff = firestoreHelper.loadError === "off";
-  const priceAlertSwitch = getPriceAlertsMainSwitch();
+  const isCloudOff = firestoreHelper.loadErrorCause === "off";
+  const priceAlertSwitch = definePriceAlertsMainSwitch();
   return (
     <div className="sm-top">
       <SwitchRow

@@ -26,7 +26,7 @@ export const getOwnedSharesValue = ({ sharesOwned, currentPrice }: StockMarketSt
 
 /** State of the stock market page: all stocks, with the user's shares and price alerts. */
 export class StockMarketState {
-  /** Error of the last load, or null if it succeeded. Prices from an earlier load stay visible. */
+  /** Error of the last request for prices and shares, or null if it succeeded. Earlier prices stay visible. */
   loadError: ApiError | null = null;
   private _allStocks: readonly StockMarketStock[] | null = null;
   private _ownedStocks: readonly Stock[] = [];
@@ -48,24 +48,24 @@ export class StockMarketState {
   }
 
   /**
-   * Whether prices and alerts are loaded. Without the alerts, stocks would seem to have none, and a new alert would
-   * overwrite them.
+   * Whether prices and alerts are loaded, or only prices if the cloud is switched off. Without the alerts, stocks would
+   * seem to have none, and a new alert would overwrite them.
    */
   get arePricesAndAlertsLoaded() {
-    const { user, loadError } = the("FirestoreHelper");
-    return this._allStocks !== null && (user !== null || loadError === "off");
+    const { user, loadErrorCause } = the("FirestoreHelper");
+    return this._allStocks !== null && (user !== null || loadErrorCause === "off");
   }
-  /** Whether the alerts can't be loaded because the cloud doesn't answer. */
-  get areAlertsUnavailable() {
-    return the("FirestoreHelper").loadError === "away";
+  /** Whether the cloud, which stores the alerts, doesn't answer. False if the cloud is switched off. */
+  get isCloudUnreachable() {
+    return the("FirestoreHelper").loadErrorCause === "away";
   }
 
-  /** Reloads prices and alerts. Called when the user opens the page or refreshes it. */
+  /** Reloads prices, the user's shares and the alerts. */
   async loadStocksAndAlerts() {
-    await Promise.all([the("FirestoreHelper").refreshUser(), this.loadStocks()]);
+    await Promise.all([the("FirestoreHelper").refreshDocument(), this.loadStocks()]);
   }
 
-  /** Loads prices and shares. Calls during a load share its result. */
+  /** Loads the prices and the user's shares, but not the alerts. Calls during a load share its result. */
   loadStocks(): Promise<void> {
     this._loadPromise ??= this._fetchStocks().finally(() => {
       this._loadPromise = null;

@@ -12,7 +12,7 @@ import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { FactionMark, FairFightValue } from "../../widgets/player_card/player_card_elements.tsx";
 import { ToggleTargetButton } from "../../widgets/player_card/toggle_target_button.tsx";
 
-/** Number of results shown as dots. The first dot is larger and stands for the latest attack. */
+/** Maximum number of results against the same opponent that are shown as dots. The first, larger dot is the latest. */
 const maxAttackResultDots = 10;
 
 /** Formats an attack's time as "05 March 14:07", in the local time zone. */
@@ -22,6 +22,7 @@ function formatAttackTime(seconds: number, timeFormat: TimeFormatSetting): strin
   return `${dayText} ${formatClockTime(getTimeParts(attackTime, "localTime"), timeFormat)}`;
 }
 
+/** Card of a recent opponent, with the latest attack and earlier results. */
 export const AttackCard = observer(({ attack }: { attack: Attack }) => {
   const { targetName, targetId, attackInitiated, attackWon, seriesResults } = attack;
   const fairFight = attack.modifiers?.fairFight ?? 1;
@@ -37,7 +38,7 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
           <i className="pc-name t-anonymous">anonymous</i>
         )}
         <span className="pc-end pc-tight">
-          <AttackOutcome attack={attack} />
+          <LevelOrOutcome attack={attack} />
           {opponentFaction.factionName && (
             <FactionMark name={targetName} faction={{ ...opponentFaction, position: null }} />
           )}
@@ -76,7 +77,8 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
   }
 });
 
-function AttackOutcome({ attack: { attackInitiated, attackWon, targetLevel } }: { attack: Attack }) {
+/** Shows the opponent's level after the user has attacked and won; otherwise "[defended]" or "[lost]". */
+function LevelOrOutcome({ attack: { attackInitiated, attackWon, targetLevel } }: { attack: Attack }) {
   if (attackInitiated && attackWon)
     return <span className="pc-level">Level {targetLevel > 0 ? targetLevel : "?"}</span>;
   if (!attackInitiated && !attackWon) return <span className="pc-level">[defended]</span>;

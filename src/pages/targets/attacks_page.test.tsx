@@ -5,7 +5,7 @@ import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { addPendingIds } from "../../widgets/player_lists/add_id_to_list.ts";
@@ -13,7 +13,7 @@ import AttacksPage from "./attacks_page.tsx";
 
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
 });
 afterEach(async () => {
   cleanup();

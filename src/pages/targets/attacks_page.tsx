@@ -42,7 +42,7 @@ const AttacksPage = observer(() => {
   const isTabVisible = useIsTabVisible();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each player has attacks of their own
   useEffect(() => {
-    // Reloads whenever the tab becomes visible again: there may have been new attacks in the meantime.
+    // Reloads whenever the user returns to this tab of the chaining section: there may have been new attacks.
     if (isTabVisible) unawaited(attacksProvider.fetchAttacks(), "attacks");
   }, [attacksProvider, playerId, isTabVisible]);
   useRetries(isTabVisible && attacksProvider.apiErrorReason !== "", attacksProvider.fetchAttacks);
@@ -84,7 +84,7 @@ const AttacksPage = observer(() => {
 });
 export default AttacksPage;
 
-/** Returns a unique key for an attack. Anonymous attackers have no id. */
+/** Returns a unique key for a card: the opponent's id, or the attack's code if the opponent is anonymous. */
 const getAttackCardKey = ({ targetId, code, timestampEnded }: Attack) => targetId || code || `at ${timestampEnded}`;
 
 const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {

@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { findCreatedInstance, the } from "../../config/registry.ts";
-import { reportInterruptedImport } from "../../providers/kept_players/interrupted_import.ts";
+import { showInterruptedImportToast } from "../../providers/kept_players/interrupted_import.ts";
 import type { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
 import type { TargetSyncRow } from "../../providers/targets/ovik_targets.ts";
 import { pendingAttackedTargetIds, TargetsProvider } from "../../providers/targets/targets_provider.ts";
@@ -31,13 +31,13 @@ export const targetsFeature: Feature = {
   },
   providers: { TargetsProvider: () => new TargetsProvider() },
   async onStarted() {
-    await reportInterruptedImport("targets", () => the("TargetsProvider").list);
+    await showInterruptedImportToast("targets", () => the("TargetsProvider").list);
     const attackedTargets = pendingAttackedTargetIds.getAll();
     if (attackedTargets.length > 0) await the("TargetsProvider").updateTargetsAfterAttacks(attackedTargets);
   },
-  onPlayerChanged() {
+  onSignedInPlayerChanged() {
     findCreatedInstance("AttacksProvider")?.clearAttacks();
-    findCreatedInstance("TargetsProvider")?.stopRefreshing();
+    findCreatedInstance("TargetsProvider")?.stopRefreshAndImport();
   },
   onDifferentPlayerSignedIn: () => the("TargetsProvider").clearFightResults(),
 };

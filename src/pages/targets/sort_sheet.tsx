@@ -9,7 +9,7 @@ import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Sheet, SheetTabs } from "../../widgets/common/sheet.tsx";
 import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
 import "../../widgets/list_sheet/list_sheet.css";
-import { hospitalMinutesScale, RangeRow, type RangeScale } from "../../widgets/list_sheet/range_row.tsx";
+import { hospitalMinutesScale, type RangeScale, SwitchableRangeRow } from "../../widgets/list_sheet/range_row.tsx";
 import { OkayPlayersSortOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
 
 const sortSheetTabs = [
@@ -50,7 +50,7 @@ const SortingTab = observer(() => {
       selectedSort={listSettings.currentSort}
       favoriteSorts={targetSorts.map(([sort]) => sort).filter(listSettings.isFavoriteSort)}
       onChoose={sortBy}
-      onFavorite={listSettings.toggleFavoriteSort}
+      onToggleFavorite={listSettings.toggleFavoriteSort}
       hospitalOptions={
         <OkayPlayersSortOptions
           sorts={targetSorts}
@@ -75,13 +75,31 @@ const SortingTab = observer(() => {
 });
 
 const rangeFilterScales: Record<TargetRangeFilterName, RangeScale & { label: string }> = {
-  levelRange: { label: "Level", min: 1, max: 100, step: 1, format: (value) => value.toFixed(0) },
-  lifeRange: { label: "Life", min: 0, max: 10_000, step: 100, format: (value) => value.toFixed(0) },
-  fairFightRange: { label: "Fair Fight", min: 1, max: 3, step: 0.1, format: (value) => value.toFixed(2) },
+  levelRange: {
+    label: "Level",
+    minPosition: 1,
+    maxPosition: 100,
+    positionStep: 1,
+    format: (value) => value.toFixed(0),
+  },
+  lifeRange: {
+    label: "Life",
+    minPosition: 0,
+    maxPosition: 10_000,
+    positionStep: 100,
+    format: (value) => value.toFixed(0),
+  },
+  fairFightRange: {
+    label: "Fair Fight",
+    minPosition: 1,
+    maxPosition: 3,
+    positionStep: 0.1,
+    format: (value) => value.toFixed(2),
+  },
   hospitalTimeRange: {
     label: "Hospital Time",
     ...hospitalMinutesScale,
-    step: 0.05,
+    positionStep: 0.05,
     initialRange: { start: 0, end: 1 },
   },
 };
@@ -101,7 +119,7 @@ const FiltersTab = observer(() => {
           <h2>Range Filters</h2>
           <p className="k-t12 k-quiet ls-hint">Filter targets based on specific ranges.</p>
           {targetRangeFilterNames.map((name) => (
-            <RangeRow
+            <SwitchableRangeRow
               key={name}
               label={rangeFilterScales[name].label}
               scale={rangeFilterScales[name]}

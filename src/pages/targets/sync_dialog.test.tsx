@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register, the } from "../../config/registry.ts";
+import { registerAndInit, the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
@@ -18,9 +18,9 @@ beforeEach(async () => {
   toastTexts.length = 0;
   removeLogListener = onLog(({ text }) => toastTexts.push(text));
   platform = await createTestPlatform();
-  register("UserController", new UserController());
-  register("PlayerNotesController", new PlayerNotesController());
-  register("TargetsProvider", new TargetsProvider());
+  registerAndInit("UserController", new UserController());
+  registerAndInit("PlayerNotesController", new PlayerNotesController());
+  registerAndInit("TargetsProvider", new TargetsProvider());
 });
 afterEach(async () => {
   cleanup();

@@ -16,7 +16,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { fetchGameTargetList, mergeGameTargetList } from "../../providers/targets/game_target_list.ts";
 import {
   compareTargetsWithOvik,
-  isOvikConfigured,
+  isOvikAddressConfigured,
   isOvikNoteUpToDate,
   sendTargetsToOvik,
   type TargetSyncRow,
@@ -96,7 +96,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
       {!importResult && comparison === undefined && (
         <>
           <GameTargetsSection onDone={showImportResult} />
-          {isOvikConfigured() && (
+          {isOvikAddressConfigured() && (
             <section className="t-sync">
               <b>OVIK</b>
               <p>Sync with Ovik to import or export notes and colors</p>
@@ -137,7 +137,7 @@ function GameTargetsSection({ onDone }: { onDone(importResult: GameImportResult)
     };
   }, []);
   const importAll = async () => {
-    const replaceRequest = the("TargetsProvider").replaceTargets((targets) =>
+    const replaceRequest = the("TargetsProvider").changeTargetList((targets) =>
       mergeGameTargetList(gameTargets!, targets),
     );
     onDone({ importedCount: gameTargets!.length, errorMessage: await replaceRequest.then(() => "", errorText) });
@@ -174,12 +174,12 @@ function GameTargetsSection({ onDone }: { onDone(importResult: GameImportResult)
 async function importFromOvik(rows: readonly TargetSyncRow[]): Promise<ToastRequest> {
   const notesController = the("PlayerNotesController");
   const hasNoteToImport = ({ id, ovikNote }: TargetSyncRow) =>
-    ovikNote !== null && (ovikNote.note !== "" || (ovikNote.color !== 0 && !notesController.getNoteForPlayer(id)));
+    ovikNote !== null && (ovikNote.note !== "" || (ovikNote.ovikColor !== 0 && !notesController.getNoteForPlayer(id)));
   const newTargets = rows.flatMap((row) => {
     const { id, ovikNote, localNote } = row;
     if (!ovikNote || localNote) return [];
     return [
-      { id: Number(id), notes: ovikNote.note, notesColor: hasNoteToImport(row) ? toNoteColor(ovikNote.color) : "" },
+      { id: Number(id), notes: ovikNote.note, notesColor: hasNoteToImport(row) ? toNoteColor(ovikNote.ovikColor) : "" },
     ];
   });
   const importRun = await the("TargetsProvider").importTargets(newTargets);
@@ -197,7 +197,7 @@ async function importFromOvik(rows: readonly TargetSyncRow[]): Promise<ToastRequ
     existingTargets.flatMap((row) => {
       const { id, name, ovikNote } = row;
       if (!ovikNote || isOvikNoteUpToDate(row)) return [];
-      return [{ playerId: id, note: ovikNote.note, color: toNoteColor(ovikNote.color), playerName: name }];
+      return [{ playerId: id, note: ovikNote.note, color: toNoteColor(ovikNote.ovikColor), playerName: name }];
     }),
   );
   const text = `Imported ${formatCountWithUnit(importRun.updatedCount, "target")} and the notes of ${formatCountWithUnit(existingTargets.length, "other")} from Ovik${importRun.failedCount > 0 ? `, ${importRun.failedCount} failed` : ""}`;
@@ -217,7 +217,7 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
   if (runningImport) {
     return (
       <section className="t-sync" role="status">
-        <p>{runningImport.isPaused ? "Waiting for the game..." : "Importing targets from Ovik"}</p>
+        <p>{runningImport.isWaitingForRequestLimit ? "Waiting for the game..." : "Importing targets from Ovik"}</p>
         <FillBar fraction={runningImport.doneCount / runningImport.totalCount} color="#4CAF50" size="l">
           {runningImport.doneCount}/{runningImport.totalCount}
         </FillBar>

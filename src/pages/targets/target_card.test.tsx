@@ -3,7 +3,7 @@ import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerPage } from "../../config/pages.ts";
-import { provide, register, the } from "../../config/registry.ts";
+import { provide, registerAndInit, the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { FFScouterFlight } from "../../models/ffscouter/responses.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
@@ -12,7 +12,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { onLog } from "../../utils/log.ts";
@@ -29,11 +29,11 @@ beforeEach(async () => {
   removeLogListener = onLog(({ text }) => toastTexts.push(text));
   platform = await createTestPlatform();
   clock.stopAt(now * 1000);
-  register("SettingsProvider", new SettingsProvider());
-  register("UserController", new UserController());
-  register("PlayerNotesController", new PlayerNotesController());
-  register("ChainStatusController", new ChainStatusController());
-  register("WebViewProvider", { openBrowserPreference } as never);
+  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInit("UserController", new UserController());
+  registerAndInit("PlayerNotesController", new PlayerNotesController());
+  registerAndInit("ChainStatusController", new ChainStatusController());
+  registerAndInit("WebViewProvider", { openBrowserPreference } as never);
   provide("TargetsProvider", () => new TargetsProvider());
   openBrowserPreference.mockReset();
 });
@@ -138,7 +138,7 @@ test("updates the landing time when the player starts another flight", async () 
   const fetchFlight = async () => ({
     current: { ...FFScouterFlight.createEmpty(), approxLandingTime: landingTimes.shift()! },
   });
-  standIn("FFScouterFlightsController", {
+  registerMock("FFScouterFlightsController", {
     playerFlightsCache: { getCachedResponse: () => null, fetchResponse: fetchFlight },
   });
   const createFlightStatus = (description: string) => ({ status: { description, state: "Traveling", color: "blue" } });

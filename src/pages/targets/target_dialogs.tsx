@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
-import { noteColors } from "../../providers/notes/player_note.ts";
+import { cssColorsByNoteColor } from "../../providers/notes/player_note.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -40,7 +40,8 @@ export function WipeTargetsDialog({ onClose }: { onClose(): void }) {
   );
 }
 
-export function RemoveTargetDialog({ target, onClose }: { target: TargetModel; onClose(): void }) {
+/** Asks whether to remove a target who has a note, and whether to delete the note too. */
+export function RemoveTargetWithNoteDialog({ target, onClose }: { target: TargetModel; onClose(): void }) {
   const createRemoveHandler = (withNote: boolean) => () => {
     removePlayerWithUndo(the("TargetsProvider").list, target, withNote);
     onClose();
@@ -66,11 +67,12 @@ export function RemoveTargetDialog({ target, onClose }: { target: TargetModel; o
 
 const noteColorOptions = [
   ["z", "No color", "transparent"],
-  ["red", "Red", noteColors.red.fill],
-  ["orange", "Yellow", noteColors.orange.fill],
-  ["green", "Green", noteColors.green.fill],
+  ["red", "Red", cssColorsByNoteColor.red.fill],
+  ["orange", "Yellow", cssColorsByNoteColor.orange.fill],
+  ["green", "Green", cssColorsByNoteColor.green.fill],
 ] as const;
 
+/** Hides targets by the colour of their note. */
 export const ColorFilterDialog = observer(({ onClose }: { onClose(): void }) => {
   const { colorFilterOut, setFilterColorsOut } = the("TargetsProvider").listSettings;
   return (
@@ -79,7 +81,7 @@ export const ColorFilterDialog = observer(({ onClose }: { onClose(): void }) => 
       {noteColorOptions.map(([code, label, fill]) => (
         <SwitchRow
           key={code}
-          hidesWhenOn
+          isRedWhenOn
           label={
             <span className="k-line">
               <i className="k-dot" style={{ background: fill }} />

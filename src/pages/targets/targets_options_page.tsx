@@ -4,7 +4,7 @@ import { platform } from "../../platform/platform.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
-import { AssistMessagesSetting } from "./assist_messages.tsx";
+import { AssistRequestAlertSwitch } from "./assist_request_alert_switch.tsx";
 
 /** Options of the chaining section: what a series of attacks shows and skips, and which tabs are visible. */
 const TargetsOptionsPage = observer(() => {
@@ -81,7 +81,7 @@ const TargetsOptionsPage = observer(() => {
             </FormSection>
           </>
         )}
-        <AssistMessagesSetting />
+        <AssistRequestAlertSwitch />
       </div>
     </PageFrame>
   );

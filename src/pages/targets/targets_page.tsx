@@ -22,13 +22,18 @@ import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
-import { ListActions } from "../../widgets/kept_players/list_actions.tsx";
+import { AddAndRefreshButtons } from "../../widgets/kept_players/list_actions.tsx";
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
 import { SortSheet } from "./sort_sheet.tsx";
 import { SyncDialog } from "./sync_dialog.tsx";
 import { TargetCard } from "./target_card.tsx";
-import { AddTargetDialog, ColorFilterDialog, RemoveTargetDialog, WipeTargetsDialog } from "./target_dialogs.tsx";
+import {
+  AddTargetDialog,
+  ColorFilterDialog,
+  RemoveTargetWithNoteDialog,
+  WipeTargetsDialog,
+} from "./target_dialogs.tsx";
 
 type OpenedDialog = "" | "add" | "sort" | "sync" | "colors" | "wipe" | TargetModel;
 
@@ -85,7 +90,7 @@ const TargetsPage = observer(() => {
       }
     >
       <div className="pc-head">
-        <ListActions list={list} successVerb="updated and sorted" onAdd={() => setOpenedDialog("add")} />
+        <AddAndRefreshButtons list={list} successVerb="updated and sorted" onAdd={() => setOpenedDialog("add")} />
         <ChainWidget />
         {nameSearch.note}
         {listSettings.colorFilterOut.length > 0 && (
@@ -98,7 +103,7 @@ const TargetsPage = observer(() => {
       {openedDialog === "sync" && <SyncDialog onClose={closeDialog} />}
       {openedDialog === "colors" && <ColorFilterDialog onClose={closeDialog} />}
       {openedDialog === "wipe" && <WipeTargetsDialog onClose={closeDialog} />}
-      {typeof openedDialog === "object" && <RemoveTargetDialog target={openedDialog} onClose={closeDialog} />}
+      {typeof openedDialog === "object" && <RemoveTargetWithNoteDialog target={openedDialog} onClose={closeDialog} />}
     </PageFrame>
   );
 });

@@ -10,9 +10,11 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { TravelNotificationTextDialog } from "./travel_notification_text_dialog.tsx";
 
+/** How long before the landing a reminder may come, with the code under which each choice is stored. */
 type LeadTimeOptions = readonly (readonly [code: string, label: string])[];
 
-const commonLeadTimeOptions: LeadTimeOptions = [
+/** Lead times of a minute and more, for notifications and timers. */
+const longLeadTimeOptions: LeadTimeOptions = [
   ["2", "1 minute"],
   ["3", "2 minutes"],
   ["4", "5 minutes"],
@@ -21,7 +23,7 @@ const notificationLeadTimeOptions: LeadTimeOptions = [
   ["exact", "On time"],
   ["0", "20 seconds"],
   ["1", "40 seconds"],
-  ...commonLeadTimeOptions,
+  ...longLeadTimeOptions,
 ];
 const alarmLeadTimeOptions: LeadTimeOptions = [
   ["0", "Same minute"],
@@ -34,24 +36,24 @@ const timerLeadTimeOptions: LeadTimeOptions = [
   ["exact", "On time"],
   ["0", "30 seconds"],
   ["1", "45 seconds"],
-  ...commonLeadTimeOptions,
+  ...longLeadTimeOptions,
 ];
 
 interface LeadTimeRowProps {
   label: string;
   kind: NotificationType;
-  choices: LeadTimeOptions;
+  options: LeadTimeOptions;
 }
 
-const LeadTimeRow = observer(({ label, kind, choices }: LeadTimeRowProps) => {
+const LeadTimeRow = observer(({ label, kind, options }: LeadTimeRowProps) => {
   const settings = the("SettingsProvider");
   const settingKey = getAheadSettingName("travel", kind);
-  const isStoredValueOffered = choices.some(([code]) => code === settings[settingKey]);
+  const isStoredValueOffered = options.some(([code]) => code === settings[settingKey]);
   return (
     <SelectRow
       label={label}
       value={isStoredValueOffered ? settings[settingKey] : "0"}
-      options={choices}
+      options={options}
       onChange={(code) => {
         settings[settingKey] = code;
       }}
@@ -75,9 +77,9 @@ export default function TravelOptionsAndroid() {
           Here you can specify your preferred notification trigger time before arrival. Tap the text icon in the appbar
           to change the notification title and body.
         </p>
-        <LeadTimeRow label="Notification" kind="notification" choices={notificationLeadTimeOptions} />
-        <LeadTimeRow label="Alarm" kind="alarm" choices={alarmLeadTimeOptions} />
-        <LeadTimeRow label="Timer" kind="timer" choices={timerLeadTimeOptions} />
+        <LeadTimeRow label="Notification" kind="notification" options={notificationLeadTimeOptions} />
+        <LeadTimeRow label="Alarm" kind="alarm" options={alarmLeadTimeOptions} />
+        <LeadTimeRow label="Timer" kind="timer" options={timerLeadTimeOptions} />
       </div>
       {isTextDialogOpen && <TravelNotificationTextDialog onClose={() => setIsTextDialogOpen(false)} />}
     </PageFrame>

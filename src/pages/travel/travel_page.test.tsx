@@ -5,14 +5,14 @@ import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cool
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import TravelPage from "./travel_page.tsx";
 
 const now = 1_700_000_000;
 let app: TestApp;
-/** The game's response to the next status request. */
+/** The game's response to each status request. */
 let gameResponse: BarsStatusCooldownsModel | ApiError;
 let fetchStatusMock: { mock: { calls: unknown[] }; mockRestore(): void };
 
@@ -33,7 +33,7 @@ const createFlight = (destination: string, secondsLeft: number, description = ""
   );
 
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   clock.stopAt(now * 1000);
   the("UserController").apiKey = "key";
   the("DrawerPageState").currentSection = "travel";
@@ -111,12 +111,12 @@ test("shares its landing alerts with the dashboard", async () => {
   render(<TravelPage />);
   fireEvent.click(await screen.findByRole("button", { name: "Set notification" }));
   await screen.findByRole("button", { name: "Cancel notification" });
-  const { alerts } = the("OwnStatusController");
-  expect(alerts.isAlertSet("travel")).toBe(true);
+  const { ownReminders } = the("OwnStatusController");
+  expect(ownReminders.isReminderSet("travel")).toBe(true);
   expect(await app.notifications.getScheduledNotifications()).toMatchObject([
     { id: 201, payload: "travel", at: (now + 580) * 1000 },
   ]);
-  await act(() => alerts.toggleAlert("travel", "alarm"));
+  await act(() => ownReminders.toggleReminder("travel", "alarm"));
   fireEvent.click(screen.getByRole("button", { name: "Cancel alarm" }));
   await vi.waitFor(async () => expect(await app.alarms.getScheduledAlarms()).toEqual([]));
   await advanceClock(500);
@@ -128,10 +128,10 @@ test("lets the player cancel landing alerts while the game is unavailable, even 
   gameResponse = createFlight("Japan", 600);
   render(<TravelPage />);
   await screen.findByText("Arriving in Japan at:");
-  const { alerts } = the("OwnStatusController");
+  const { ownReminders } = the("OwnStatusController");
   await act(async () => {
-    await alerts.toggleAlert("travel", "alarm");
-    await alerts.toggleAlert("travel", "timer");
+    await ownReminders.toggleReminder("travel", "alarm");
+    await ownReminders.toggleReminder("travel", "timer");
   });
   gameResponse = new ApiError({ errorId: 100 });
   for (let n = 0; n < 5; n++) await act(async () => fireEvent.click(screen.getByRole("button", { name: "Refresh" })));

@@ -14,7 +14,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { Travel } from "../../models/profile/shared_blocks.ts";
-import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
+import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
 import { analytics } from "../../services/analytics.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import { openTappedLink } from "../../services/open_link.ts";
@@ -28,9 +28,9 @@ import {
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { GameLinkButton } from "../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { ReminderToggle } from "../../widgets/common/reminder_toggle.tsx";
 import { ErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
@@ -64,9 +64,9 @@ const TravelContent = observer(() => {
   const shouldRefresh = useIsPageVisible("travel") && hasApiKey;
   useEffect(() => {
     if (!shouldRefresh) return;
-    unawaited(the("OwnStatusController").alerts.reminders.loadReminders(), "planned alerts");
+    unawaited(the("OwnStatusController").ownReminders.reminders.loadReminders(), "planned alerts");
     unawaited(state.refreshStatus, "travel");
-    return ticker.every(refreshIntervalSeconds, state.refreshIfNeeded);
+    return ticker.everySeconds(refreshIntervalSeconds, state.refreshUnlessMidFlight);
   }, [shouldRefresh, state]);
   const refreshTravel = () => {
     showToast({ text: "Refreshing", seconds: 0.5 });
@@ -158,7 +158,7 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
       <DestinationImage country={destination} />
       <b className="k-green">TRAVELING</b>
       <p className="tr-where">Arriving in {destination} at:</p>
-      <b className="tr-landing">{createTimeFormatter(getLandingMs(travel)).formatHour}</b>
+      <b className="tr-landing">{createFormatterForTime(getLandingMs(travel)).formatHour}</b>
       <TravelReturnWidget flight={travel} />
       <div className="tr-way">
         <span className="tr-home">
@@ -174,11 +174,11 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
 });
 
 const LandingReminderButtons = observer(({ travel }: { travel: Travel | null }) => {
-  const { alerts } = the("OwnStatusController");
+  const { ownReminders } = the("OwnStatusController");
   const hasArrivalTime = useClockValue((now) => travel !== null && getLandingMs(travel) - now > approachDurationMs);
   // Keeps the buttons of reminders that are already set, so that they can be cancelled while the flight is unknown.
   const offeredKinds = notificationTypes.filter(
-    (kind) => hasArrivalTime || (!travel && alerts.isAlertSet("travel", kind)),
+    (kind) => hasArrivalTime || (!travel && ownReminders.isReminderSet("travel", kind)),
   );
   if (offeredKinds.length === 0) return null;
   return (
@@ -192,16 +192,16 @@ const LandingReminderButtons = observer(({ travel }: { travel: Travel | null }) 
 
 /** Button that sets or cancels a landing reminder. The dashboard shows the same reminders. */
 const LandingReminderButton = observer(({ kind }: { kind: NotificationType }) => {
-  const { alerts } = the("OwnStatusController");
-  const isAlertSet = alerts.isAlertSet("travel", kind);
-  const label = `${isAlertSet ? "Cancel" : "Set"} ${kind}`;
+  const { ownReminders } = the("OwnStatusController");
+  const isReminderSet = ownReminders.isReminderSet("travel", kind);
+  const label = `${isReminderSet ? "Cancel" : "Set"} ${kind}`;
   return (
     <ReminderToggle
       kind={kind}
-      isSet={isAlertSet}
+      isSet={isReminderSet}
       label={label}
       caption={label}
-      onTap={() => unawaited(alerts.toggleAlert("travel", kind), "travel alert")}
+      onTap={() => unawaited(ownReminders.toggleReminder("travel", kind), "travel alert")}
     />
   );
 });
@@ -226,10 +226,10 @@ interface GameButtonProps {
 }
 
 const GamePageButton = ({ icon, isHighlighted, path = "", children }: GameButtonProps) => (
-  <LinkButton path={path} className={`tr-button ${isHighlighted ? "main" : ""}`}>
+  <GameLinkButton path={path} className={`tr-button ${isHighlighted ? "main" : ""}`}>
     <Icon path={icon} />
     {children}
-  </LinkButton>
+  </GameLinkButton>
 );
 
 const TravelAgencyButton = () => (

@@ -12,7 +12,7 @@ const maxIgnoredFailures = 4;
  * `OwnStatusController`.
  */
 export class TravelPageState {
-  /** Error shown on the page; null if the travel status is available. */
+  /** Error shown in place of the travel status; null if there is none, or while failed requests are still ignored. */
   loadError: ApiError | null = null;
   private _ignoredFailureCount = 0;
 
@@ -29,7 +29,7 @@ export class TravelPageState {
   }
 
   /** Refreshes the status unless the user is in the middle of a flight, when nothing changes. */
-  async refreshIfNeeded() {
+  async refreshUnlessMidFlight() {
     if (!this.currentTravel || this.loadError || clock.now() > getLandingMs(this.currentTravel) - approachDurationMs)
       await this.refreshStatus();
   }
@@ -37,17 +37,20 @@ export class TravelPageState {
   async refreshStatus() {
     const statusController = the("OwnStatusController");
     const statusResponse = await statusController.fetchStatus();
-    if (statusResponse) this._setLoadError(null, 0);
+    if (statusResponse) this._setErrorAndFailureCount(null, 0);
     else if (statusController.lastError) this._handleStatusError(statusController.lastError);
   }
 
   private _handleStatusError(error: ApiError) {
     const isFailureIgnored =
       this.currentTravel !== null && !this.loadError && this._ignoredFailureCount < maxIgnoredFailures;
-    this._setLoadError(isFailureIgnored ? null : error, isFailureIgnored ? this._ignoredFailureCount + 1 : 0);
+    this._setErrorAndFailureCount(
+      isFailureIgnored ? null : error,
+      isFailureIgnored ? this._ignoredFailureCount + 1 : 0,
+    );
   }
 
-  private _setLoadError(error: ApiError | null, failureCount: number) {
+  private _setErrorAndFailureCount(error: ApiError | null, failureCount: number) {
     this.loadError = error;
     this._ignoredFailureCount = failureCount;
   }

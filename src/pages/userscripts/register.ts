@@ -20,11 +20,11 @@ declare module "../../config/pages.ts" {
     /** `openedFromBrowser`: leaving the page returns to the in-app browser. */
     UserScriptsPage: { openedFromBrowser?: boolean };
     /** Warns that the userscripts couldn't be loaded, or that changes aren't saved because of that. */
-    UserScriptsWarningDialog: { problem: "load" | "locked" };
+    UserScriptsLoadErrorDialog: { problem: "load" | "locked" };
   }
   interface DialogResults {
     /** Result when the user chooses to reset the userscripts. */
-    UserScriptsWarningDialog: "reset";
+    UserScriptsLoadErrorDialog: "reset";
   }
 }
 
@@ -32,7 +32,7 @@ export const userscriptsFeature: Feature = {
   pages: {
     UserScriptsAddDialog: () => import("../../widgets/userscripts/user_scripts_add_dialog.tsx"),
     UserScriptsPage: () => import("./user_scripts_page.tsx"),
-    UserScriptsWarningDialog: () => import("../../widgets/userscripts/user_scripts_warning_dialog.tsx"),
+    UserScriptsLoadErrorDialog: () => import("../../widgets/userscripts/user_scripts_load_error_dialog.tsx"),
   },
   onRemoteConfigLoaded: RemoteSnippets.applyRemoteConfig,
   providers: {
@@ -41,5 +41,5 @@ export const userscriptsFeature: Feature = {
   },
   onStarted: () => the("ScriptUpdateNotifier").checkForUpdates(),
   onResumed: () => the("ScriptUpdateNotifier").checkForUpdates(),
-  onDifferentPlayerSignedIn: () => the("UserScriptsProvider").clearApiKeys(),
+  onDifferentPlayerSignedIn: () => the("UserScriptsProvider").clearCustomApiKeys(),
 };

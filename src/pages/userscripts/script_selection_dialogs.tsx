@@ -3,7 +3,7 @@ import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -81,7 +81,7 @@ const ScriptSelectionList = observer(
       <>
         <div
           className="u-actions"
-          {...layoutPartAttribute("uncoveredButtons")}
+          {...markLayoutPart("uncoveredButtons")}
           style={{ borderBottom: "1px solid var(--line)" }}
         >
           <Button onClick={selectAll}>Select All</Button>

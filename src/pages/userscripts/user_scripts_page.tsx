@@ -25,7 +25,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { ScriptCard } from "./script_card.tsx";
-import { ScriptsPageDialog } from "./scripts_page_dialog.tsx";
+import { ScriptsPageDialogs } from "./scripts_page_dialogs.tsx";
 import { closeScriptsPage, UserScriptsPageState } from "./user_scripts_page_state.ts";
 
 /** Lists the user's scripts, which run in the in-app browser. */
@@ -41,11 +41,11 @@ const UserScriptsPage = observer(({ openedFromBrowser = false }: Pages["UserScri
     leavePage();
     unawaited(scriptsProvider.showSafeModeWarning(), "scripts warning");
   }, []);
-  return areScriptsLocked ? null : <ScriptsView leave={leavePage} openedFromBrowser={openedFromBrowser} />;
+  return areScriptsLocked ? null : <UserScriptsContent leave={leavePage} openedFromBrowser={openedFromBrowser} />;
 });
 export default UserScriptsPage;
 
-const ScriptsView = observer(
+const UserScriptsContent = observer(
   ({ leave: leavePage, openedFromBrowser }: { leave(): void; openedFromBrowser: boolean }) => {
     const [state] = useState(() => new UserScriptsPageState(leavePage));
     const { userScriptList } = the("UserScriptsProvider");
@@ -99,7 +99,7 @@ const ScriptsView = observer(
             ))}
           </div>
         )}
-        <ScriptsPageDialog state={state} />
+        <ScriptsPageDialogs state={state} />
       </PageFrame>
     );
   },

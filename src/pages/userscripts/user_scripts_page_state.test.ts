@@ -13,7 +13,7 @@ const leavePage = vi.fn();
 
 beforeEach(async () => {
   platform = await createTestPlatform();
-  provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 1, settleMs: 0 }));
+  provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 1, firstSaveDelayMs: 0 }));
   scriptsProvider = the("UserScriptsProvider");
   await scriptsProvider.loadPreferencesAndScripts();
   toasts = recordToasts(({ text }) => text);
@@ -117,10 +117,10 @@ test("reports the number of available updates and of reset example scripts", asy
     await state.checkForUpdates();
   }
   state.openDialog({ is: "examples" });
-  await state.resetExamples(false);
+  await state.restoreExamples(false);
   vi.spyOn(platform.http, "request").mockRejectedValue(new Error("gone"));
   scriptsProvider.removeUserScript(scriptsProvider.userScriptList.find(({ isExample }) => isExample)!);
-  await state.resetExamples(true);
+  await state.restoreExamples(true);
   expect(toasts).toEqual([
     "No updates found",
     "1 script is ready to update",

@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import { pickScriptFile, shareScripts } from "../../providers/userscripts/script_files.ts";
+import { pickScriptFileText, shareScripts } from "../../providers/userscripts/script_files.ts";
 import { isSafeScriptUrl, type UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { parseScripts } from "../../providers/userscripts/user_scripts_provider.ts";
 import { errorText } from "../../utils/log.ts";
@@ -19,6 +19,7 @@ const showInfoToast = (text: string, seconds = 2) => void showToast({ text, seco
 const showErrorToast = (text: string, error: unknown) =>
   void showToast({ text: `${text}: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
 
+/** Formats a count and what happened, e.g. "3 scripts removed". */
 const formatScriptCount = (count: number, stateText: string) => `${formatCountWithUnit(count, "script")} ${stateText}`;
 const maskApiKey = (key: string) => key.slice(-4).padStart(key.length, "*");
 
@@ -26,7 +27,7 @@ const maskApiKey = (key: string) => key.slice(-4).padStart(key.length, "*");
 export class UserScriptsPageState {
   openedDialog: OpenedScriptsDialog | null = null;
   isCheckingForUpdates = false;
-  isResettingExamples = false;
+  isRestoringExamples = false;
   private readonly _leavePage: () => void;
 
   constructor(leavePage: () => void) {
@@ -48,6 +49,7 @@ export class UserScriptsPageState {
 
   // First visit
 
+  /** Remembers that the user has accepted the caution, and adds the example scripts to an empty list. */
   acceptCaution() {
     const scriptsProvider = the("UserScriptsProvider");
     scriptsProvider.changeScriptsFirstTime(false);
@@ -94,8 +96,9 @@ export class UserScriptsPageState {
     this.openedDialog = null;
   }
 
-  async resetExamples(overwriteExisting: boolean) {
-    this.isResettingExamples = true;
+  /** Adds the example scripts that the user has deleted. `overwriteExisting`: resets the others too. */
+  async restoreExamples(overwriteExisting: boolean) {
+    this.isRestoringExamples = true;
     try {
       const { removed, added, failed } = await the("UserScriptsProvider").addDefaultScripts(overwriteExisting);
       showInfoToast(
@@ -103,7 +106,7 @@ export class UserScriptsPageState {
       );
     } finally {
       runInAction(() => {
-        this.isResettingExamples = false;
+        this.isRestoringExamples = false;
         if (this.openedDialog?.is === "examples") this.openedDialog = null;
       });
     }
@@ -182,7 +185,7 @@ export class UserScriptsPageState {
     this.openedDialog = null;
     let text: string | null;
     try {
-      text = await pickScriptFile();
+      text = await pickScriptFileText();
     } catch (error) {
       showErrorToast("Error picking file", error);
       return;

@@ -14,9 +14,9 @@ import { LoadingSkeleton } from "../../widgets/common/status_messages.tsx";
 import { FactionActivity } from "../../widgets/ffscouter/faction_activity.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 
-/** Number of members whose activity is requested, and number of those shown. */
-const maxActivityRequests = 15;
-const maxShownMembers = 8;
+/** Number of a faction's strongest members whose activity is requested. The most active of them are shown. */
+const maxActivityRequestsPerFaction = 15;
+const maxShownMembersPerFaction = 8;
 
 const activityLegend: readonly (readonly [BadgeTone, icon: string, text: string])[] = [
   ["green", mdiChartBar, "rarely"],
@@ -73,7 +73,7 @@ const getStrongestMembers = ({ members }: FactionModel): MemberData[] =>
   the("WarController")
     .allMemberData.filter(({ member, totalStats }) => totalStats > 0 && members.has(String(member.memberId)))
     .sort((a, b) => b.totalStats - a.totalStats)
-    .slice(0, maxActivityRequests);
+    .slice(0, maxActivityRequestsPerFaction);
 
 /** Lists the most active among a faction's strongest members. */
 const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
@@ -95,7 +95,7 @@ const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
   const mostActiveMembers = strongestMembers
     .filter((memberData) => getActivity(memberData) > 0)
     .sort((a, b) => getActivity(b) - getActivity(a))
-    .slice(0, maxShownMembers);
+    .slice(0, maxShownMembersPerFaction);
   if (mostActiveMembers.length === 0) return null;
   return (
     <>

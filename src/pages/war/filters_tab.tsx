@@ -8,30 +8,34 @@ import {
   type BattleStatRangeKey,
   battleStatRangeKeys,
   countMembersHiddenAsUnknown,
-  getHighestBattleStat,
+  getHighestStatAmongMembers,
 } from "../../providers/war/war_filters.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CollapsibleSection } from "../../widgets/list_sheet/collapsible_section.tsx";
-import { hospitalMinutesScale, RangeRow, type RangeScale } from "../../widgets/list_sheet/range_row.tsx";
+import { hospitalMinutesScale, type RangeScale, SwitchableRangeRow } from "../../widgets/list_sheet/range_row.tsx";
 import { RangeDialog } from "./range_dialog.tsx";
 import { formatCompact } from "./score_texts.ts";
 
 const basicRangeFilters: readonly [WarRangeKey, string, RangeScale][] = [
-  ["levelRange", "Level (max: 100)", { min: 1, max: 100, step: 1, format: formatCompact }],
-  ["lifeRange", "Life (max: 10.0k)", { min: 0, max: 10_000, step: 100, format: formatCompact }],
-  ["fairFightRange", "Fair Fight (max: 3)", { min: 1, max: 3, step: 0.02, format: formatCompact }],
+  ["levelRange", "Level (max: 100)", { minPosition: 1, maxPosition: 100, positionStep: 1, format: formatCompact }],
+  ["lifeRange", "Life (max: 10.0k)", { minPosition: 0, maxPosition: 10_000, positionStep: 100, format: formatCompact }],
+  [
+    "fairFightRange",
+    "Fair Fight (max: 3)",
+    { minPosition: 1, maxPosition: 3, positionStep: 0.02, format: formatCompact },
+  ],
   [
     "hospitalTimeRange",
     "Hospital Time",
-    { ...hospitalMinutesScale, step: 0.01, initialRange: { start: 0, end: 6000 } },
+    { ...hospitalMinutesScale, positionStep: 0.01, initialRange: { start: 0, end: 6000 } },
   ],
 ];
 const estimatedStatsScale: RangeScale = {
-  min: 0,
-  max: estimateBands.length - 1,
-  step: 1,
+  minPosition: 0,
+  maxPosition: estimateBands.length - 1,
+  positionStep: 1,
   format: (bandIndex) => estimateBands[Math.round(bandIndex)]![0],
 };
 
@@ -90,7 +94,7 @@ const RangeFilterRow = observer(({ name, label, scale }: { name: WarRangeKey; la
   const { warSettings, changeSettings, allMemberData } = the("WarController");
   const unknownCount = warSettings[name] ? countMembersHiddenAsUnknown(name, allMemberData) : 0;
   return (
-    <RangeRow
+    <SwitchableRangeRow
       label={label}
       help={unknownCount > 0 ? `Hides ${formatCountWithUnit(unknownCount, "target")} without a known value` : undefined}
       scale={scale}
@@ -105,14 +109,14 @@ const StatFilterRow = observer(({ name }: { name: BattleStatRangeKey }) => {
   const { warSettings, changeSettings, allMemberData } = the("WarController");
   const [isRangeDialogOpen, setIsRangeDialogOpen] = useState(false);
   const label = statLabels[name];
-  const maxValue = Math.round(getHighestBattleStat(name, allMemberData) * 1.1);
+  const maxValue = Math.round(getHighestStatAmongMembers(name, allMemberData) * 1.1);
   const maxText = maxValue > 0 ? `max ${formatCompact(maxValue)}` : "no spy data";
   const helpText = name === "statsRange" ? `Spied/FFS · ${maxText}` : maxText.replace("no", "No");
   const currentRange = warSettings[name];
   const changeRange = (next: typeof currentRange) => changeSettings({ [name]: next });
   return (
     <>
-      <RangeRow
+      <SwitchableRangeRow
         label={label}
         help={helpText}
         labelButtons={
@@ -123,7 +127,7 @@ const StatFilterRow = observer(({ name }: { name: BattleStatRangeKey }) => {
             onTap={() => setIsRangeDialogOpen(true)}
           />
         }
-        scale={{ min: 0, max: maxValue, step: maxValue / 100, format: formatCompact }}
+        scale={{ minPosition: 0, maxPosition: maxValue, positionStep: maxValue / 100, format: formatCompact }}
         range={currentRange}
         onChange={changeRange}
       />

@@ -14,8 +14,10 @@ import type { FilterChoice } from "../../providers/war/war_filters.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import type { WarPageState } from "./war_page_state.ts";
 
-/** Filter switches above the war roster. The two switches in a group exclude each other. */
-export const QuickFilters = observer(({ page }: { page: WarPageState }) => {
+/**
+ * Filter switches above the war roster, and a switch that shows the chain. The two filters of a pair exclude each other.
+ */
+export const QuickFilters = observer(({ state }: { state: WarPageState }) => {
   const warController = the("WarController");
   const createToggle = (
     currentValue: FilterChoice,
@@ -23,7 +25,7 @@ export const QuickFilters = observer(({ page }: { page: WarPageState }) => {
     setFilter: (value: FilterChoice) => void,
   ) => ({
     on: currentValue === toggleValue,
-    onToggle: () => page.applyFilter(() => setFilter(currentValue === toggleValue ? 0 : toggleValue)),
+    onToggle: () => state.applyFilter(() => setFilter(currentValue === toggleValue ? 0 : toggleValue)),
   });
   const createOnlineToggle = (toggleValue: FilterChoice) =>
     createToggle(warController.onlineFilterStatus, toggleValue, warController.setOnlineFilter);

@@ -28,12 +28,12 @@ export const warFeature: Feature = {
   },
   controllers: { WarController: () => new WarController() },
   async onStarted() {
-    const { updates } = the("WarController");
+    const { memberUpdater } = the("WarController");
     const attackedMembers = pendingAttackedMemberIds.getAll();
-    if (attackedMembers.length > 0) unawaited(updates.updateAfterAttacks(attackedMembers), "attacked members");
-    await updates.checkMembership();
+    if (attackedMembers.length > 0) unawaited(memberUpdater.updateAfterAttacks(attackedMembers), "attacked members");
+    await memberUpdater.updateMembershipIfDue();
   },
-  onResumed: () => the("WarController").updates.checkMembership(),
-  onPlayerChanged: () => the("WarController").updates.resetUpdates(),
+  onResumed: () => the("WarController").memberUpdater.updateMembershipIfDue(),
+  onSignedInPlayerChanged: () => the("WarController").memberUpdater.resetUpdates(),
   onDifferentPlayerSignedIn: () => the("WarController").clearFightResults(),
 };

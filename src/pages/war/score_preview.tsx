@@ -53,9 +53,9 @@ export const ScorePreview = observer(() => {
       )}
       <ScoreRanking
         members={allMemberData}
-        settings={settings}
+        warSettings={settings}
         attributeRanges={attributeRanges}
-        isFiltered={shouldApplyFilters}
+        shouldApplyFilters={shouldApplyFilters}
       />
       <p className="k-t11 k-quiet w-note">
         Note: External factors like hidden targets, main page exclusions, or other global settings are not reflected in
@@ -67,17 +67,17 @@ export const ScorePreview = observer(() => {
 
 interface ScoreRankingProps {
   members: readonly MemberData[];
-  settings: WarSettings;
+  warSettings: WarSettings;
   attributeRanges: AttributeRanges;
-  isFiltered: boolean;
+  shouldApplyFilters: boolean;
 }
 
-const ScoreRanking = memo(({ members, settings, attributeRanges, isFiltered }: ScoreRankingProps) => {
+const ScoreRanking = memo(({ members, warSettings, attributeRanges, shouldApplyFilters }: ScoreRankingProps) => {
   const now = clock.epochSeconds();
   // Ignores the fair-fight filter for members without a known value. Otherwise the preview would be nearly empty.
-  const usefulFilters = removeFiltersForUnknownStats(settings, members);
+  const usefulFilters = removeFiltersForUnknownStats(warSettings, members);
   const filtersWithoutFairFight = { ...usefulFilters, fairFightRange: null };
-  const rankedCandidates = isFiltered
+  const rankedCandidates = shouldApplyFilters
     ? members.filter((memberData) =>
         passesRangeFilters(memberData, memberData.fairFight > 0 ? usefulFilters : filtersWithoutFairFight, now),
       )
@@ -85,14 +85,14 @@ const ScoreRanking = memo(({ members, settings, attributeRanges, isFiltered }: S
   const scoresByMember = new Map(
     rankedCandidates.map((memberData) => [
       memberData,
-      calculateSmartScore(memberData, settings, { ranges: attributeRanges, now }),
+      calculateSmartScore(memberData, warSettings, { ranges: attributeRanges, nowSeconds: now }),
     ]),
   );
-  const topMembers = sortMembers(rankedCandidates, "smartScore", settings, {
+  const topMembers = sortMembers(rankedCandidates, "smartScore", warSettings, {
     score: (memberData) => scoresByMember.get(memberData)!.total,
     now,
   }).slice(0, maxShownMembers);
-  const weightedParts = scoreParts.filter((part) => settings[getWeightKey(part)] !== 0);
+  const weightedParts = scoreParts.filter((part) => warSettings[getWeightKey(part)] !== 0);
   return topMembers.map((memberData, index) => (
     <article key={memberData.member.memberId} className="k-card w-scored">
       <p className="k-line">

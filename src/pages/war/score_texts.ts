@@ -32,8 +32,8 @@ const factorFormatters: readonly [ScorePart, string, (memberData: MemberData, no
   [
     "Estimated Stats",
     "Est",
-    ({ member: { statsEstimated: estimateBand }, estimatedStats }) =>
-      /\d/.test(estimateBand) ? estimateBand : formatIfKnown(estimatedStats),
+    ({ member: { statsEstimated: estimateBand }, estimatedTotalStats }) =>
+      /\d/.test(estimateBand) ? estimateBand : formatIfKnown(estimatedTotalStats),
   ],
   ["Str", "Str", ({ spy }) => formatIfKnown(spy?.strength.value)],
   ["Def", "Def", ({ spy }) => formatIfKnown(spy?.defense.value)],

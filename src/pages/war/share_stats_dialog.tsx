@@ -22,26 +22,28 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 
-/** Maximum wait for missing battle scores. Later ones aren't shared. */
+/** Maximum wait for missing battle scores. Scores that arrive later aren't shared. */
 const maxBattleScoresWaitMs = 5_000;
 
 const getMembersToShare = () =>
   the("WarController").getMembersToShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
 
+/** Shares the members' stats as text, or copies the text if the browser can't share. */
 const shareStats = (members: readonly SharedMember[]) =>
   shareText(createStatsText(members, the("SettingsProvider")), {
     text: "Stats copied to clipboard!",
     color: toastColors.green,
   });
 
-async function shareStatsTable(members: readonly SharedMember[]) {
+/** Shares the members' stats as a CSV file, or downloads the file if the browser can't share. */
+async function shareStatsCsv(members: readonly SharedMember[]) {
   const { clientDevice } = platform();
   const csvFile = ["stats.csv", formatCsv(createStatsTable(members, the("SettingsProvider"))), "text/csv"] as const;
   if ((await clientDevice.shareFile(...csvFile, "War targets stats")) === "unavailable")
     await clientDevice.saveFile(...csvFile);
 }
 
-/** Returns a tap handler that shares the members' known stats, or shows a message if there are none. */
+/** Returns a tap handler that calls `shareMembers` with the enemy members, or shows a message if there are none. */
 const createShareHandler = (shareMembers: (members: readonly SharedMember[]) => Promise<void>) => async () => {
   const sharedMembers = getSharedMembers(getMembersToShare(), the("SettingsProvider"));
   if (sharedMembers.length === 0)
@@ -77,7 +79,7 @@ const ShareStatsDialog = observer(() => {
           variant="outlined"
           startIcon={<Icon path={mdiTable} />}
           loading={isWaitingForScores}
-          onClick={() => unawaited(createShareHandler(shareStatsTable), "share stats")}
+          onClick={() => unawaited(createShareHandler(shareStatsCsv), "share stats")}
         >
           Generate CSV
         </Button>

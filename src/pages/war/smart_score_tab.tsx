@@ -21,13 +21,13 @@ interface ScoreFactorRow {
   /** Noun after "High" or "Low" in the text that explains the weight, e.g. "time". */
   attributeNoun: string;
   /** Attribute whose lowest and highest value in the roster are shown. */
-  rangeAttribute?: LogScaleAttribute;
+  shownRangeAttribute?: LogScaleAttribute;
   /** Text shown while no member has a known value. */
-  help?: string;
+  noDataHelp?: string;
 }
 
 const basicFactorRows: readonly ScoreFactorRow[] = [
-  { weightKey: "weightHospitalTime", label: "Hospital time", attributeNoun: "time", rangeAttribute: "Hospital" },
+  { weightKey: "weightHospitalTime", label: "Hospital time", attributeNoun: "time", shownRangeAttribute: "Hospital" },
   { weightKey: "weightLife", label: "Life", attributeNoun: "life" },
   { weightKey: "weightFairFight", label: "Fair Fight", attributeNoun: "FF" },
   { weightKey: "weightLevel", label: "Level", attributeNoun: "level" },
@@ -37,20 +37,20 @@ const statFactorRows: readonly ScoreFactorRow[] = [
     weightKey: "weightEstimatedStats",
     label: "Estimated stats",
     attributeNoun: "stats",
-    rangeAttribute: "Estimated",
-    help: "Uses estimated stats",
+    shownRangeAttribute: "Estimated",
+    noDataHelp: "Uses estimated stats",
   },
   {
     weightKey: "weightStats",
     label: "Total stats (spied/FFS)",
     attributeNoun: "stats",
-    rangeAttribute: "Stats",
-    help: "Uses spied stats or FFScouter estimate",
+    shownRangeAttribute: "Stats",
+    noDataHelp: "Uses spied stats or FFScouter estimate",
   },
-  { weightKey: "weightStrength", label: "Strength", attributeNoun: "stats", rangeAttribute: "Str" },
-  { weightKey: "weightDefense", label: "Defense", attributeNoun: "stats", rangeAttribute: "Def" },
-  { weightKey: "weightSpeed", label: "Speed", attributeNoun: "stats", rangeAttribute: "Spd" },
-  { weightKey: "weightDexterity", label: "Dexterity", attributeNoun: "stats", rangeAttribute: "Dex" },
+  { weightKey: "weightStrength", label: "Strength", attributeNoun: "stats", shownRangeAttribute: "Str" },
+  { weightKey: "weightDefense", label: "Defense", attributeNoun: "stats", shownRangeAttribute: "Def" },
+  { weightKey: "weightSpeed", label: "Speed", attributeNoun: "stats", shownRangeAttribute: "Spd" },
+  { weightKey: "weightDexterity", label: "Dexterity", attributeNoun: "stats", shownRangeAttribute: "Dex" },
 ];
 
 /** Sets the weights of the smart score, which ranks targets, and previews the ranking. */
@@ -113,7 +113,7 @@ const SmartScoreInactiveNotice = observer(() => {
 });
 
 const WeightSlider = observer(
-  ({ row: { weightKey, label, attributeNoun, rangeAttribute, help } }: { row: ScoreFactorRow }) => {
+  ({ row: { weightKey, label, attributeNoun, shownRangeAttribute, noDataHelp } }: { row: ScoreFactorRow }) => {
     const { changeSettings } = the("WarController");
     // Observes only this weight, so that moving one slider doesn't render the others.
     const [computedWeight] = useState(() => computed(() => the("WarController").warSettings[weightKey]));
@@ -140,7 +140,7 @@ const WeightSlider = observer(
             Target: {value > 0 ? "High" : "Low"} {attributeNoun} • Importance: {getImportanceLabel(value)}
           </p>
         )}
-        {rangeAttribute && <AttributeRange attribute={rangeAttribute} help={help} />}
+        {shownRangeAttribute && <AttributeRangeText attribute={shownRangeAttribute} noDataHelp={noDataHelp} />}
         <span className="ls-slider">
           <Slider
             track={false}
@@ -158,27 +158,29 @@ const WeightSlider = observer(
   },
 );
 
-/** Shows the lowest and highest value among the members in the war roster. */
-const AttributeRange = observer(({ attribute, help }: { attribute: LogScaleAttribute; help?: string }) => {
-  const { attributeRanges, members } = the("WarController");
-  const { lowestValue: lowest, highestValue: highest, knownMemberCount: count } = attributeRanges[attribute];
-  const isHospitalTime = attribute === "Hospital";
-  const text = isHospitalTime
-    ? members.some(({ status }) => status.state === "Hospital")
-      ? "Includes targets currently in hospital"
-      : "No targets in hospital"
-    : count > 0
-      ? `Range: ${formatCompact(lowest)} - ${formatCompact(highest)} (${count} found)`
-      : "No data found";
-  return (
-    <p className="k-t12 k-quiet">
-      {text}
-      {help && count === 0 && (
-        <>
-          <br />
-          {help}
-        </>
-      )}
-    </p>
-  );
-});
+/** Shows the lowest and highest value of an attribute among the members in the war roster. */
+const AttributeRangeText = observer(
+  ({ attribute, noDataHelp }: { attribute: LogScaleAttribute; noDataHelp?: string }) => {
+    const { attributeRanges, members } = the("WarController");
+    const { lowestValue: lowest, highestValue: highest, knownMemberCount: count } = attributeRanges[attribute];
+    const isHospitalTime = attribute === "Hospital";
+    const text = isHospitalTime
+      ? members.some(({ status }) => status.state === "Hospital")
+        ? "Includes targets currently in hospital"
+        : "No targets in hospital"
+      : count > 0
+        ? `Range: ${formatCompact(lowest)} - ${formatCompact(highest)} (${count} found)`
+        : "No data found";
+    return (
+      <p className="k-t12 k-quiet">
+        {text}
+        {noDataHelp && count === 0 && (
+          <>
+            <br />
+            {noDataHelp}
+          </>
+        )}
+      </p>
+    );
+  },
+);

@@ -4,8 +4,8 @@ import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { getFairFight, getPlayerStrength } from "../../providers/strength/strength.ts";
-import { createProfileSummary } from "../../providers/war/member_data.ts";
-import { getReleaseTime } from "../../providers/war/release_reminders.ts";
+import { toProfileSummary } from "../../providers/war/member_data.ts";
+import { getReleaseEpochSeconds } from "../../providers/war/release_reminders.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -51,7 +51,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
   const startActions = [createHideAction(playerId, name), createPinAction(playerId, pinned)];
   const endActions = getPanicTargetActions({ id: playerId, name, level, factionName });
   const refreshMember = async () => {
-    const isMemberUpdated = await warController.updates.updateMember(playerId);
+    const isMemberUpdated = await warController.memberUpdater.updateMember(playerId);
     const [text, color] = isMemberUpdated
       ? [`Updated ${name}!`, toastColors.green]
       : [`Error updating ${name}!`, toastColors.orange];
@@ -81,7 +81,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
               onTap={() => unawaited(the("Navigation").open("MemberDetailsPage", { playerId }), "member")}
             />
             <span className="pc-level">L{level}</span>
-            <ProfileCheckAddButton isOnCard playerId={playerId} playerName={name} />
+            <ProfileCheckAddButton isOnPlayerCard playerId={playerId} playerName={name} />
             <RefreshButton
               name={name}
               isRefreshing={refreshResult === "running"}
@@ -98,7 +98,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
           <LifeBar
             currentLife={member.lifeCurrent === -1 ? null : member.lifeCurrent}
             maximumLife={member.lifeMaximum}
-            releaseAt={getReleaseTime(member)}
+            releaseAt={getReleaseEpochSeconds(member)}
             isJailed={status.state === "Jail"}
             isAbroad={status.state === "Traveling" || status.state === "Abroad"}
             isLifeUnknown={!member.overrideEasyLife}
@@ -112,7 +112,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
           />
         </CardRow>
         <CardRow>
-          <StatsLine player={knownPlayer} profileSummary={createProfileSummary(member)} />
+          <StatsLine player={knownPlayer} profileSummary={toProfileSummary(member)} />
           <span className="pc-end">
             <FFScouterFlightInfo playerId={playerId} status={status} />
             <LocationMark status={status} />

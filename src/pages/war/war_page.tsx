@@ -53,23 +53,23 @@ type OpenedDialog = "" | "add" | "hidden" | "sheet";
 /** Lists the members of enemy factions, with filters and updates. */
 const WarPage = observer(() => {
   const warController = the("WarController");
-  const [page] = useState(() => new WarPageState());
+  const [state] = useState(() => new WarPageState());
   const [openedDialog, setOpenedDialog] = useState<OpenedDialog>("");
   const [usesPlayerId, setUsesPlayerId] = useState(false);
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const isTabVisible = useIsTabVisible();
   useEffect(() => {
     if (!isTabVisible) return;
-    const stopAutoRefresh = page.startAutoRefresh();
+    const stopAutoRefresh = state.startAutoRefresh();
     const timer = window.setTimeout(() => startGuidedTour(warTourSteps), warTourDelayMs);
     return () => {
       stopAutoRefresh();
       window.clearTimeout(timer);
     };
-  }, [isTabVisible, page]);
-  useOnLeaveTab(warController.updates.stopUpdates);
+  }, [isTabVisible, state]);
+  useOnLeaveTab(warController.memberUpdater.stopVisibleRuns);
   const closeDialog = () => setOpenedDialog("");
-  const { lastError } = warController.updates;
+  const { lastError } = warController.memberUpdater;
   return (
     <PageFrame
       title="War"
@@ -86,7 +86,7 @@ const WarPage = observer(() => {
             <IconButton icon={mdiShieldPlus} label="Add faction" caption="Add" onTap={() => setOpenedDialog("add")} />
           </span>
           <span id="war-update">
-            <UpdateRosterButton page={page} />
+            <UpdateRosterButton state={state} />
           </span>
           <IconButton
             icon={mdiSortVariant}
@@ -97,7 +97,7 @@ const WarPage = observer(() => {
             }
             onTap={() => setOpenedDialog(openedDialog === "sheet" ? "" : "sheet")}
           />
-          <WarOptionsMenu page={page} open={setOpenedDialog} />
+          <WarOptionsMenu state={state} open={setOpenedDialog} />
           <IconButton
             icon={mdiSwordCross}
             label="Ranked wars"
@@ -109,7 +109,7 @@ const WarPage = observer(() => {
     >
       <div className="pc-head">
         {warController.showChainWidget && <ChainWidget />}
-        <QuickFilters page={page} />
+        <QuickFilters state={state} />
       </div>
       <EnemyActivity />
       <HiddenMembersNotice />
@@ -117,7 +117,7 @@ const WarPage = observer(() => {
         <WarRoster
           scroller={scroller}
           onAddFaction={() => setOpenedDialog("add")}
-          onTurnOffFilters={() => page.applyFilter(warController.turnOffFilters)}
+          onTurnOffFilters={() => state.applyFilter(warController.turnOffFilters)}
         />
       ) : (
         <LoadingMessage />
@@ -133,12 +133,18 @@ const WarPage = observer(() => {
 export default WarPage;
 
 /** Updates the roster: a tap does a quick update, a long press a full one. A tap during a full update stops it. */
-const UpdateRosterButton = observer(({ page }: { page: WarPageState }) => {
-  const { currentRefreshRun, isQuickUpdateRunning, stopUpdates } = the("WarController").updates;
+const UpdateRosterButton = observer(({ state }: { state: WarPageState }) => {
+  const { currentRefreshRun, isQuickUpdateRunning, stopVisibleRuns } = the("WarController").memberUpdater;
   if (currentRefreshRun) {
     return (
       <span className="k-counted">
-        <IconButton icon={mdiStop} label="Stop updating" caption="Stop" className="k-in-force" onTap={stopUpdates} />
+        <IconButton
+          icon={mdiStop}
+          label="Stop updating"
+          caption="Stop"
+          className="k-in-force"
+          onTap={stopVisibleRuns}
+        />
         <span className="k-counter">
           {currentRefreshRun.doneCount}/{currentRefreshRun.totalCount}
         </span>
@@ -151,19 +157,19 @@ const UpdateRosterButton = observer(({ page }: { page: WarPageState }) => {
       label="Update"
       caption
       className={isQuickUpdateRunning ? "pc-busy" : ""}
-      onTap={() => !isQuickUpdateRunning && unawaited(page.updateQuickly, "war roster")}
-      onLongPress={() => unawaited(page.updateFully, "war roster")}
+      onTap={() => !isQuickUpdateRunning && unawaited(state.updateQuickly, "war roster")}
+      onLongPress={() => unawaited(state.updateFully, "war roster")}
     />
   );
 });
 
-const WarOptionsMenu = observer(({ page, open }: { page: WarPageState; open(dialog: OpenedDialog): void }) => {
-  const { hiddenMembers, updates } = the("WarController");
+const WarOptionsMenu = observer(({ state, open }: { state: WarPageState; open(dialog: OpenedDialog): void }) => {
+  const { hiddenMembers, memberUpdater } = the("WarController");
   const menuActions: MenuAction[] = [
     manageSpiesAction,
-    ...(updates.currentRefreshRun
+    ...(memberUpdater.currentRefreshRun
       ? []
-      : [{ icon: mdiUpdate, label: "Full update", run: () => unawaited(page.updateFully, "war roster") }]),
+      : [{ icon: mdiUpdate, label: "Full update", run: () => unawaited(state.updateFully, "war roster") }]),
     {
       icon: mdiShareVariant,
       label: "Share stats",

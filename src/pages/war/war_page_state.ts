@@ -8,27 +8,26 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** Minimum time between refreshes when the user returns to the page, or after an incomplete update. */
-const minRefreshIntervalSeconds = 30;
+/** Minimum time between refreshes when the user returns to the page. */
+const minReturnRefreshIntervalSeconds = 30;
 /** How often a visible roster is refreshed automatically. */
 const autoRefreshIntervalSeconds = 60;
-/** Minimum time between refreshes caused by filter changes. Protects the game's limit of requests per minute. */
+/** How soon a visible roster is refreshed again if the last update was incomplete. */
+const refreshIntervalAfterErrorSeconds = 30;
+/** Minimum time between refreshes caused by filter changes, because the game limits the requests per minute. */
 const minFilterRefreshIntervalSeconds = 10;
-/** Number of members above which a message announces that a full update takes over half a minute. */
+/** Number of members above which a message says that a full update takes a while. */
 const slowUpdateMemberCount = 60;
 /** Groups the toasts about roster updates, so that a new toast replaces the previous one. */
 const updateToastSubject = "war update";
-/** Sort orders that need data from a full update. */
+/** Labels of the sort orders that need data from a full update. */
 const fullUpdateSortLabels: Partial<Record<WarSortType, string>> = {
   lifeDes: "Life Descending",
   lifeAsc: "Life Ascending",
   bounty: "Bounty Amount",
 };
 
-/**
- * Returns the end of a sentence which says that the current sort order needs a full update, or "" if it doesn't need
- * one.
- */
+/** Returns "current SORT selection ... requires a FULL UPDATE", or "" if the current sort order needs none. */
 function getFullUpdateHint(): string {
   const label = fullUpdateSortLabels[the("WarController").currentSort];
   return label
@@ -38,27 +37,33 @@ function getFullUpdateHint(): string {
 
 /** Refreshes the war roster automatically or on request, and shows the result. */
 export class WarPageState {
-  private _updatedAtSeconds = 0;
+  /** In epoch seconds; 0 before the first update. */
+  private _lastUpdateStartSeconds = 0;
   private _closeFilterToast: () => void = () => undefined;
   private _fullUpdatePromise: Promise<void> | null = null;
 
   constructor() {
     makeAutoObservable<
       WarPageState,
-      "_updatedAtSeconds" | "_closeFilterToast" | "_fullUpdatePromise" | "_secondsSinceUpdate"
+      "_lastUpdateStartSeconds" | "_closeFilterToast" | "_fullUpdatePromise" | "_secondsSinceUpdateStart"
     >(
       this,
-      { _updatedAtSeconds: false, _closeFilterToast: false, _fullUpdatePromise: false, _secondsSinceUpdate: false },
+      {
+        _lastUpdateStartSeconds: false,
+        _closeFilterToast: false,
+        _fullUpdatePromise: false,
+        _secondsSinceUpdateStart: false,
+      },
       { autoBind: true },
     );
   }
 
   /** Refreshes the roster when the page becomes visible, unless the last update is recent. */
   async refreshOnShow() {
-    const isFirstUpdate = this._updatedAtSeconds === 0;
+    const isFirstUpdate = this._lastUpdateStartSeconds === 0;
     // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
-    the("WarController").updates.fetchBattleScores();
-    if (this._secondsSinceUpdate < minRefreshIntervalSeconds) return;
+    the("WarController").memberUpdater.fetchBattleScores();
+    if (this._secondsSinceUpdateStart < minReturnRefreshIntervalSeconds) return;
     await this._updateInBackground();
     const fullUpdateHint = getFullUpdateHint();
     if (isFirstUpdate && fullUpdateHint !== "" && the("WarController").members.length > 0)
@@ -68,12 +73,13 @@ export class WarPageState {
   /** Refreshes the roster regularly until the returned function is called. */
   startAutoRefresh(): () => void {
     unawaited(this.refreshOnShow, "war roster");
-    return ticker.every(1, this._refreshIfDue);
+    return ticker.everySeconds(1, this._refreshIfDue);
   }
   private _refreshIfDue() {
-    const { factions, updates } = the("WarController");
+    const { factions, memberUpdater } = the("WarController");
     const isRefreshDue =
-      this._secondsSinceUpdate >= (updates.lastError ? minRefreshIntervalSeconds : autoRefreshIntervalSeconds) &&
+      this._secondsSinceUpdateStart >=
+        (memberUpdater.lastError ? refreshIntervalAfterErrorSeconds : autoRefreshIntervalSeconds) &&
       factions.length > 0;
     if (isRefreshDue) unawaited(this._updateInBackground(), "war roster");
   }
@@ -85,7 +91,7 @@ export class WarPageState {
       isAboutWorkInProgress: true,
     });
     const isSamePlayer = createSamePlayerCheck();
-    const { updatedCount, error } = await this._runUpdate(the("WarController").updates.updateQuickly);
+    const { updatedCount, error } = await this._startUpdate(the("WarController").memberUpdater.updateQuickly);
     if (!isSamePlayer()) return;
     if (updatedCount === 0) {
       const text = error
@@ -126,8 +132,11 @@ export class WarPageState {
       const text = `Updating ${memberCount} war targets, this might take a while.\n\nExtra time needed to avoid issues with API request limits!`;
       showToast({ text, subject: updateToastSubject, color: toastColors.green, isAboutWorkInProgress: true });
     }
-    this._updatedAtSeconds = clock.epochSeconds();
-    const { updatedCount, failedCount, totalCount, doneCount, isStopped } = await warController.updates.updateFully();
+    this._lastUpdateStartSeconds = clock.epochSeconds();
+    const isSamePlayer = createSamePlayerCheck();
+    const { updatedCount, failedCount, totalCount, doneCount, isStopped } =
+      await warController.memberUpdater.updateVisibleMembersFully();
+    if (!isSamePlayer()) return;
     const [text, color] = isStopped
       ? [`Stopped after ${doneCount} of ${totalCount} war targets`, toastColors.grey]
       : failedCount > 0
@@ -146,23 +155,23 @@ export class WarPageState {
     const text = filterNames.length === 0 ? "Showing all targets" : `Filters: ${filterNames.join(", ")}`;
     this._closeFilterToast();
     this._closeFilterToast = showToast({ text });
-    if (this._secondsSinceUpdate >= minFilterRefreshIntervalSeconds)
+    if (this._secondsSinceUpdateStart >= minFilterRefreshIntervalSeconds)
       unawaited(this._updateInBackground(), "war roster");
   }
 
-  /** Seconds since the last update. Absolute, so that a clock set back doesn't block updates. */
-  private get _secondsSinceUpdate(): number {
-    return Math.abs(clock.epochSeconds() - this._updatedAtSeconds);
+  /** Seconds since the last update started. Never negative, so that a clock that was set back doesn't block updates. */
+  private get _secondsSinceUpdateStart(): number {
+    return Math.abs(clock.epochSeconds() - this._lastUpdateStartSeconds);
   }
 
-  /** Runs a quick update, even during a long full update, unless the full update is blocked by the game's request limit. */
+  /** Runs a quick update, even during a full update, unless the full update is waiting for the game's request limit. */
   private async _updateInBackground() {
-    const { currentRefreshRun, updateInBackground } = the("WarController").updates;
-    if (!currentRefreshRun?.isRateLimited) await this._runUpdate(updateInBackground);
+    const { currentRefreshRun, updateInBackground } = the("WarController").memberUpdater;
+    if (!currentRefreshRun?.isRateLimited) await this._startUpdate(updateInBackground);
   }
 
-  private _runUpdate(runUpdate: WarUpdates["updateQuickly"]) {
-    this._updatedAtSeconds = clock.epochSeconds();
+  private _startUpdate(runUpdate: WarUpdates["updateQuickly"]) {
+    this._lastUpdateStartSeconds = clock.epochSeconds();
     return runUpdate();
   }
 }

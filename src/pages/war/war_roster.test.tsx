@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen, within } from "@testing-librar
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register, the } from "../../config/registry.ts";
+import { registerAndInit, the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -12,7 +12,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
 import { prefs } from "../../services/prefs.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -36,11 +36,11 @@ const createMember = (name: string, level: number, state: string) => ({
 beforeEach(async () => {
   platform = await createTestPlatform();
   clock.stopAt(now * 1000);
-  register("SettingsProvider", new SettingsProvider());
-  register("UserController", new UserController());
-  register("PlayerNotesController", new PlayerNotesController());
-  register("ChainStatusController", new ChainStatusController());
-  register("WebViewProvider", { openBrowserPreference } as never);
+  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInit("UserController", new UserController());
+  registerAndInit("PlayerNotesController", new PlayerNotesController());
+  registerAndInit("ChainStatusController", new ChainStatusController());
+  registerAndInit("WebViewProvider", { openBrowserPreference } as never);
   const members = new Map([
     ["11", createMember("Ada", 50, "Okay")],
     ["12", createMember("Bo", 40, "Hospital")],
@@ -48,7 +48,7 @@ beforeEach(async () => {
     ["14", createMember("Di", 20, "Okay")],
   ]);
   await prefs.setWarFactions([writeJson({ ID: 5, name: "Fox &amp; Thistle", leader: 13, members })]);
-  warController = register("WarController", new WarController());
+  warController = registerAndInit("WarController", new WarController());
   await warController.whenLoaded;
   toasts = recordToasts(({ text }) => text);
   openBrowserPreference.mockReset();
@@ -68,7 +68,7 @@ test("applies filters before the game answers, and attacks only visible members"
     vi.spyOn(ApiCallsV1, apiCall).mockReturnValue(pendingForever);
   render(
     <>
-      <QuickFilters page={new WarPageState()} />
+      <QuickFilters state={new WarPageState()} />
       <WarRoster
         scroller={document.body}
         onAddFaction={() => undefined}
@@ -151,7 +151,7 @@ test("refreshes a visible roster every minute, and sooner after an incomplete up
   const advanceClock = async (seconds: number) => {
     clock.step(seconds * 1000);
     ticker.tick();
-    await vi.waitFor(() => expect(warController.updates.isQuickUpdateRunning).toBe(false));
+    await vi.waitFor(() => expect(warController.memberUpdater.isQuickUpdateRunning).toBe(false));
     return getFaction.mock.calls.length;
   };
   expect([await advanceClock(0), await advanceClock(59), await advanceClock(1)]).toEqual([1, 1, 2]);
@@ -169,7 +169,7 @@ test("loads battle scores on return to the roster after the player has enabled t
   for (const apiCall of ["getFaction", "getAttacks", "getOwnProfileBasic"] as const)
     vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
   const ensureFresh = vi.fn(async () => 0);
-  standIn("FFScouterCacheController", { ensureFresh, get: () => undefined });
+  registerMock("FFScouterCacheController", { ensureFresh, get: () => undefined });
   const page = new WarPageState();
   await page.refreshOnShow();
   expect(ensureFresh).not.toHaveBeenCalled();
@@ -186,13 +186,13 @@ test("keeps refreshing the roster during a long full update", async () => {
   const page = new WarPageState();
   void page.updateFully();
   const stopAutoRefresh = page.startAutoRefresh();
-  await vi.waitFor(() => expect(warController.updates.currentRefreshRun).not.toBeNull());
+  await vi.waitFor(() => expect(warController.memberUpdater.currentRefreshRun).not.toBeNull());
   clock.step(60_000);
   ticker.tick();
   await vi.waitFor(() => expect(getFaction).toHaveBeenCalledTimes(2));
   stopAutoRefresh();
-  expect(warController.updates.currentRefreshRun).toMatchObject({ isStopped: false });
-  warController.updates.stopUpdates();
+  expect(warController.memberUpdater.currentRefreshRun).toMatchObject({ isStopped: false });
+  warController.memberUpdater.stopVisibleRuns();
 });
 
 test("explains on the first visit and on quick updates that the sort order needs a full update", async () => {

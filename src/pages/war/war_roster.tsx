@@ -106,7 +106,7 @@ export const WarRoster = observer(({ scroller, onAddFaction, onTurnOffFilters }:
       topGroup={
         hasPinnedAndUnpinned ? { count: pinnedCount, divider: <p className="pc-divider">UNPINNED</p> } : undefined
       }
-      minCardWidth={showsSeveralFactions ? 25 : undefined}
+      minCardWidthRem={showsSeveralFactions ? 25 : undefined}
     >
       {(memberData, index) => (
         <WarCard

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { provide, register } from "../../config/registry.ts";
+import { provide, registerAndInit } from "../../config/registry.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
@@ -13,7 +13,7 @@ let warController: WarController;
 beforeEach(async () => {
   platform = await createTestPlatform();
   provide("SettingsProvider", () => new SettingsProvider());
-  register("UserController", new UserController());
+  registerAndInit("UserController", new UserController());
   const createMemberJson = (name: string, level: number, life: number) =>
     `{"name":"${name}","level":${level},"lifeCurrent":${life},"lifeMaximum":100,"last_action":{},"status":{"state":"Okay"}}`;
   const members = `{"11":${createMemberJson("Ann", 90, 10)},"12":${createMemberJson("Bob", 10, 100)}}`;
@@ -27,8 +27,8 @@ beforeEach(async () => {
     dexterity: unknownStat,
     updatedAt: 1,
   };
-  register("SpiesController", { findSpy: (id: string) => (id === "11" ? spy : undefined) } as never);
-  warController = register("WarController", new WarController());
+  registerAndInit("SpiesController", { findSpy: (id: string) => (id === "11" ? spy : undefined) } as never);
+  warController = registerAndInit("WarController", new WarController());
   render(<WarSettingsSheet open onClose={() => undefined} />);
   await screen.findByText("Main sort criteria");
 });
@@ -79,7 +79,7 @@ test("limits typed ranges to the members' values, and sorts minimum and maximum"
   tapControl("switch", "Fair Fight (max: 3)");
   tapControl("button", "Stats Filter");
   expect(screen.getByRole<HTMLInputElement>("switch", { name: "Speed" }).disabled).toBe(true);
-  // Simulates a filter that was set while a member's speed was known.
+  // Simulates an old speed filter. It must not hide anybody now that no member's speed is known.
   warController.changeSettings({ speedRange: { start: 10, end: 20 } });
   expect(warController.visibleMembers).toHaveLength(2);
   tapControl("button", "Type the range of Strength");
@@ -92,6 +92,6 @@ test("limits typed ranges to the members' values, and sorts minimum and maximum"
   typeBound(/Maximum/, "5000");
   fireEvent.click(rangeDialog.getByRole("button", { name: "Apply" }));
   expect(warController.warSettings.strengthRange).toEqual({ start: 5000, end: 3_300_000 });
-  // Hides Bob, whose strength is unknown.
+  // The strength filter hides Bob, whose strength is unknown.
   expect(warController.visibleMembers.map(({ member }) => member.name)).toEqual(["Ann"]);
 });

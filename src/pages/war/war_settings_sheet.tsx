@@ -22,11 +22,11 @@ const tabViews = { sorting: SortingTab, score: SmartScoreTab, filters: FiltersTa
  */
 export const WarSettingsSheet = ({ open, onClose }: { open: boolean; onClose(): void }) => (
   <Sheet open={open} onClose={onClose} height="80%" label="Sorting, smart score and filters">
-    <SettingsTabs />
+    <SettingsSheetContent />
   </Sheet>
 );
 
-const SettingsTabs = observer(() => {
+const SettingsSheetContent = observer(() => {
   const { initialised, warSettings, changeSettings } = the("WarController");
   const [tab] = settingsTabs[warSettings.lastSettingsTabIndex] ?? settingsTabs[0];
   const selectTab = (next: typeof tab) => changeSettings({ lastSettingsTabIndex: tabNames.indexOf(next) });

@@ -83,7 +83,7 @@ export class ApiCallerController {
     // Saves the call times only when the page closes: saving at each call would take the browser longer than the call
     // itself.
     onClientLeave(() => storedCallTimestamps.set(this._callTimestamps));
-    this._stopQueueTimer = ticker.every(1, () => this._startNextQueuedCall());
+    this._stopQueueTimer = ticker.everySeconds(1, () => this._startNextQueuedCall());
     const loadApiSettings = async () => {
       const showApiRateInDrawer = await prefs.getShowApiRateInDrawer();
       const showApiMaxCallWarning = await prefs.getShowApiMaxCallWarning();
@@ -123,8 +123,8 @@ export class ApiCallerController {
   }
 
   /**
-   * Starts a call, or queues it if the limit per minute is reached. Calls are never dropped. Urgent calls go to the
-   * front of the queue: the user is looking at their result, or an alarm depends on them.
+   * Starts a call and returns its result. If the limit per minute is reached and `delayCalls` is on, the call waits in
+   * the queue first. Calls are never dropped.
    */
   enqueueApiCall(call: ApiCall_v1): Promise<JsonValue | ApiError>;
   enqueueApiCall<T>(call: ApiCall_v2<T>): Promise<T | null | ApiError>;
@@ -134,7 +134,7 @@ export class ApiCallerController {
     this._dropOldCallTimestamps(now);
     this._callTimestamps.push(now);
     if (this.delayCalls && this._callTimestamps.length >= maxCallsPerMinute)
-      return this._queueApiCall(launch, call.isUrgent);
+      return this._queueApiCall(launch, call.hasQueuePriority);
     this.callCountStream.set(this._callTimestamps.length);
     return launch();
   }
@@ -168,6 +168,7 @@ export class ApiCallerController {
     this.apiErrorLog.set([...this.apiErrorLog.value, errorEntry].slice(-maxLoggedErrors));
   }
 
+  /** Sends a call, and then warns the user if the app has sent too many in the last minute. */
   private async _launchCall(call: ApiCall_v1 | ApiCall_v2<unknown>) {
     const playerKey = find("UserController")?.apiKey ?? "";
     try {
@@ -179,10 +180,10 @@ export class ApiCallerController {
     }
   }
 
-  private _queueApiCall(launch: () => Promise<unknown>, isUrgent = false): Promise<unknown> {
+  private _queueApiCall(launch: () => Promise<unknown>, hasPriority = false): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const request = { queuedAt: clock.now(), launch, resolve, reject };
-      if (isUrgent) this._callQueue.unshift(request);
+      if (hasPriority) this._callQueue.unshift(request);
       else this._callQueue.push(request);
       const { queueLength, avgTime } = this._updateQueueStats();
       log(`${queueLength} queued calls! Average delay is ${avgTime} seconds`);

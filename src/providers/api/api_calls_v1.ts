@@ -22,19 +22,19 @@ import { StockMarketUserModel } from "../../models/stock_market/stock_market_use
 import { TravelModel } from "../../models/travel/travel_model.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
+import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { JsonObject, listOrUndefined } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { runFlags } from "../../utils/run_flags.ts";
 import { ApiCallerController } from "./api_caller_controller.ts";
 import { ApiError } from "./api_error.ts";
-import { getErrorTextAndTrace, requireResponseField } from "./failures.ts";
+import { createParserRequiringField, getRedactedErrorDetails } from "./failures.ts";
 import type { ApiCall_v1 } from "./launch_v1.ts";
 
 type ResponseParser<T> = (reply: JsonObject) => T;
 
 /**
- * Sends a request and parses its response. In the background there is no app: the request bypasses the app's queue, and
- * an error report has to start the cloud services first.
+ * Sends a request and parses its response. `inBackground`: the request comes from the host's background work, where no
+ * app is running. It then bypasses the app's queue, and an error report has to start the cloud services first.
  */
 async function fetchRecord<T>(call: ApiCall_v1, parse: ResponseParser<T>, inBackground = false): Promise<T | ApiError> {
   const apiCaller = inBackground ? new ApiCallerController() : the("ApiCallerController");
@@ -44,24 +44,27 @@ async function fetchRecord<T>(call: ApiCall_v1, parse: ResponseParser<T>, inBack
     if (!(reply instanceof JsonObject)) throw new Error("The reply is not an object");
     return parse(reply);
   } catch (error) {
-    if (inBackground) await startCloudServices();
-    const { text, trace } = getErrorTextAndTrace(error);
+    if (inBackground) await startCloudForErrorReport();
+    const { text, trace } = getRedactedErrorDetails(error);
     logErrorToCrashlytics("A reply of the game can't be read", error);
     return new ApiError({ errorId: 101, kuvoErrorDetails: `${text}\n${trace}` });
   }
 }
 
-async function startCloudServices() {
+async function startCloudForErrorReport() {
   try {
     await platform().cloud.init();
-    runFlags.cloudServicesReady = true;
+    currentRunInfo.cloudServicesReady = true;
   } catch (error) {
     log(`Cloud services: ${errorText(error)}`);
   }
 }
 
-/** Rejects a profile without a player id. Such an empty profile must never replace the user's stored one. */
-const requirePlayerId =
+/**
+ * Returns a parser that throws if the profile has no player id. Such an empty profile must never replace the user's
+ * stored one.
+ */
+const createParserRequiringPlayerId =
   <T extends { playerId: number | null }>(parseProfile: ResponseParser<T>): ResponseParser<T> =>
   (reply) => {
     const profile = parseProfile(reply);
@@ -70,7 +73,7 @@ const requirePlayerId =
   };
 
 function parseEvents(reply: JsonObject): Event[] {
-  // Returns no events for an empty list, which the game then sends instead of an object.
+  // Without events, the game sends an empty list instead of an object.
   if (listOrUndefined(reply.get("events"))?.length === 0) return [];
   const events = reply.object("events");
   return [...events.entries.keys()].map((id) => Event.fromJson(events.object(id)));
@@ -83,29 +86,33 @@ function parseEvents(reply: JsonObject): Event[] {
 export const ApiCallsV1 = {
   /** `forcedApiKey` is used instead of the user's API key, to check a newly entered key. */
   getOwnProfileBasic: ({ forcedApiKey = "" } = {}) =>
-    fetchRecord({ apiSelection: "ownBasic", forcedApiKey }, requirePlayerId(OwnProfileBasic.fromJson)),
+    fetchRecord({ apiSelection: "ownBasic", forcedApiKey }, createParserRequiringPlayerId(OwnProfileBasic.fromJson)),
   /** `limit` is the maximum number of messages. */
   getOwnProfileExtended: (limit: number) =>
-    fetchRecord({ apiSelection: "ownExtended", limit }, requirePlayerId(OwnProfileExtended.fromJson)),
+    fetchRecord({ apiSelection: "ownExtended", limit }, createParserRequiringPlayerId(OwnProfileExtended.fromJson)),
   /** Returns the events since `from` (Unix time in seconds), or the newest events if `from` is null. */
   getEvents: (from: number | null = null) => fetchRecord({ apiSelection: "events", from }, parseEvents),
   getOwnPersonalStats: () =>
     fetchRecord(
       { apiSelection: "ownPersonalStats" },
-      requireResponseField("personalstats", OwnPersonalStatsModel.fromJson),
+      createParserRequiringField("personalstats", OwnPersonalStatsModel.fromJson),
     ),
   getOtherProfileBasic: (playerId: string) =>
     fetchRecord({ apiSelection: "basicProfile", prefix: playerId }, BasicProfileModel.fromJson),
   getTarget: (playerId: string) =>
-    fetchRecord({ apiSelection: "target", prefix: playerId }, requireResponseField("player_id", TargetModel.fromJson)),
+    fetchRecord(
+      { apiSelection: "target", prefix: playerId },
+      createParserRequiringField("player_id", TargetModel.fromJson),
+    ),
   /** Returns one player's profile, for the friends list. */
   getFriends: (playerId: string) => fetchRecord({ apiSelection: "friends", prefix: playerId }, FriendModel.fromJson),
-  getAttacks: () => fetchRecord({ apiSelection: "attacks" }, requireResponseField("attacks", AttackModel.fromJson)),
-  getChainStatus: () => fetchRecord({ apiSelection: "chainStatus", isUrgent: true }, ChainModel.fromJson),
+  getAttacks: () =>
+    fetchRecord({ apiSelection: "attacks" }, createParserRequiringField("attacks", AttackModel.fromJson)),
+  getChainStatus: () => fetchRecord({ apiSelection: "chainStatus", hasQueuePriority: true }, ChainModel.fromJson),
   getBarsAndPlayerStatus: () =>
     fetchRecord(
       { apiSelection: "barsAndPlayerStatus" },
-      requireResponseField("status", BarsStatusCooldownsModel.fromJson),
+      createParserRequiringField("status", BarsStatusCooldownsModel.fromJson),
     ),
   getTravel: () => fetchRecord({ apiSelection: "travel" }, TravelModel.fromJson),
   /** Returns all items of the game. */
@@ -120,21 +127,24 @@ export const ApiCallsV1 = {
   getFactionCrimes: () =>
     fetchRecord(
       { apiSelection: "factionCrimes" },
-      requireResponseField("crimes", (reply) => {
+      createParserRequiringField("crimes", (reply) => {
         const record = FactionCrimesModel.fromJson(reply);
         return record.crimes && record;
       }),
     ),
   getFactionAttacks: () =>
-    fetchRecord({ apiSelection: "factionAttacks" }, requireResponseField("attacks", FactionAttacksModel.fromJson)),
+    fetchRecord(
+      { apiSelection: "factionAttacks" },
+      createParserRequiringField("attacks", FactionAttacksModel.fromJson),
+    ),
   getCompanyEmployees: () => fetchRecord({ apiSelection: "companyEmployees" }, CompanyEmployees.fromJson),
   getUserPerks: () => fetchRecord({ apiSelection: "perks" }, UserPerksModel.fromJson),
   getUserStocks: () =>
-    fetchRecord({ apiSelection: "userStocks" }, requireResponseField("stocks", StockMarketUserModel.fromJson)),
+    fetchRecord({ apiSelection: "userStocks" }, createParserRequiringField("stocks", StockMarketUserModel.fromJson)),
   getAllStocks: () =>
-    fetchRecord({ apiSelection: "zendraStocks" }, requireResponseField("stocks", StockMarketModel.fromJson)),
+    fetchRecord({ apiSelection: "zendraStocks" }, createParserRequiringField("stocks", StockMarketModel.fromJson)),
   getRankedWars: () =>
-    fetchRecord({ apiSelection: "rankedWars" }, requireResponseField("rankedwars", RankedWarsModel.fromJson)),
+    fetchRecord({ apiSelection: "rankedWars" }, createParserRequiringField("rankedwars", RankedWarsModel.fromJson)),
 
   /**
    * Fetches the data for the home-screen widgets. Works without an open page, never waits in the queue, and needs an
@@ -145,7 +155,7 @@ export const ApiCallsV1 = {
   getAppWidgetRankedWars: (forcedApiKey: string) =>
     fetchRecord(
       { apiSelection: "rankedWars", forcedApiKey },
-      requireResponseField("rankedwars", RankedWarsModel.fromJson),
+      createParserRequiringField("rankedwars", RankedWarsModel.fromJson),
       true,
     ),
 };

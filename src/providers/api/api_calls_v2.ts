@@ -4,20 +4,21 @@ import { OtherProfileAdapter, type OtherProfileKuvo } from "../../models/profile
 import { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
 import { log } from "../../utils/log.ts";
 import { ApiError, unusableResponseMessage } from "./api_error.ts";
-import { getErrorTextAndTrace, requireResponseField } from "./failures.ts";
+import { createParserRequiringField, getRedactedErrorDetails } from "./failures.ts";
 import type { ZendraResponse, ZendraV2 } from "./zendra_v2.ts";
 
-const sendRequest = <T>(apiCall: (client: ZendraV2) => Promise<ZendraResponse<T>>, isUrgent = false) =>
-  the("ApiCallerController").enqueueApiCall({ apiCall, isUrgent });
+const sendRequest = <T>(apiCall: (client: ZendraV2) => Promise<ZendraResponse<T>>, hasQueuePriority = false) =>
+  the("ApiCallerController").enqueueApiCall({ apiCall, hasQueuePriority });
 
-const createUnusableResponseError = () => new ApiError({ zendraErrorDetails: unusableResponseMessage });
+/** Creates the error for a request that the game refused without giving a reason. */
+const createRefusalError = () => new ApiError({ zendraErrorDetails: unusableResponseMessage });
 
 /** Returns the parsed value, or null if parsing fails. */
 function parseOrNull<T>(name: string, parse: () => T): T | null {
   try {
     return parse();
   } catch (error) {
-    const { text, trace } = getErrorTextAndTrace(error);
+    const { text, trace } = getRedactedErrorDetails(error);
     log(`Error converting V2 ${name}: ${text}, ${trace}`);
     return null;
   }
@@ -34,30 +35,30 @@ export const ApiCallsV2 = {
   async getUserProfileMisc_v2(): Promise<OwnProfileMisc | ApiError> {
     const selections = "money,education,workstats,battlestats,jobpoints,properties,skills,bazaar,itemmarket";
     const reply = await sendRequest((client) => client.userGet({ selections }));
-    if (reply === null || reply instanceof ApiError) return reply ?? createUnusableResponseError();
+    if (reply === null || reply instanceof ApiError) return reply ?? createRefusalError();
     return (
-      parseOrNull("OwnProfileMisc", () => requireResponseField("education", OwnProfileMisc.fromJson)(reply)) ??
+      parseOrNull("OwnProfileMisc", () => createParserRequiringField("education", OwnProfileMisc.fromJson)(reply)) ??
       new ApiError({ errorId: 101 })
     );
   },
 
   async getOtherUserProfile_v2({
     id,
-    isUrgent,
+    hasQueuePriority,
   }: {
     id: string;
-    isUrgent?: boolean;
+    hasQueuePriority?: boolean;
   }): Promise<OtherProfileKuvo | ApiError> {
     const selections = "profile,personalstats,bazaar,faction,job,icons";
-    const reply = await sendRequest((client) => client.userGet({ selections, id, cat: "all" }), isUrgent);
-    if (reply === null || reply instanceof ApiError) return reply ?? createUnusableResponseError();
+    const reply = await sendRequest((client) => client.userGet({ selections, id, cat: "all" }), hasQueuePriority);
+    if (reply === null || reply instanceof ApiError) return reply ?? createRefusalError();
     return parseOrNull("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply)) ?? new ApiError({ errorId: 101 });
   },
 
   /** Returns the virus that the user is programming, or null if there is none. */
   async getUserVirus_v2(): Promise<UserVirus | ApiError | null> {
     const reply = await sendRequest((client) => client.userVirusGet());
-    if (reply === null || reply instanceof ApiError) return reply ?? createUnusableResponseError();
+    if (reply === null || reply instanceof ApiError) return reply ?? createRefusalError();
     if (reply.virus === null) return null;
     return parseOrNull("UserVirus", () => UserVirus.readValue(reply.virus)) ?? new ApiError({ errorId: 101 });
   },

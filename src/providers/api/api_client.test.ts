@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { find, register } from "../../config/registry.ts";
+import { find, registerAndInit } from "../../config/registry.ts";
 import type { HttpReply, HttpRequest } from "../../platform/http.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
+import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { onLog } from "../../utils/log.ts";
-import { runFlags } from "../../utils/run_flags.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ApiCallerController } from "./api_caller_controller.ts";
 import { ApiCallsV1 } from "./api_calls_v1.ts";
@@ -58,9 +58,9 @@ beforeEach(async () => {
   });
   removeLogListener = onLog(({ text }) => reports.push(`log ${text}`));
   reports = recordToasts(({ text }) => `toast ${text}`);
-  runFlags.cloudServicesReady = true;
-  register("UserController", { apiKey } as never);
-  controller = register("ApiCallerController", new ApiCallerController());
+  currentRunInfo.cloudServicesReady = true;
+  registerAndInit("UserController", { apiKey } as never);
+  controller = registerAndInit("ApiCallerController", new ApiCallerController());
   // Waits until the settings have been read.
   await prefs.getDelayApiCalls();
 });
@@ -68,8 +68,8 @@ beforeEach(async () => {
 afterEach(async () => {
   controller.onClose();
   await prefs.getDelayApiCalls();
-  runFlags.cloudServicesReady = false;
-  runFlags.apiV2LegacyRequests = "";
+  currentRunInfo.cloudServicesReady = false;
+  currentRunInfo.apiV2LegacyRequests = "";
   clock.reset();
   await platform.end();
   removeLogListener();
@@ -106,10 +106,10 @@ test("starts 94 of 100 calls at once if calls may be delayed, and the others one
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 0, avgTime: 0 });
 });
 
-test("sends urgent calls before queued ones", async () => {
+test("sends calls with priority before queued ones", async () => {
   controller.delayCalls = true;
   for (let n = 0; n < 99; n++) void ApiCallsV1.getTarget(String(n));
-  void ApiCallsV2.getOtherUserProfile_v2({ id: "7", isUrgent: true });
+  void ApiCallsV2.getOtherUserProfile_v2({ id: "7", hasQueuePriority: true });
   void ApiCallsV1.getChainStatus();
   await waitForPromises();
   clock.step(59_000);
@@ -204,7 +204,7 @@ test("still counts the last minute's calls after a reload", async () => {
 });
 
 test("sends the right address and headers for each request", async () => {
-  runFlags.apiV2LegacyRequests = "money,skills";
+  currentRunInfo.apiV2LegacyRequests = "money,skills";
   await ApiCallsV1.getFaction("123");
   await ApiCallsV1.getEvents(1768000000);
   await ApiCallsV1.getOwnProfileExtended(3);

@@ -12,7 +12,7 @@ export type ErrorRecorder = (title: string, details: string) => void;
  * Returns an error's message and stack trace without secrets. Secrets have to be removed before a text is cut, as half
  * an API key wouldn't be recognised.
  */
-export function getErrorTextAndTrace(error: unknown) {
+export function getRedactedErrorDetails(error: unknown) {
   return {
     text: redactSecrets(errorText(error)),
     trace: redactSecrets((error instanceof Error && error.stack) || ""),
@@ -23,7 +23,7 @@ export function getErrorTextAndTrace(error: unknown) {
  * Returns a parser that throws if the response lacks this key. During an update of the game, responses lack the
  * requested data, which must not be mistaken for "there is none".
  */
-export const requireResponseField =
+export const createParserRequiringField =
   <T>(key: string, parseResponse: (reply: JsonObject) => T) =>
   (reply: JsonObject): T => {
     if (reply.get(key) === undefined) throw new Error(`The reply says nothing of "${key}"`);
@@ -35,4 +35,4 @@ export const truncateForAnalytics = (text: string) => text.slice(0, 99);
 export const truncateForErrorLog = (text: string) => text.slice(0, 300);
 
 /** Returns the app's version as analytics expects it, followed by the letter "a". */
-export const getAppVersion = () => `${platform().config.version}a`;
+export const getAnalyticsAppVersion = () => `${platform().config.version}a`;

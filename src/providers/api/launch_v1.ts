@@ -7,8 +7,8 @@ import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
 import { ApiError, unusableResponseMessage } from "./api_error.ts";
 import {
   type ErrorRecorder,
-  getAppVersion,
-  getErrorTextAndTrace,
+  getAnalyticsAppVersion,
+  getRedactedErrorDetails,
   requestTimeoutMs,
   truncateForAnalytics,
   truncateForErrorLog,
@@ -25,7 +25,8 @@ export interface ApiCall_v1 {
   from?: number | null;
   /** API key to use instead of the user's. */
   forcedApiKey?: string;
-  isUrgent?: boolean;
+  /** Whether the call goes to the front of the queue, as the user is waiting for it or an alarm depends on it. */
+  hasQueuePriority?: boolean;
 }
 
 function createRequestUrl({ apiSelection, prefix = "", limit = 100, from = null }: ApiCall_v1, key: string) {
@@ -35,8 +36,8 @@ function createRequestUrl({ apiSelection, prefix = "", limit = 100, from = null 
 }
 
 /**
- * Sends a version 1 request once. Returns the decoded JSON or an `ApiError`, and never throws. Every failure is added
- * to the error log once.
+ * Sends a version 1 request once. Returns the decoded JSON or an `ApiError`, and never throws. A failed request is
+ * added to the API error log.
  */
 export async function launchApiCall_v1(
   call: ApiCall_v1,
@@ -77,9 +78,9 @@ export async function launchApiCall_v1(
       recordError("Zendra Timed Out", "Connection Timed Out");
       return new ApiError({ errorId: 100 });
     }
-    const { text } = getErrorTextAndTrace(error);
+    const { text } = getRedactedErrorDetails(error);
     log(`API CALL ERROR: [${text}]`);
-    analytics.logEvent("api_call_error", { error: `${getAppVersion()}: ${truncateForAnalytics(text)}` });
+    analytics.logEvent("api_call_error", { error: `${getAnalyticsAppVersion()}: ${truncateForAnalytics(text)}` });
     recordError("HTTP Connection Crash", truncateForErrorLog(text));
     return new ApiError({ kuvoErrorDetails: `API CALL ERROR\n[${truncateForErrorLog(text)}]` });
   }
@@ -91,6 +92,7 @@ function isEmptyJson(value: JsonValue): boolean {
   throw new Error("The reply is neither an object nor a list nor a text");
 }
 
+/** Reports and returns the error for a response that has no data or a status other than 200. */
 function createStatusError(status: number, body: string, value: string, recordError: ErrorRecorder): ApiError {
   log(`Api code ${status}: ${body}`);
   analytics.logEvent("api_status_error", { status_code: status, response_body: truncateForAnalytics(value) });
@@ -104,9 +106,9 @@ function createStatusError(status: number, body: string, value: string, recordEr
 }
 
 function createUnreadableResponseError(error: unknown, body: string, recordError: ErrorRecorder): ApiError {
-  const { text, trace } = getErrorTextAndTrace(error);
+  const { text, trace } = getRedactedErrorDetails(error);
   log(`API REPLY ERROR [${text}]`);
-  analytics.logEvent("api_reply_error", { error: `${getAppVersion()} ${truncateForAnalytics(text)}` });
+  analytics.logEvent("api_reply_error", { error: `${getAnalyticsAppVersion()} ${truncateForAnalytics(text)}` });
   recordError(text, trace);
   const errorDetails =
     truncateForErrorLog(body) ||

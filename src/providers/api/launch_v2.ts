@@ -5,8 +5,8 @@ import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
 import { ApiError, unusableResponseMessage } from "./api_error.ts";
 import {
   type ErrorRecorder,
-  getAppVersion,
-  getErrorTextAndTrace,
+  getAnalyticsAppVersion,
+  getRedactedErrorDetails,
   truncateForAnalytics,
   truncateForErrorLog,
 } from "./failures.ts";
@@ -15,7 +15,8 @@ import { type ZendraResponse, ZendraV2 } from "./zendra_v2.ts";
 export interface ApiCall_v2<T> {
   /** Sends the request through this API client. */
   apiCall: (client: ZendraV2) => Promise<ZendraResponse<T>>;
-  isUrgent?: boolean;
+  /** Whether the call goes to the front of the queue, as the user is waiting for it. */
+  hasQueuePriority?: boolean;
 }
 
 /**
@@ -53,14 +54,14 @@ function createGameError(errorId: number, gameMessage: string, status: number, r
 }
 
 function createRequestError(error: unknown, status: number | undefined, recordError: ErrorRecorder): ApiError {
-  const { text, trace } = getErrorTextAndTrace(error);
+  const { text, trace } = getRedactedErrorDetails(error);
   if (hasErrorKind(error, "timeout")) {
     log(`ZENDRA API v2 TIMED OUT: ${text}, trace: ${trace}`);
     recordError(`Zendra Timed Out: ${text}`, trace);
     return new ApiError({ errorId: 100 });
   }
   log(`API v2 Kuvo CALL ERROR: [${text}], trace: ${trace}`);
-  analytics.logEvent("api_v2_call_error", { error: `${getAppVersion()}: ${truncateForAnalytics(text)}` });
+  analytics.logEvent("api_v2_call_error", { error: `${getAnalyticsAppVersion()}: ${truncateForAnalytics(text)}` });
   recordError(
     `HTTP Connection Crash: ${status === undefined ? "no reply" : `status ${status}`}`,
     truncateForErrorLog(text),

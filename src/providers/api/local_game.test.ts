@@ -4,11 +4,11 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
+import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { onLog } from "../../utils/log.ts";
-import { runFlags } from "../../utils/run_flags.ts";
 import { ApiCallerController } from "./api_caller_controller.ts";
 import { ApiCallsV1 } from "./api_calls_v1.ts";
 import { ApiCallsV2 } from "./api_calls_v2.ts";
@@ -28,8 +28,8 @@ beforeEach(async () => {
   game = await startSandbox({ stateFolder: folder });
   platform = await createTestPlatform({ localGame: game });
   clock.stopAt(Date.UTC(2026, 4, 4, 12));
-  register("UserController", { apiKey: game.key } as never);
-  controller = register("ApiCallerController", new ApiCallerController());
+  registerAndInit("UserController", { apiKey: game.key } as never);
+  controller = registerAndInit("ApiCallerController", new ApiCallerController());
   await prefs.getDelayApiCalls();
 });
 afterEach(async () => {
@@ -39,7 +39,7 @@ afterEach(async () => {
   await game.close();
   rmSync(folder, { recursive: true, force: true });
   clock.reset();
-  runFlags.apiV2LegacyRequests = "";
+  currentRunInfo.apiV2LegacyRequests = "";
   removeLogListener();
 });
 
@@ -53,7 +53,7 @@ const callControl = async (path: string, requestBody?: object) => {
 };
 
 test.each(["", "*"])("returns a record for every request, with old formats for %j", async (legacy) => {
-  runFlags.apiV2LegacyRequests = legacy;
+  currentRunInfo.apiV2LegacyRequests = legacy;
   const profile = await ApiCallsV1.getOwnProfileBasic();
   if (profile instanceof ApiError) throw new Error(profile.kuvoErrorDetails);
   const { playerId, faction } = profile;

@@ -8,9 +8,9 @@ import {
 } from "../../models/api_v2/user_responses.ts";
 import { decodeReplyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
+import { currentRunInfo } from "../../utils/current_run_info.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
-import { runFlags } from "../../utils/run_flags.ts";
-import { requestTimeoutMs, requireResponseField } from "./failures.ts";
+import { createParserRequiringField, requestTimeoutMs } from "./failures.ts";
 
 export interface ZendraResponse<T> {
   status: number;
@@ -35,13 +35,13 @@ export class ZendraV2 {
     return this._sendGetRequest("/user", query, (json) => json);
   }
   userVirusGet() {
-    return this._sendGetRequest("/user/virus", {}, requireResponseField("virus", UserVirusResponse.fromJson));
+    return this._sendGetRequest("/user/virus", {}, createParserRequiringField("virus", UserVirusResponse.fromJson));
   }
   userItemmarketGet() {
     return this._sendGetRequest(
       "/user/itemmarket",
       {},
-      requireResponseField("itemmarket", UserItemMarketResponse.fromJson),
+      createParserRequiringField("itemmarket", UserItemMarketResponse.fromJson),
     );
   }
   userListGet(query: { cat: string; limit: number; offset: number; sort: "ASC" | "DESC" }) {
@@ -51,7 +51,7 @@ export class ZendraV2 {
     return this._sendGetRequest(
       "/user/organizedcrime",
       {},
-      requireResponseField("organizedCrime", UserOrganizedCrimeResponse.fromJson),
+      createParserRequiringField("organizedCrime", UserOrganizedCrimeResponse.fromJson),
     );
   }
   userCalendarGet() {
@@ -69,7 +69,11 @@ export class ZendraV2 {
     query: Record<string, string | number | undefined>,
     parseRecord: (json: JsonObject) => T,
   ): Promise<ZendraResponse<T>> {
-    const queryParameters = Object.entries({ ...query, comment: "Kuvo-App", legacy: runFlags.apiV2LegacyRequests })
+    const queryParameters = Object.entries({
+      ...query,
+      comment: "Kuvo-App",
+      legacy: currentRunInfo.apiV2LegacyRequests,
+    })
       .filter(([, value]) => value !== undefined)
       .map(([name, value]) => `${name}=${encodeURIComponent(value!)}`);
     const reply = await platform().http.request({

@@ -13,12 +13,12 @@ export const maxPinnedAwards = 3;
 /** The awards that the user has pinned on the awards website. */
 export class AwardsProvider {
   pinnedList: readonly Award[] = [];
-  private readonly _awardsWithChangingPin = observable.set<string>();
+  private readonly _awardNamesWithChangingPin = observable.set<string>();
 
   constructor() {
-    makeAutoObservable<this, "_awardsWithChangingPin">(
+    makeAutoObservable<this, "_awardNamesWithChangingPin">(
       this,
-      { pinnedList: observableRef, _awardsWithChangingPin: false },
+      { pinnedList: observableRef, _awardNamesWithChangingPin: false },
       { autoBind: true },
     );
   }
@@ -32,7 +32,7 @@ export class AwardsProvider {
    * change.
    */
   isChangingPin({ name }: Award) {
-    return this._awardsWithChangingPin.has(name);
+    return this._awardNamesWithChangingPin.has(name);
   }
 
   /** Takes over the pinned awards that the website has sent. */
@@ -65,7 +65,7 @@ export class AwardsProvider {
    */
   private async _togglePin({ id, name }: Award): Promise<readonly string[] | null> {
     const { playerId, alternativeOvikKey } = the("UserController");
-    this._awardsWithChangingPin.add(name);
+    this._awardNamesWithChangingPin.add(name);
     try {
       const response = readJsonObject(await platform().awards.togglePin(alternativeOvikKey, id));
       return playerId === the("UserController").playerId ? response.list("pinnedAwards").map(String) : null;
@@ -75,7 +75,7 @@ export class AwardsProvider {
     } finally {
       // Accepts taps again only once the user has seen the change. An earlier tap would undo it.
       unawaited(
-        pauseAfterButtonChange().then(() => runInAction(() => this._awardsWithChangingPin.delete(name))),
+        pauseAfterButtonChange().then(() => runInAction(() => this._awardNamesWithChangingPin.delete(name))),
         "award's pin",
       );
     }

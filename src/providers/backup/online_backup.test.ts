@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { unknownFightResults } from "../../models/chaining/fight_results.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { JsonObject, writeJson } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -16,7 +16,7 @@ import { restoreSettings } from "./online_backup_groups.ts";
 let app: TestApp;
 let toasts: string[] = [];
 beforeEach(async () => {
-  app = await testApp({ withLocalGame: true });
+  app = await createTestApp({ withLocalGame: true });
   toasts = recordToasts(({ text }) => text);
   const userApiKey = app.game.key;
   const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
@@ -115,7 +115,7 @@ test("never uploads unreadable lists, and reports a failed restore", async () =>
   cloudCallSpy.mockRejectedValue(new Error("down"));
   expect((await createFetchedBackup()).loadError).toBe("Could not connect to server");
   cloudCallSpy.mockResolvedValue('{"success":true,"message":"Here it is","prefs":[]}');
-  expect(await createFetchedBackup()).toMatchObject({ isFetched: true, loadError: "Could not connect to server" });
+  expect(await createFetchedBackup()).toMatchObject({ isFetchDone: true, loadError: "Could not connect to server" });
 });
 
 test("reports an API key that belongs to another player", async () => {

@@ -27,7 +27,7 @@ async function fetchBackup(apiKey: string, playerId: number) {
   const emptyObject = new JsonObject();
   return {
     backedUpSettings: reply.object("prefs", emptyObject),
-    sharingSettings: reply.object("configuration", emptyObject),
+    cloudSharingSettings: reply.object("configuration", emptyObject),
   };
 }
 
@@ -62,13 +62,14 @@ export class ChosenBackupGroups {
 
 /** The user's backup in the cloud. Used while a dialog about the backup is open. */
 export class OnlineBackup {
-  isFetched = false;
+  /** Whether the request for the backup has ended, successfully or not. */
+  isFetchDone = false;
   /** Error text if the backup can't be used; otherwise empty. */
   loadError = "";
-  /** The settings in the backup, by store key. Empty: there is no backup. */
+  /** The settings in the backup, by storage key. Empty: there is no backup. */
   backedUpSettings = new JsonObject();
-  /** Which parts of the backup the user shares, as the cloud has stored it. */
-  sharingSettings = new JsonObject();
+  /** What the user shares of the backup, and the password for it, as JSON from the cloud. */
+  cloudSharingSettings = new JsonObject();
   isBusy = false;
   private readonly _apiKey: string;
   private readonly _playerId: number;
@@ -82,7 +83,7 @@ export class OnlineBackup {
       this,
       {
         backedUpSettings: observableRef,
-        sharingSettings: observableRef,
+        cloudSharingSettings: observableRef,
         _apiKey: false,
         _playerId: false,
         _isDialogOpen: false,
@@ -104,7 +105,7 @@ export class OnlineBackup {
     const fetchResult = await fetchBackup(this._apiKey, this._playerId).catch(() => ({
       loadError: connectionErrorMessage,
     }));
-    runInAction(() => Object.assign(this, fetchResult, { isFetched: true }));
+    runInAction(() => Object.assign(this, fetchResult, { isFetchDone: true }));
   }
 
   upload(groups: readonly BackupPrefs[]) {
@@ -171,7 +172,7 @@ export class OnlineBackup {
     });
   }
 
-  /** Runs one operation at a time, and shows its errors to the user. */
+  /** Runs an operation and shows its errors to the user. Does nothing while another operation is running. */
   private async _runExclusively(operationName: string, operation: () => Promise<void>) {
     if (this.isBusy) return;
     this._setBusy(true);

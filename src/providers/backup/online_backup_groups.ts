@@ -12,8 +12,8 @@ import { addCurrentNote } from "../kept_players/players_backup.ts";
 import { toExportText } from "../userscripts/script_files.ts";
 
 /**
- * The groups of settings that an online backup can contain, with their store keys. The first key of each group is its
- * list.
+ * The groups of settings that an online backup can contain, with the keys under which the settings are stored. The
+ * first key of each group is that of its list.
  */
 const storageKeysByGroup = {
   shortcuts: ["kuvo_activeShortcutsList", "kuvo_shortcutMenu", "kuvo_shortcutTile"],
@@ -64,7 +64,7 @@ const settingsCollectorsByGroup: Record<BackupPrefs, () => Promise<Record<string
 };
 
 /** Returns how many entries of this group can't be read on this device. They will be missing in the backup. */
-export const countUnreadableEntries = (group: BackupPrefs): number =>
+export const countUnreadableLocalEntries = (group: BackupPrefs): number =>
   group === "targets" ? the("TargetsProvider").list.unreadableCount : 0;
 
 /** Returns the settings of these groups for an upload, without any API keys. */

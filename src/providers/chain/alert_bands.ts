@@ -19,7 +19,7 @@ const createDefaultBands = (): AlertBand[] =>
   [150, 120, 90, 60, 30].map((max) => ({ enabled: true, min: max - 30, max }));
 
 const isBandEnabled = ({ enabled }: AlertBand) => enabled;
-/** Whether the band is wide enough to give its minimum width to a neighbour. */
+/** Whether the band could give `minBandWidthSeconds` to a neighbour and would still be that wide itself. */
 const canBandShrink = ({ enabled, min, max }: AlertBand) => enabled && max - min >= 2 * minBandWidthSeconds;
 
 /**
@@ -55,7 +55,7 @@ export class AlertBands {
 
   /** Enables a band. A neighbour that is wide enough makes room for it; otherwise the bands above move up. */
   enableBand(name: AlertBandName) {
-    const { band, below, above } = this._getNeighbours(name);
+    const { band, below, above } = this._getBandsBelowAndAbove(name);
     const shrinkableIndexBelow = below.findIndex(canBandShrink);
     if (shrinkableIndexBelow >= 0) {
       below[shrinkableIndexBelow]!.max -= minBandWidthSeconds;
@@ -81,7 +81,7 @@ export class AlertBands {
    * Disables a band. The next enabled band below takes over its range, or the next one above if there is none below.
    */
   disableBand(name: AlertBandName) {
-    const { band, below, above } = this._getNeighbours(name);
+    const { band, below, above } = this._getBandsBelowAndAbove(name);
     band.enabled = false;
     const bandAbove = above.find(isBandEnabled);
     const bandBelow = below.find(isBandEnabled);
@@ -95,7 +95,7 @@ export class AlertBands {
    * allows.
    */
   setBandRange(name: AlertBandName, min: number, max: number, movesNeighbours = true) {
-    const { band, below, above } = this._getNeighbours(name);
+    const { band, below, above } = this._getBandsBelowAndAbove(name);
     if (min !== band.min && min > band.max - minBandWidthSeconds) band.min = band.max - minBandWidthSeconds;
     else if (max !== band.max && max < band.min + minBandWidthSeconds) band.max = band.min + minBandWidthSeconds;
     else Object.assign(band, { min, max });
@@ -108,8 +108,11 @@ export class AlertBands {
     band.max = Math.min(band.max, bandAbove ? bandAbove.max - minBandWidthSeconds : maxBandEndSeconds);
   }
 
-  /** Returns the band with all bands below and above it, each list starting with the nearest. */
-  private _getNeighbours(name: AlertBandName) {
+  /**
+   * Returns a band, and the lists of all bands below it (less time left) and above it. Each list starts with the nearest
+   * band, and includes disabled ones.
+   */
+  private _getBandsBelowAndAbove(name: AlertBandName) {
     const bandIndex = alertBandNames.indexOf(name);
     return {
       band: this.getBand(name),

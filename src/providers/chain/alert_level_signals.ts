@@ -28,8 +28,8 @@ export const alertLevelSignals: Record<WatchDefcon, AlertLevelSignals> = {
   apiFail: { colors: ["#8e24aa", transparentColor], alarm: createAlarm("connection", "API FAILED UNDER WATCH!") },
 };
 
-export const tickSound = "../sounds/alerts/tick.wav";
+export const watcherOnSound = "../sounds/alerts/tick.wav";
 export const watcherSounds = [
-  tickSound,
+  watcherOnSound,
   ...Object.values(alertLevelSignals).flatMap((style) => style.alarm?.sound ?? []),
 ];

@@ -5,9 +5,9 @@ import { getAttackUrl } from "../../services/open_link.ts";
 interface Opponent {
   playerId: number;
   name: string;
-  /** `note` and `noteColor` are shown instead of the user's own note about this opponent. */
-  note?: string;
-  noteColor?: string;
+  /** Text that the browser shows instead of the user's own note about this opponent. */
+  noteOverride?: string;
+  noteColorOverride?: string;
 }
 
 /** Settings for the browser that shows the attacks. Missing ones are the same as for the user's target list. */
@@ -36,8 +36,10 @@ export async function startAttackSeries(
   const chainingPayload = {
     attackIdList: opponents.map(({ playerId }) => String(playerId)),
     attackNameList: opponents.map(({ name }) => name),
-    attackNotesList: opponents.map(({ note }, index) => note ?? notes[index]?.note ?? null),
-    attackNotesColorList: opponents.map(({ noteColor }, index) => noteColor ?? notes[index]?.color ?? null),
+    attackNotesList: opponents.map(({ noteOverride }, index) => noteOverride ?? notes[index]?.note ?? null),
+    attackNotesColorList: opponents.map(
+      ({ noteColorOverride }, index) => noteColorOverride ?? notes[index]?.color ?? null,
+    ),
     showNotes,
     showBlankNotes,
     showOnlineFactionWarning,
@@ -48,15 +50,17 @@ export async function startAttackSeries(
 }
 
 /**
- * Opens an attack that several players have agreed on. The note is about the whole attack and is shown for the first
- * opponent.
+ * Starts an attack series on the bosses that the Loot Rangers, a group of players, attack together at a fixed time. The
+ * note is about the whole attack and is shown for the first boss.
  */
-export function startJointAttack({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
-  const opponents = ids.map((id, index) => ({
-    playerId: Number(id),
-    name: names[index] ?? "",
-    note: index === 0 ? note : "",
-    noteColor: "green",
-  }));
+export function startLootRangersAttack({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
+  const opponents = ids.map(
+    (id, index): Opponent => ({
+      playerId: Number(id),
+      name: names[index] ?? "",
+      noteOverride: index === 0 ? note : "",
+      noteColorOverride: "green",
+    }),
+  );
   return startAttackSeries(opponents, { showNotes: true, showBlankNotes: false, showOnlineFactionWarning: false });
 }

@@ -3,7 +3,7 @@ import { clock } from "../../utils/clock.ts";
 
 type ChainPhase = "none" | "chain" | "cooldown";
 
-function getChainPhase({ current, timeout, cooldown }: ChainDetails): { phase: ChainPhase; seconds: number } {
+function getPhaseAndSecondsLeft({ current, timeout, cooldown }: ChainDetails): { phase: ChainPhase; seconds: number } {
   if (cooldown) return { phase: "cooldown", seconds: cooldown };
   return current && timeout ? { phase: "chain", seconds: timeout } : { phase: "none", seconds: 0 };
 }
@@ -28,7 +28,7 @@ export class ChainCountdown {
    * other response can only shorten it. Responses from before the last hit are ignored.
    */
   update(chain: ChainDetails) {
-    const { phase, seconds } = getChainPhase(chain);
+    const { phase, seconds } = getPhaseAndSecondsLeft(chain);
     const hitCount = chain.current ?? 0;
     const isSameChain = phase === this._phase && chain.start === this._chainStart;
     if (isSameChain && hitCount < this._hitCount) return;

@@ -2,13 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerFeatures } from "../../config/features.ts";
 import { registerPage } from "../../config/pages.ts";
-import { provide, register, the } from "../../config/registry.ts";
+import { provide, registerAndInit, the } from "../../config/registry.ts";
 import { ChainDetails, type ChainModel } from "../../models/chaining/chain_model.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { chainingFeature } from "../../pages/chaining/register.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import { prefs } from "../../services/prefs.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
@@ -20,7 +20,7 @@ import { Navigation } from "../navigation.ts";
 import { OwnStatusController } from "../own_status/own_status_controller.ts";
 import { UserController } from "../user_controller.ts";
 import { ChainStatusController } from "./chain_status_controller.ts";
-import { resumeChainWatcher } from "./resume_chain_watcher.ts";
+import { restoreAndPersistWatcher } from "./resume_chain_watcher.ts";
 
 const startTimeMs = Date.UTC(2026, 4, 4, 12);
 let platform: TestPlatform;
@@ -54,8 +54,8 @@ async function passSeconds(count: number, onSecondPassed: () => unknown = () => 
 const waitForPromises = () => new Promise((done) => setImmediate(done));
 
 function createController(): ChainStatusController {
-  register("OwnStatusController", new OwnStatusController());
-  return register("ChainStatusController", new ChainStatusController());
+  registerAndInit("OwnStatusController", new OwnStatusController());
+  return registerAndInit("ChainStatusController", new ChainStatusController());
 }
 
 beforeEach(async () => {
@@ -67,10 +67,10 @@ beforeEach(async () => {
   bringForwardCount = 0;
   vi.spyOn(ApiCallsV1, "getChainStatus").mockImplementation(async () => createChainResponse());
   vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError({ errorId: 9 }));
-  const user = register("UserController", new UserController());
+  const user = registerAndInit("UserController", new UserController());
   user.playerId = 7;
   user.factionId = 8;
-  register("AudioController", new AudioController());
+  registerAndInit("AudioController", new AudioController());
   provide("Navigation", () => new Navigation());
   provide("DeviceNotifications", () => ({ isOn: false, pageIsHidden: false }) as never);
   provide("DrawerPageState", () => ({ bringAppInFrontOfBrowser: () => bringForwardCount++ }) as never);
@@ -289,9 +289,9 @@ test("attacks once per danger in panic mode, above everything on screen, and sil
   // Simulates an app that is still starting. The panic browser must wait, because the start section closes all open
   // pages.
   const settingsLoad = Promise.withResolvers<void>();
-  standIn("DrawerPageState", {
+  registerMock("DrawerPageState", {
     bringAppInFrontOfBrowser: () => bringForwardCount++,
-    whenSettingsLoaded: settingsLoad.promise,
+    whenAppLoaded: settingsLoad.promise,
   });
   for (const id of [5, 6, 5])
     chainController.addPanicTarget({ ...PanicTargetModel.createEmpty(), id, name: `Player${id}` });
@@ -359,12 +359,12 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
     () => void toastTexts.pop(),
   );
   let connectionState = new ValueStream<ConnectionState>("open");
-  standIn("HostConnection", { state: connectionState });
+  registerMock("HostConnection", { state: connectionState });
   platform.clientDevice.canPlaySound = () => false;
   // Simulates a start at which the user isn't loaded yet.
   the("UserController").factionId = 0;
   chainController = createController();
-  await resumeChainWatcher();
+  await restoreAndPersistWatcher();
   expect(chainController).toMatchObject({ watcherActive: true, panicModeActive: true });
   Object.assign(the("UserController"), { apiKey: "key", factionId: 8 });
   await passSeconds(1);
@@ -387,9 +387,9 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
     vi.setSystemTime(Date.now() + seconds * 1000);
     sessionStorage.removeItem("kuvo_watch");
     connectionState = new ValueStream<ConnectionState>("open");
-    standIn("HostConnection", { state: connectionState });
+    registerMock("HostConnection", { state: connectionState });
     chainController = createController();
-    await resumeChainWatcher();
+    await restoreAndPersistWatcher();
     return chainController.watcherActive;
   };
   expect([await openElsewhere(10), await openElsewhere(60)]).toEqual([true, false]);
@@ -407,15 +407,15 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
   vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
   chainController.deactivateWatcher();
   chainController = createController();
-  await resumeChainWatcher();
+  await restoreAndPersistWatcher();
   expect(chainController.watcherActive).toBe(false);
 });
 
 test("takes the chain watcher back from another device, unless it was switched off there", async () => {
   stubSessionStorage();
   const connectionState = new ValueStream<ConnectionState>("open");
-  standIn("HostConnection", { state: connectionState });
-  await resumeChainWatcher();
+  registerMock("HostConnection", { state: connectionState });
+  await restoreAndPersistWatcher();
   await chainController.activateWatcher();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
   // Simulates a lost connection. No other device stores a state before the user returns to this one.
@@ -425,7 +425,7 @@ test("takes the chain watcher back from another device, unless it was switched o
   storeStateSpy.mockRestore();
   connectionState.set("open");
   chainController = createController();
-  await resumeChainWatcher();
+  await restoreAndPersistWatcher();
   expect(chainController.watcherActive).toBe(true);
 
   // Simulates a page that has slept for an hour, while another device switched the chain watcher off.
@@ -433,7 +433,7 @@ test("takes the chain watcher back from another device, unless it was switched o
   await platform.keyValue.set("kuvo_watch", ["", String(Date.now() - 600_000)]);
   ticker.tick();
   chainController = createController();
-  await resumeChainWatcher();
+  await restoreAndPersistWatcher();
   expect(chainController.watcherActive).toBe(false);
 });
 

@@ -8,23 +8,23 @@ import { platform } from "../../platform/platform.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
-import { pause } from "../../utils/pause.ts";
+import { pauseForSeconds } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { showToastWhileSoundBlocked } from "../notifications/alert_signals.ts";
-import { alertLevelSignals, panicArmedColor, tickSound, watcherSounds } from "./alert_level_signals.ts";
+import { alertLevelSignals, panicArmedColor, watcherOnSound, watcherSounds } from "./alert_level_signals.ts";
 import { raiseAlarm } from "./chain_alarms.ts";
 import { ChainCountdown } from "./chain_countdown.ts";
 import { openPanicAttack } from "./panic_attack.ts";
 import { WatcherSettings } from "./watcher_settings.ts";
 
 /**
- * Seconds between two requests for the chain: while it is running, while the user's status is displayed, and
+ * Seconds between two requests for the chain: while the chain is running, while the app shows the user's own status, and
  * otherwise.
  */
 const pollSecondsWhileChainRuns = 10;
-const pollSecondsWhileStatusShown = 20;
+const pollSecondsWhileOwnStatusShown = 20;
 const defaultPollSeconds = 30;
 /** Number of failed requests in a row that are ignored. The next failure counts as an outage. */
 const maxIgnoredFailures = 2;
@@ -166,7 +166,7 @@ export class ChainStatusController {
   async activateWatcher(): Promise<boolean> {
     const { clientDevice } = platform();
     this.watcherActive = true;
-    the("AudioController").play(tickSound);
+    the("AudioController").play(watcherOnSound);
     this._startPolling();
     const staysOn = clientDevice.keepScreenOn(true);
     await this._preloadAlarmSounds();
@@ -184,7 +184,7 @@ export class ChainStatusController {
         return;
       } catch (error) {
         log(`alarm sounds: ${errorText(error)}`);
-        await pause(2);
+        await pauseForSeconds(2);
       }
     }
   }
@@ -195,7 +195,7 @@ export class ChainStatusController {
     if (isPanicModeActive) this.activatePanicMode();
     unawaited(this.activateWatcher(), "chain watcher");
     const text = "The chain watcher is still on, but your browser keeps its alarms silent until you tap the page";
-    const action = { text: "Tap for sound", run: () => the("AudioController").play(tickSound) };
+    const action = { text: "Tap for sound", run: () => the("AudioController").play(watcherOnSound) };
     showToastWhileSoundBlocked({ text, seconds: null, action }, () => this.watcherActive && this.watcherSettings.sound);
   }
 
@@ -228,7 +228,7 @@ export class ChainStatusController {
   private _startPolling() {
     if (this.statusTimersActive) return;
     this.statusTimersActive = true;
-    this._stopTimer = ticker.every(1, this._updateEverySecond);
+    this._stopTimer = ticker.everySeconds(1, this._updateEverySecond);
     this._requestChainAtNextTick();
     this._lastTickAt = Number.NaN;
     this._updateTimeLeft();
@@ -252,7 +252,8 @@ export class ChainStatusController {
       if (this.watcherActive) this._updateAlertLevelAndReact();
     }
     // Tolerates half a second, as a tick may come slightly early.
-    if (clock.getMsSince(this._lastPolledAt) >= this._pollIntervalSeconds * 1000 - 500) this._requestStatus();
+    if (clock.getMsSince(this._lastPolledAt) >= this._pollIntervalSeconds * 1000 - 500)
+      this._requestChainAndOwnStatus();
   }
 
   /** Asks the game for the time left after the clock has jumped. A clock that was set must not raise an alarm. */
@@ -273,7 +274,7 @@ export class ChainStatusController {
     // Polls as often as with a chain if the first request has failed, because a chain may be running.
     const mayHaveChain = this.chainModel === null && this._failedRequestCount > 0;
     if (mayHaveChain || ((current ?? 0) >= minHitsOfChain && !cooldown)) return pollSecondsWhileChainRuns;
-    return the("OwnStatusController").statusColorWidgetEnabled ? pollSecondsWhileStatusShown : defaultPollSeconds;
+    return the("OwnStatusController").statusColorWidgetEnabled ? pollSecondsWhileOwnStatusShown : defaultPollSeconds;
   }
 
   private _updateTimeLeft() {
@@ -281,7 +282,7 @@ export class ChainStatusController {
     if (!this.apiFailed) this.clockText = formatTimeLeft(this.secondsLeft, Boolean(this.chainModel?.chain.cooldown));
   }
 
-  private _requestStatus() {
+  private _requestChainAndOwnStatus() {
     this._lastPolledAt = clock.now();
     unawaited(this.getChainStatus(), "chain");
     unawaited(the("OwnStatusController").getOrSetStatus(), "own status");

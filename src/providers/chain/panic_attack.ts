@@ -20,7 +20,7 @@ export async function openPanicAttack(targets: readonly PanicTargetModel[], isSa
   };
   const shell = the("DrawerPageState");
   // Waits until the app has opened its start section, which closes all open pages.
-  await shell.whenSettingsLoaded;
+  await shell.whenAppLoaded;
   const { pages, close, open } = the("Navigation");
   const openPanicPage = pages.find(({ name }) => name === "WebViewPanic");
   shell.bringAppInFrontOfBrowser();

@@ -11,10 +11,10 @@ const heartbeatSeconds = 15;
 const maxHeartbeatAgeMs = 3 * heartbeatSeconds * 1000;
 
 /**
- * Restores the chain watcher after a reload, or when the user continues on another device. Phones unload pages in the
- * background, and the user may be asleep and rely on the alarms.
+ * Restores the chain watcher after a reload, or when the user continues on another device, and stores its state from then
+ * on. Phones unload pages in the background, and the user may be asleep and rely on the alarms.
  */
-export async function resumeChainWatcher() {
+export async function restoreAndPersistWatcher() {
   const chainController = find("ChainStatusController");
   if (!chainController) return;
   const getWatcherState = () =>
@@ -36,7 +36,7 @@ export async function resumeChainWatcher() {
   reaction(getWatcherState, () => storeWatcherState());
   const connectionState = find("HostConnection")?.state;
   let lastHeartbeatAt = clock.now();
-  ticker.every(heartbeatSeconds, () => {
+  ticker.everySeconds(heartbeatSeconds, () => {
     // Detects that this page has slept. Another device may have ended the chain watcher meanwhile, and that newer state
     // must not be overwritten.
     const hasPageSlept = clock.getMsSince(lastHeartbeatAt) > maxHeartbeatAgeMs;

@@ -25,8 +25,8 @@ export const chatFeature: Feature = {
     const canPush = parseBoolean(values.sendbird_android_notifications_enabled, true);
     the("SendbirdController").sendBirdPushAndroidRemoteConfigEnabled = canPush;
   },
-  onPlayerChanged: (id) => the("SendbirdController").onPlayerChanged(id),
-  onSignedOut: () => the("SendbirdController").onSignedOut(),
+  onSignedInPlayerChanged: (id) => the("SendbirdController").onSignedInPlayerChanged(id),
+  onPreviousPlayerSignedOut: () => the("SendbirdController").onPreviousPlayerSignedOut(),
   onDifferentPlayerSignedIn: () => the("SendbirdController").onDifferentPlayerSignedIn(),
   onFactionChanged: () => the("SendbirdController").updatePushPreferencesAfterFactionChange(),
   onCompanyChanged: () => the("SendbirdController").updatePushPreferencesAfterCompanyChange(),

@@ -8,7 +8,7 @@ import type { ShownNotification } from "../../platform/notifications.ts";
 import { sendNewPushToken } from "../../services/background_push.ts";
 import { chatNotificationPurpose, replyActionId } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
-import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { stopWaitingForResponses } from "../../utils/client_leave.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
@@ -49,7 +49,7 @@ const countSessions = async () =>
     ({ name, path }: { name: string; path: string }) => name === "chat" && path.endsWith("/token"),
   ).length;
 
-/** Returns the web page on which this player sees the game's chat. */
+/** Logs in to the local game's website as this player, and returns the HTML of its chat page. */
 async function fetchChatPage(name: string): Promise<string> {
   const { players } = await callControl("players");
   const { id } = players.find((player: { name: string }) => player.name === name);
@@ -70,7 +70,7 @@ const waitForBackgroundWork = () => new Promise((done) => setTimeout(done, 150))
 beforeEach(async () => {
   logLines = [];
   removeLogListener = onLog(({ text }) => logLines.push(text));
-  app = await testApp({ withLocalGame: true });
+  app = await createTestApp({ withLocalGame: true });
   toasts = recordToasts((toast) => toast);
   await signIn(app.game.key);
   chatController = the("SendbirdController");
@@ -128,7 +128,7 @@ test("shows messages of other players with a way to reply, but no own messages a
     [],
   ]);
 
-  standIn("WebViewProvider", { isBrowserOnScreen: true });
+  registerMock("WebViewProvider", { isBrowserOnScreen: true });
   await writeMessage("OdetteMarsh", "seen in the browser");
   await waitForBackgroundWork();
   expect(await getShownMessages()).toEqual([]);
@@ -205,7 +205,7 @@ test("delivers messages after an outage of the chat service, unless the player h
     ticker.tick();
   };
   const signInDuringOutage = async (failures: number) => {
-    await the("UserController").removeApiKey();
+    await the("UserController").signOutEverywhere();
     await callControl("fault", { on: "chat/v3/users", answer: "502", times: failures });
     await signIn(app.game.key);
     await vi.waitFor(() => expect(chatController.isRetryingRegistration).toBe(true));
@@ -225,7 +225,7 @@ test("delivers messages after an outage of the chat service, unless the player h
   passTenMinutes();
   await waitForBackgroundWork();
   await signInDuringOutage(1);
-  await the("UserController").removeApiKey();
+  await the("UserController").signOutEverywhere();
   const connectSpy = vi.spyOn(app.chat, "connect");
   passTenMinutes();
   await waitForBackgroundWork();
@@ -260,7 +260,7 @@ test("shares exclusions and quiet hours with the player's other devices", async 
   vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue(timeZoneOptions);
   clock.step(Date.UTC(2030, 0, 1, 14) - clock.now());
   expect(await chatController.setDoNotDisturbSettings(true, "22:30", "07:05")).toBe(true);
-  chatController.onPlayerChanged(0);
+  chatController.onSignedInPlayerChanged(0);
   expect(await chatController.getDoNotDisturbSettings()).toBe(true);
   expect([
     chatController.doNotDisturbEnabled,
@@ -270,7 +270,7 @@ test("shares exclusions and quiet hours with the player's other devices", async 
   timeZoneOptions.timeZone = "Europe/London";
   expect(await chatController.getDoNotDisturbSettings()).toBe(true);
   expect([chatController.doNotDisturbStart, chatController.doNotDisturbEnd]).toEqual(["13:30", "22:05"]);
-  // Quiet hours as another app of the user might store them.
+  // Quiet hours that another app has stored, with a time zone name that this app doesn't know. They stay unchanged.
   const storedQuietHours = { isOn: true, startHour: 22, startMin: 30, endHour: 7, endMin: 5, timezone: "GMT+03:00" };
   vi.spyOn(app.chat, "getDoNotDisturb").mockResolvedValueOnce(storedQuietHours);
   expect(await chatController.getDoNotDisturbSettings()).toBe(true);
@@ -321,7 +321,8 @@ test("keeps several exclusions while the chat service still returns the old ones
   // Takes over the chat service's value for the faction, because the service never received the user's choice.
   expect([chatController.excludeFactionMessages, chatController.excludeCompanyMessages]).toEqual([false, true]);
 
-  // The user's choice stays if the chat service's values are read before the choice has reached the new faction's chat.
+  // Excludes the faction's chat, and expects that to last if the exclusions are loaded from the chat service before the
+  // choice has reached the new faction's chat.
   chatController.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-41207")).toBe("off"));
   const delayedResponse = Promise.withResolvers<void>();
@@ -387,7 +388,7 @@ test("keeps a session for seven days and for one player, and stores it only in t
     new RegExp(`${newSession.session}|${session}|${app.game.chatToken}`),
   );
 
-  await the("UserController").removeApiKey();
+  await the("UserController").signOutEverywhere();
   expect([await readStoredSession(), await getShownMessages()]).toEqual([null, []]);
 });
 

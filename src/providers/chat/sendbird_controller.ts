@@ -38,7 +38,7 @@ function getMinutesOfDay(timeZone: string, moment: Date): number {
  * Returns by how many minutes clocks in the time zone `localTimeZone` are ahead of those in `otherTimeZone`; 0 if the
  * browser doesn't know a time zone's name.
  */
-function getZoneOffsetMinutes(localTimeZone: string, otherTimeZone: string, moment: Date): number {
+function getMinutesBetweenTimeZones(localTimeZone: string, otherTimeZone: string, moment: Date): number {
   try {
     return getMinutesOfDay(localTimeZone, moment) - getMinutesOfDay(otherTimeZone, moment);
   } catch {
@@ -67,7 +67,7 @@ export class SendbirdController {
   private _excludedChats: Record<ChatKind, boolean> = { Faction: false, Company: false, Elimination: false };
   /** The exclusions that the chat service has stored. A choice that the service refuses is reset to these. */
   private _exclusionsStoredByService = this._excludedChats;
-  private _isPushAllowed = true;
+  private _isAllowedByRemoteConfig = true;
   /**
    * Version of each chat's exclusion, which increases with every change. Responses to requests from an earlier version
    * are ignored.
@@ -78,7 +78,7 @@ export class SendbirdController {
    * outdated.
    */
   private readonly _pendingExclusionCounts: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
-  private _initialisation: Promise<void> | undefined;
+  private _whenChoicesLoaded: Promise<void> | undefined;
   /** Chats whose exclusion isn't known yet because another player has signed in. */
   private readonly _chatsWithUnknownExclusion = new Set<ChatKind>();
   /**
@@ -100,7 +100,7 @@ export class SendbirdController {
       | "_exclusionsStoredByService"
       | "_exclusionVersions"
       | "_pendingExclusionCounts"
-      | "_initialisation"
+      | "_whenChoicesLoaded"
       | "_chatsWithUnknownExclusion"
       | "_eliminationChannel"
       | "_registeredToken"
@@ -114,7 +114,7 @@ export class SendbirdController {
         _exclusionsStoredByService: false,
         _exclusionVersions: false,
         _pendingExclusionCounts: false,
-        _initialisation: false,
+        _whenChoicesLoaded: false,
         _chatsWithUnknownExclusion: false,
         _eliminationChannel: false,
         _registeredToken: false,
@@ -132,7 +132,7 @@ export class SendbirdController {
 
   /** Loads the user's stored choices once. */
   init(): Promise<void> {
-    this._initialisation ??= (async () => {
+    this._whenChoicesLoaded ??= (async () => {
       const areNotificationsEnabled = await prefs.getSendbirdNotificationsEnabled();
       const [Faction, Company, Elimination] = await Promise.all(
         chatKinds.map((kind) => prefs[`getSendbirdExclude${kind}Messages`]()),
@@ -143,7 +143,7 @@ export class SendbirdController {
         this._exclusionsStoredByService = this._excludedChats;
       });
     })();
-    return this._initialisation;
+    return this._whenChoicesLoaded;
   }
 
   /** Whether the configuration names a chat service. */
@@ -160,11 +160,11 @@ export class SendbirdController {
 
   /** Whether remote configuration allows chat notifications for all players. */
   get sendBirdPushAndroidRemoteConfigEnabled(): boolean {
-    return this._isPushAllowed;
+    return this._isAllowedByRemoteConfig;
   }
   set sendBirdPushAndroidRemoteConfigEnabled(isAllowed: boolean) {
-    if (isAllowed === this._isPushAllowed) return;
-    this._isPushAllowed = isAllowed;
+    if (isAllowed === this._isAllowedByRemoteConfig) return;
+    this._isAllowedByRemoteConfig = isAllowed;
     if (this.connected) unawaited(this.register(), "chat");
   }
 
@@ -197,9 +197,9 @@ export class SendbirdController {
       runInAction(() => {
         this.connected = true;
       });
-      if (!this._isPushAllowed || !this.sendBirdNotificationsEnabled) {
+      if (!this._isAllowedByRemoteConfig || !this.sendBirdNotificationsEnabled) {
         await this.sendbirdUnregisterFCMTokenAndChannel();
-        return this._isPushAllowed;
+        return this._isAllowedByRemoteConfig;
       }
       await this.sendbirdRegisterFCMTokenAndChannel();
       unawaited(this.updateFactionAndCompanyPreferences(), "chat preferences");
@@ -231,7 +231,7 @@ export class SendbirdController {
   }
 
   /** Discards the previous player's chat state and registers the new player, if there is one. */
-  onPlayerChanged(id: number) {
+  onSignedInPlayerChanged(id: number) {
     this._stopRetries();
     this.connected = false;
     this.doNotDisturbEnabled = false;
@@ -239,6 +239,7 @@ export class SendbirdController {
     for (const kind of chatKinds) this._exclusionVersions[kind]++;
     if (id !== 0) unawaited(this.register(), "chat");
   }
+  /** Resets the exclusions until those of the new player are loaded from the chat service. */
   async onDifferentPlayerSignedIn() {
     for (const kind of chatKinds) this._chatsWithUnknownExclusion.add(kind);
     await this.init();
@@ -248,7 +249,8 @@ export class SendbirdController {
       this._exclusionsStoredByService = this._excludedChats;
     });
   }
-  async onSignedOut() {
+  /** Removes the previous player's chat notifications, and signs out of the chat service. */
+  async onPreviousPlayerSignedOut() {
     const isSignedOut = the("UserController").playerId === 0;
     const { chat, notifications } = platform();
     await notifications.cancel(chatNotificationPurpose);
@@ -263,10 +265,10 @@ export class SendbirdController {
   }
 
   /**
-   * Calls the chat service as the current player. Both calls are sent at once, as the page may close; the host runs
-   * them in this order.
+   * Signs in to the chat service as the current player, and calls the service. Doesn't wait for the sign-in, as the page
+   * may close; the host runs both calls in order.
    */
-  private _callAsCurrentPlayer<T>(callChat: (chat: Chat) => Promise<T>): Promise<T> {
+  private _signInAndCallChat<T>(callChat: (chat: Chat) => Promise<T>): Promise<T> {
     const { playerId } = the("UserController");
     if (playerId === 0) return Promise.reject(new Error("Invalid player ID, can't connect to Sendbird!"));
     const { chat } = platform();
@@ -279,7 +281,7 @@ export class SendbirdController {
     const token = await platform().push.getToken();
     if (!token) throw new Error("could not get FCM token");
     keepOutOfLogs(token);
-    await this._callAsCurrentPlayer((chat) => chat.registerPushToken(token));
+    await this._signInAndCallChat((chat) => chat.registerPushToken(token));
     this._registeredToken = token;
     this._stopRetries();
     unawaited(createSendBirdNotificationsChannel(), "chat channel");
@@ -399,7 +401,7 @@ export class SendbirdController {
 
   private async _findChannel(kind: ChatKind): Promise<string | undefined> {
     if (kind === "Elimination") {
-      const channelUrls = await this._callAsCurrentPlayer((chat) => chat.getChannelUrls());
+      const channelUrls = await this._signInAndCallChat((chat) => chat.getChannelUrls());
       this._eliminationChannel = channelUrls.find((channelUrl) => channelUrl.startsWith("elimination-"));
       return this._eliminationChannel;
     }
@@ -409,8 +411,7 @@ export class SendbirdController {
 
   private async _sendPushExclusion(kind: ChatKind, isExcluded: boolean) {
     const channel = (kind === "Elimination" && this._eliminationChannel) || (await this._findChannel(kind));
-    if (channel)
-      await this._callAsCurrentPlayer((chat) => chat.setChannelPushMode(channel, isExcluded ? "off" : "all"));
+    if (channel) await this._signInAndCallChat((chat) => chat.setChannelPushMode(channel, isExcluded ? "off" : "all"));
   }
 
   /** Loads the exclusions from the chat service, as the user may have changed them on another device. */
@@ -422,7 +423,7 @@ export class SendbirdController {
       try {
         const channel = await this._findChannel(kind);
         if (!channel) continue;
-        const isExcluded = (await this._callAsCurrentPlayer((chat) => chat.getChannelPushMode(channel))) === "off";
+        const isExcluded = (await this._signInAndCallChat((chat) => chat.getChannelPushMode(channel))) === "off";
         if (versionAtRequest !== this._exclusionVersions[kind]) continue;
         this._exclusionsStoredByService = { ...this._exclusionsStoredByService, [kind]: isExcluded };
         if (isExcluded !== this._excludedChats[kind]) this._storeExclusion(kind, isExcluded);
@@ -454,12 +455,12 @@ export class SendbirdController {
   /** Loads the quiet hours from the chat service. Returns false if that failed. */
   async getDoNotDisturbSettings(): Promise<boolean> {
     try {
-      const quietHours = await this._callAsCurrentPlayer((chat) => chat.getDoNotDisturb());
+      const quietHours = await this._signInAndCallChat((chat) => chat.getDoNotDisturb());
       const { isOn, timezone } = quietHours;
       const [localTimeZone, now] = [this.getLocalTimeZone(), clock.date()];
       // Converts quiet hours that were set in another time zone to local time, as they still follow the clocks there.
       const isOtherTimeZone = isOn && timezone !== "" && timezone !== localTimeZone;
-      const shiftMinutes = isOtherTimeZone ? getZoneOffsetMinutes(localTimeZone, timezone, now) : 0;
+      const shiftMinutes = isOtherTimeZone ? getMinutesBetweenTimeZones(localTimeZone, timezone, now) : 0;
       const formatLocalTime = (hour: number, minute: number) => {
         const minutes = (hour * 60 + minute + shiftMinutes + dayMinutes) % dayMinutes;
         return `${padToTwoDigits(Math.floor(minutes / 60))}:${padToTwoDigits(minutes % 60)}`;
@@ -482,7 +483,7 @@ export class SendbirdController {
     const [endHour = 0, endMin = 0] = end.split(":").map(Number);
     const timezone = this.getLocalTimeZone();
     try {
-      await this._callAsCurrentPlayer((chat) =>
+      await this._signInAndCallChat((chat) =>
         chat.setDoNotDisturb({ isOn: on, startHour, startMin, endHour, endMin, timezone }),
       );
       this._setQuietHours(on, start, end);
@@ -505,7 +506,7 @@ export class SendbirdController {
   async sendMessage(channelUrl: string, text: string): Promise<boolean> {
     const isSamePlayer = createSamePlayerCheck();
     try {
-      await this._callAsCurrentPlayer((chat) => chat.sendMessage(channelUrl, text));
+      await this._signInAndCallChat((chat) => chat.sendMessage(channelUrl, text));
       return true;
     } catch (error) {
       log(`Sendbird: error sending a message: ${errorText(error)}`);
@@ -534,7 +535,10 @@ export class SendbirdController {
     }
   }
 
-  /** Shows an incoming message while a page is open. Without a page, the host does that. */
+  /**
+   * Shows a notification for an incoming message, unless the user is looking at the game's pages. While the app isn't
+   * open, the host does that.
+   */
   async onMessageReceived(message: ChatMessage) {
     if (!this.browserInForeground) await showSendbirdNotification(message);
   }

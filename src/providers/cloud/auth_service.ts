@@ -8,14 +8,14 @@ import { withTimeout } from "../../utils/with_timeout.ts";
 
 const logAuthStep = (text: string) => log(`🔒 FirebaseAuth: ${text}`, "AUTH CHECKS");
 const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
-const maxSignInMs = 15_000;
+const signInAttemptTimeoutMs = 15_000;
 
 /** Whether trying again at once can't help or would make the problem worse. */
 const isRetryPointless = (error: unknown) =>
   /network-request-failed|too-many-requests/.test(errorText(error)) || hasErrorKind(error, "notConfigured");
 
 const signInWithTimeout = (): Promise<CloudUser | null> =>
-  withTimeout(platform().cloud.signInAnonymously(), maxSignInMs, new Error("No answer within 15 s"));
+  withTimeout(platform().cloud.signInAnonymously(), signInAttemptTimeoutMs, new Error("No answer within 15 s"));
 
 /**
  * Signs in the player's anonymous cloud user. That user's id is the name of the cloud document with the player's

@@ -3,7 +3,7 @@ import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts"
 import { startCloud, type TestCloud } from "../../../sandbox/cloud/testing.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { toPlainValue, writeJson } from "../../utils/exact_json.ts";
 import { type AttackAssistRequest, firebaseFunctions } from "./firebase_functions.ts";
 import { FirestoreHelper } from "./firestore_helper.ts";
@@ -54,9 +54,9 @@ test("sends a call for help to faction members who want such alerts, whatever fa
     );
     const { uid } = await newDevice.cloud.signInAnonymously();
     const userApiKey = `KuvoLocalPlayer${n}`;
-    standIn("UserController", { apiKey: userApiKey });
-    standIn("AuthRecovery", { waitForCloudUser: async () => undefined });
-    standIn("SettingsProvider", { lastAppUse: 1 });
+    registerMock("UserController", { apiKey: userApiKey });
+    registerMock("AuthRecovery", { ensureCloudUser: async () => undefined });
+    registerMock("SettingsProvider", { lastAppUse: 1 });
     const helper = new FirestoreHelper();
     await helper.uploadUsersProfileDetail({
       ...OwnProfileBasic.createEmpty(),
@@ -82,7 +82,7 @@ test("sends a call for help to faction members who want such alerts, whatever fa
     "2 Alerts assists medium s: assistId:9###assistDetails:Player1 needs help with Bob, level 5###bulkDetails:",
   ]);
 
-  // Switches on discreet notifications, which contain no names and no details.
+  // Switches player 2 to discreet notifications, which contain no names.
   const [friendDevice] = otherDevices;
   await friendDevice!.cloud.writeDocument(
     "players",
@@ -101,7 +101,7 @@ test("sends a call for help to faction members who want such alerts, whatever fa
 test("doesn't write the document if the player deletes the API key meanwhile", async () => {
   await device.cloud.signInAnonymously();
   const user = { apiKey };
-  standIn("UserController", user);
+  registerMock("UserController", user);
   device.cloud.readDocument = async () => {
     user.apiKey = "";
     return null;

@@ -5,11 +5,11 @@ import { readAsCloudUser } from "./read_as_cloud_user.ts";
 
 const readRealtimeValue = (path: string) => readAsCloudUser(() => platform().cloud.readRealtimeValue(path));
 
-/** Reads data that all players share from the cloud's realtime database. */
+/** Reads data that is the same for all players from the cloud's realtime database. */
 export const FirebaseRtdbHelper = {
   /**
-   * Returns the last known stock of each item in foreign shops, by the stock's key. Null if there is none or the cloud
-   * didn't respond.
+   * Returns what the foreign shops had in stock some time ago: an item's country, name, quantity and price by a key
+   * such as "jap-258". Null if there is no such data or the cloud didn't respond.
    */
   async getZendraKuvoStocksData(): Promise<Record<string, unknown> | null> {
     try {
@@ -23,19 +23,19 @@ export const FirebaseRtdbHelper = {
   },
 
   /** Returns the ids of the NPCs who can be attacked for loot, in the server's order. Rejects if there is no list. */
-  async getLootNpcs(): Promise<string[]> {
+  async getLootNpcIds(): Promise<string[]> {
     const npcList = await readRealtimeValue("loot/npcs");
     if (typeof npcList !== "string") throw new Error("there is no list of NPCs");
     return npcList.replace(/\s/g, "").split(",").filter(Boolean);
   },
 
   /**
-   * Returns the NPCs' ids, the Unix time in seconds at which each leaves hospital, and whether players attack them by a
-   * schedule.
+   * Returns when each NPC who can be attacked for loot leaves hospital, in epoch seconds by the NPC's id, and whether
+   * the Loot Rangers' attack schedule is in use.
    */
-  async getLootSchedule() {
-    const [npcs, hospital, isActive] = await Promise.all([
-      FirebaseRtdbHelper.getLootNpcs(),
+  async getNpcReleaseTimes() {
+    const [npcIds, hospital, isActive] = await Promise.all([
+      FirebaseRtdbHelper.getLootNpcIds(),
       readRealtimeValue("loot/hospital"),
       readRealtimeValue("loot/lootRangersActive"),
     ]);
@@ -43,6 +43,6 @@ export const FirebaseRtdbHelper = {
     const releaseTimes = Object.entries(hospital).filter((entry): entry is [string, number] =>
       Number.isInteger(entry[1]),
     );
-    return { npcs, releases: new Map(releaseTimes), isScheduleActive: isActive === true };
+    return { npcIds, releaseTimeById: new Map(releaseTimes), isScheduleActive: isActive === true };
   },
 };

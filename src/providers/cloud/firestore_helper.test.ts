@@ -6,7 +6,7 @@ import { FirebaseUserModel } from "../../models/profile/firebase_user_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
 import { prefs } from "../../services/prefs.ts";
-import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { FirebaseRtdbHelper } from "./firebase_rtdb_helper.ts";
@@ -28,7 +28,7 @@ const createProfile = (playerId: number): OwnProfileBasic => ({
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await testApp({ localGame: cloud.localGame });
+  device = await createTestApp({ localGame: cloud.localGame });
   toasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(createProfile(7));
   ({ uid } = await device.cloud.signInAnonymously());
@@ -80,7 +80,7 @@ test("creates the document with profile and server fields, and keeps existing fi
 
 test("shows and stores the last of ten quick taps", async () => {
   await writeStoredFields({ energyNotification: false });
-  await firestoreHelper.refreshUser();
+  await firestoreHelper.refreshDocument();
   const shown: boolean[] = [];
   const taps = Array.from({ length: 10 }, (_, i) => {
     const change = firestoreHelper.subscribeToEnergyNotification(i % 2 === 1);
@@ -94,7 +94,7 @@ test("shows and stores the last of ten quick taps", async () => {
 
 test("undoes a switch that the cloud refuses, tells the player, and keeps other switches", async () => {
   await writeStoredFields({ energyNotification: false });
-  await firestoreHelper.refreshUser();
+  await firestoreHelper.refreshDocument();
   expect(await firestoreHelper.subscribeToLifeNotification(true)).toBe(true);
   cloud.interceptRequest = refuseRequest;
   const change = firestoreHelper.subscribeToEnergyNotification(true);
@@ -110,16 +110,16 @@ test("shows this device's copy until the cloud responds, and changes lists in th
     foreignRestockNotification: true,
     restockActiveAlerts: { "jap-Tea": 5 },
   });
-  await firestoreHelper.refreshUser();
+  await firestoreHelper.refreshDocument();
   await vi.waitFor(async () => expect(await prefs.getActiveRestocks()).toBe('{"jap-Tea":5}'));
   // Simulates a change by another device, then a reload of this page while the cloud is unavailable.
   await writeStoredFields({ eventsFilter: ["racing", "trades"], restockActiveAlerts: { "uni-Rose": 6 } });
   firestoreHelper.discardDocument();
   cloud.interceptRequest = refuseRequest;
-  await firestoreHelper.refreshUser();
+  await firestoreHelper.refreshDocument();
   expect(firestoreHelper).toMatchObject({
-    loadError: "away",
-    isUserFromCloud: false,
+    loadErrorCause: "away",
+    isDocumentFromCloud: false,
     user: { eventsFilter: ["racing"] },
   });
   expect(await firestoreHelper.addToEventsFilter("crimes")).toBe(false);
@@ -142,21 +142,21 @@ test("shows this device's copy until the cloud responds, and changes lists in th
 
 test("loads the cloud's document after a change has succeeded while only this device's copy was known", async () => {
   await writeStoredFields({ energyNotification: true });
-  await firestoreHelper.refreshUser();
+  await firestoreHelper.refreshDocument();
   await writeStoredFields({ energyNotification: false });
   cloud.interceptRequest = refuseRequest;
-  await firestoreHelper.refreshUser();
-  expect(firestoreHelper).toMatchObject({ loadError: "away", user: { energyNotification: true } });
+  await firestoreHelper.refreshDocument();
+  expect(firestoreHelper).toMatchObject({ loadErrorCause: "away", user: { energyNotification: true } });
   cloud.interceptRequest = undefined;
   await firestoreHelper.subscribeToLifeNotification(true);
-  await vi.waitFor(() => expect(firestoreHelper.loadError).toBeNull());
+  await vi.waitFor(() => expect(firestoreHelper.loadErrorCause).toBeNull());
   expect(firestoreHelper.user).toMatchObject({ energyNotification: false, lifeNotification: true });
 });
 
 test("keeps list entries that another device has added while this page was open", async () => {
   clock.stopAt(1000);
   await writeStoredFields({ stockMarketShares: ["AAA-G-10"] });
-  await firestoreHelper.refreshUser();
+  await firestoreHelper.refreshDocument();
   await writeStoredFields({ stockMarketShares: ["AAA-G-10", "BBB-G-20"] });
   clock.step(3_600_000);
   await firestoreHelper.addStockMarketShare("CCC", "CCC-G-30");
@@ -178,7 +178,7 @@ test("doesn't overwrite a later choice with one that had to wait for the cloud's
     firestoreHelper.subscribeToForeignRestockNotification(true),
     firestoreHelper.updateActiveRestockAlerts({ "jap-Tea": null }),
   ];
-  // Waits for a later request: the cloud handles requests in order, so it has received all earlier changes by then.
+  // Gives a change that wrongly doesn't wait for the list time to reach the cloud, which handles requests in order.
   await device.cloud.getCurrentUser();
   delayedResponse.resolve();
   expect(await Promise.all(taps)).not.toContain(false);
@@ -199,7 +199,7 @@ test("sends changes that wait for the cloud's list when the page closes", async 
   clock.stopAt(1000);
   await writeStoredFields({ abroadStayIntervals: [5], refillsTime: 22 });
   const closingHelper = new FirestoreHelper();
-  await closingHelper.refreshUser();
+  await closingHelper.refreshDocument();
   clock.step(3_600_000);
   const originalReadDocument = device.cloud.readDocument;
   device.cloud.readDocument = () => new Promise(() => undefined);
@@ -212,7 +212,7 @@ test("sends changes that wait for the cloud's list when the page closes", async 
 });
 
 test("creates the document with the first switches, in their order", async () => {
-  await firestoreHelper.refreshUser();
+  await firestoreHelper.refreshDocument();
   expect(firestoreHelper.user).toMatchObject({ energyNotification: false, factionAssistMessage: true });
   const taps = [true, false, true, false].map(firestoreHelper.subscribeToEnergyNotification);
   expect(await Promise.all([...taps, firestoreHelper.toggleRetaliationNotification(true)])).not.toContain(false);
@@ -221,11 +221,11 @@ test("creates the document with the first switches, in their order", async () =>
 });
 
 test("uploads the player's data again before an alert if the first upload has failed", async () => {
-  // Writes a document as a new cloud user has it, without the user's profile.
+  // Writes the document that a recovery creates for a new cloud user. It lacks the user's profile.
   await writeStoredFields({ apiKey, platform: "android" });
   const originalWriteDocument = device.cloud.writeDocument;
   device.cloud.writeDocument = () => Promise.reject(new Error("503"));
-  await the("DrawerPageState").reportUsageToCloud();
+  await the("DrawerPageState").uploadProfileIfDue();
   expect(await firestoreHelper.subscribeToEnergyNotification(true)).toBe(false);
   device.cloud.writeDocument = originalWriteDocument;
   const taps = [true, false, true].map(firestoreHelper.subscribeToEnergyNotification);
@@ -244,7 +244,7 @@ test("uploads the player's data again before an alert if the first upload has fa
 test("sends changes in their order once the cloud user exists", async () => {
   await device.cloud.signOut();
   const cloudUserReady = Promise.withResolvers<void>();
-  standIn("AuthRecovery", { waitForCloudUser: () => cloudUserReady.promise });
+  registerMock("AuthRecovery", { ensureCloudUser: () => cloudUserReady.promise });
   const taps = [firestoreHelper.subscribeToEnergyNotification(true), firestoreHelper.addToEventsFilter("crimes")];
   ({ uid } = await device.cloud.signInAnonymously());
   taps.push(firestoreHelper.subscribeToEnergyNotification(false));
@@ -256,10 +256,10 @@ test("sends changes in their order once the cloud user exists", async () => {
 
 test("deletes the document, the cloud user and all local copies with the API key, even while a change is waiting", async () => {
   await writeStoredFields({ energyNotification: true });
-  await firestoreHelper.refreshUser();
+  await firestoreHelper.refreshDocument();
   await vi.waitFor(async () => expect(await prefs.getLocalUserModelSnapshot()).not.toBe(""));
   const waitingChange = firestoreHelper.subscribeToLifeNotification(true);
-  await the("UserController").removeApiKey();
+  await the("UserController").signOutEverywhere();
   await waitingChange;
   expect((await cloud.state.documents.readValues()).size).toBe(0);
   expect([await device.cloud.getCurrentUser(), firestoreHelper.user]).toEqual([null, null]);
@@ -270,7 +270,7 @@ test("deletes the document, the cloud user and all local copies with the API key
 
 test("loads this device's copy only for the player to whom it belongs", async () => {
   await writeStoredFields({ energyNotification: true });
-  await firestoreHelper.refreshUser();
+  await firestoreHelper.refreshDocument();
   await vi.waitFor(async () => expect((await firestoreHelper.loadLocalSnapshot())?.energyNotification).toBe(true));
   const copy = await prefs.getLocalUserModelSnapshot();
   await prefs.setLocalUserModelSnapshot(copy.replace('"playerId":7', '"playerId":8'));
@@ -290,7 +290,7 @@ test("recovers all alerts that the player chose, but no profile data", async () 
   };
   const earlierDocument = { ...chosenAlerts, name: "Old", apiKey: "old", restockActiveAlerts: { "jap-Tea": 5 } };
   clock.stopAt(1000);
-  await firestoreHelper.getUserId();
+  await firestoreHelper.getCloudUserId();
   // Applies the alerts from a cloud document, then from a copy on this device.
   for (const payload of [earlierDocument, FirebaseUserModel.toMap(FirebaseUserModel.fromMap(earlierDocument))]) {
     await device.cloud.deleteDocument("players", uid);

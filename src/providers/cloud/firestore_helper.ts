@@ -15,16 +15,16 @@ import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const playersCollection = "players";
+const playersCollectionName = "players";
 
 /**
- * Maximum age of the document before a list in it is changed. Later, another device of the user may have changed the
- * list.
+ * Maximum age of the document when a list in it is changed. An older document is read again first, as the user may have
+ * changed the list on another device.
  */
-const maxDocumentAgeMs = 10_000;
+const maxDocumentAgeForChangeMs = 10_000;
 
-/** Store keys under which this device keeps data of the document. */
-const localCopyStorageKeys = [
+/** Keys of stored values that are deleted together with the document, such as this device's copy of it. */
+const keysDeletedWithDocument = [
   "_local_user_model_snapshot",
   "kuvo_activeRestocks",
   "kuvo_restocksEnabled",
@@ -33,7 +33,7 @@ const localCopyStorageKeys = [
 ] as const;
 
 /** Fields that are only written if the document lacks them. Afterwards the server or the user changes them. */
-const initialDocumentFields = [
+const fieldsWrittenIfMissing = [
   "energyLastCheckFull",
   "nerveLastCheckFull",
   "drugsInfluence",
@@ -102,7 +102,8 @@ const mapNamesToCurrentTime = (names: Iterable<string>) =>
 /** Whether the alert server knows the user and this device's push token. */
 const isKnownToAlertServer = () => the("SettingsProvider").lastAppUse > 0;
 
-async function getPushTokenForUpload(): Promise<string> {
+/** Returns this device's push token, or "error" if there is none. */
+async function getAndStorePushToken(): Promise<string> {
   const token = await platform()
     .push.getToken()
     .catch((error) => log(`TOKEN ERROR! ${errorText(error)}`));
@@ -110,7 +111,7 @@ async function getPushTokenForUpload(): Promise<string> {
     keepOutOfLogs(token);
     log("Push token obtained");
   }
-  // Stores the token that the document will contain. A different token later on has to be uploaded again.
+  // Stores the token that the document will contain, so that a later change of this device's token is noticed.
   unawaited(prefs.setFCMToken(token ?? ""), "push token");
   return token || "error";
 }
@@ -124,27 +125,28 @@ async function getPushTokenForUpload(): Promise<string> {
  */
 export class FirestoreHelper {
   /** Whether `user` comes from the cloud. Before that, `user` is the last copy on this device. */
-  isUserFromCloud = false;
+  isDocumentFromCloud = false;
   /**
    * Why the last attempt to read the document failed: the cloud is switched off ("off") or can't be reached ("away").
    * Null: it didn't fail.
    */
-  loadError: "off" | "away" | null = null;
+  loadErrorCause: "off" | "away" | null = null;
   private _documentReadAt = 0;
-  private _document: FirebaseUserModel | null = null;
+  /** The document without the changes in `_pendingChanges`, which `user` adds. */
+  private _lastKnownDocument: FirebaseUserModel | null = null;
   /** Changes on their way to the cloud, in the order of the user's taps. The host keeps this order. */
   private _pendingChanges: readonly DocumentChange[] = [];
   private _uid = "";
   /**
-   * Set while the user's data is being uploaded for the alert server. Changes wait for this and are then sent in
+   * Set while the user's profile is being uploaded for the alert server. Changes wait for this and are then sent in
    * their order.
    */
-  private _playerUpload: Promise<unknown> | undefined;
+  private _runningProfileUpload: Promise<unknown> | undefined;
   /**
    * Set while the document is read for a change that depends on its content. Later changes wait as well, to keep their
    * order.
    */
-  private _documentReadBeforeChange: Promise<unknown> | undefined;
+  private _runningDocumentRead: Promise<unknown> | undefined;
   /**
    * Replaced when another player signs in. Work that was started for a previous player compares it and then changes
    * nothing.
@@ -155,21 +157,21 @@ export class FirestoreHelper {
     makeAutoObservable<
       this,
       | "_documentReadAt"
-      | "_document"
+      | "_lastKnownDocument"
       | "_pendingChanges"
       | "_uid"
-      | "_playerUpload"
-      | "_documentReadBeforeChange"
+      | "_runningProfileUpload"
+      | "_runningDocumentRead"
       | "_playerSession"
     >(
       this,
       {
         _documentReadAt: false,
-        _document: observableRef,
+        _lastKnownDocument: observableRef,
         _pendingChanges: observableRef,
         _uid: false,
-        _playerUpload: false,
-        _documentReadBeforeChange: false,
+        _runningProfileUpload: false,
+        _runningDocumentRead: false,
         _playerSession: false,
       },
       { autoBind: true },
@@ -177,13 +179,13 @@ export class FirestoreHelper {
     platform().on("cloud.user", (user) => this.setUID(user?.uid ?? ""));
     // Finds out the cloud user's id early, so that changes can be sent without asking for it first. Skipped while lost
     // alerts are still being recovered.
-    unawaited(async () => (await prefs.getAlertsToRecover()) || this.getUserId(), "cloud user");
+    unawaited(async () => (await prefs.getAlertsToRecover()) || this.getCloudUserId(), "cloud user");
     onClientLeave(this._sendPendingChangesOnLeave);
   }
 
   /** The document with all changes that are on their way. Null: nothing is known yet. */
   get user(): FirebaseUserModel | null {
-    return this._document && this._pendingChanges.reduce(applyDocumentChange, this._document);
+    return this._lastKnownDocument && this._pendingChanges.reduce(applyDocumentChange, this._lastKnownDocument);
   }
 
   /** Whether a change by the user hasn't reached the cloud yet. */
@@ -195,7 +197,7 @@ export class FirestoreHelper {
    * Whether the cloud user exists and has all alerts. Changes sent earlier would be overwritten by the recovered
    * alerts.
    */
-  private get _isReadyForChanges(): boolean {
+  private get _isCloudUserReady(): boolean {
     const { isCreatingUser, hasMissingAlerts } = the("AuthRecovery");
     return this._uid !== "" && !isCreatingUser && !hasMissingAlerts;
   }
@@ -205,7 +207,7 @@ export class FirestoreHelper {
     this._uid = uid;
   }
 
-  async getUserId(): Promise<string> {
+  async getCloudUserId(): Promise<string> {
     if (this._uid) return this._uid;
     const user = await platform().cloud.getCurrentUser();
     if (!user) throw new Error("Nobody is signed in to the cloud");
@@ -213,25 +215,28 @@ export class FirestoreHelper {
     return user.uid;
   }
 
-  /** Forgets the previous player's document. The document in the cloud stays unchanged. */
+  /**
+   * Removes the document and all waiting changes from memory, for example after another player has signed in. The
+   * document in the cloud stays unchanged.
+   */
   discardDocument() {
     this._playerSession = {};
-    this._documentReadBeforeChange = undefined;
-    this._playerUpload = undefined;
-    this._document = null;
+    this._runningDocumentRead = undefined;
+    this._runningProfileUpload = undefined;
+    this._lastKnownDocument = null;
     this._pendingChanges = [];
-    this.isUserFromCloud = false;
-    this.loadError = null;
+    this.isDocumentFromCloud = false;
+    this.loadErrorCause = null;
   }
 
   /**
    * Loads the alerts for a view: first from this device's copy, then from the cloud once there is a cloud user. Never
    * throws; `loadError` says why it failed.
    */
-  async refreshUser() {
+  async refreshDocument() {
     const session = this._playerSession;
     const documentRead = the("AuthRecovery")
-      .waitForCloudUser()
+      .ensureCloudUser()
       .then(() => this._readDocument());
     const errorKind = documentRead.then(
       () => null,
@@ -240,31 +245,36 @@ export class FirestoreHelper {
         return hasErrorKind(error, "notConfigured") ? "off" : "away";
       },
     );
-    const localCopy = this._document ?? (await this.loadLocalSnapshot());
-    const setIfSamePlayer = (values: Partial<Pick<this, "loadError">> & { _document?: FirebaseUserModel | null }) => {
+    const localCopy = this._lastKnownDocument ?? (await this.loadLocalSnapshot());
+    const setIfSamePlayer = (
+      values: Partial<Pick<this, "loadErrorCause">> & { _lastKnownDocument?: FirebaseUserModel | null },
+    ) => {
       if (session === this._playerSession) runInAction(() => Object.assign(this, values));
     };
-    if (!this._document) setIfSamePlayer({ _document: localCopy });
-    setIfSamePlayer({ loadError: await errorKind });
+    if (!this._lastKnownDocument) setIfSamePlayer({ _lastKnownDocument: localCopy });
+    setIfSamePlayer({ loadErrorCause: await errorKind });
   }
 
   /** Returns the document. Reads it from the cloud first if that hasn't happened yet, or always with `force`. */
   async getUserProfile({ force = false } = {}): Promise<FirebaseUserModel> {
-    if (!this.isUserFromCloud || force) await this._readDocument();
+    if (!this.isDocumentFromCloud || force) await this._readDocument();
     return this.user ?? FirebaseUserModel.createEmpty();
   }
 
   /** Reads the document from the cloud. Returns null if there is none yet. */
   private async _readDocument(): Promise<CloudFields | null> {
     const session = this._playerSession;
-    const storedFields = await platform().cloud.readDocument(playersCollection, this._uid || (await this.getUserId()));
+    const storedFields = await platform().cloud.readDocument(
+      playersCollectionName,
+      this._uid || (await this.getCloudUserId()),
+    );
     const user = storedFields ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.createEmpty();
     if (session !== this._playerSession) return storedFields;
     runInAction(() => {
-      this._document = user;
+      this._lastKnownDocument = user;
       this._documentReadAt = clock.now();
-      this.isUserFromCloud = true;
-      this.loadError = null;
+      this.isDocumentFromCloud = true;
+      this.loadErrorCause = null;
     });
     if (storedFields) this._saveLocalCopy();
     return storedFields;
@@ -274,7 +284,7 @@ export class FirestoreHelper {
   async uploadUsersProfileDetail(profile: OwnProfileBasic): Promise<FirebaseUserModel> {
     const { name, level, life, playerId, faction, userApiKey: apiKey } = profile;
     const session = this._playerSession;
-    const token = await getPushTokenForUpload();
+    const token = await getAndStorePushToken();
     const storedFields = await this._readDocument();
     // Checks for `uid`, which is missing in a document that was created by a recovery. Such a document contains only
     // the API key or the recovered alerts.
@@ -287,9 +297,9 @@ export class FirestoreHelper {
       uid: this._uid,
       ...profileFields,
       apiKey,
-      // Writes only missing fields, as existing ones may have changed since they were read.
+      // Adds only those of these fields that the document lacks. Existing values may have changed since they were read.
       ...Object.fromEntries(
-        initialDocumentFields
+        fieldsWrittenIfMissing
           .filter((key) => storedFields?.[key] == null)
           .map((key) => [key, initialValues[key] ?? null]),
       ),
@@ -302,15 +312,15 @@ export class FirestoreHelper {
     // Skips the write if the user has deleted their API key meanwhile. Otherwise the deleted document would be
     // created again.
     if (the("UserController").apiKey === apiKey) {
-      await platform().cloud.writeDocument(playersCollection, this._uid, fields, "merge");
+      await platform().cloud.writeDocument(playersCollectionName, this._uid, fields, "merge");
       runInAction(() => {
-        if (session !== this._playerSession || !this._document) return;
-        this._document = {
-          ...this._document,
+        if (session !== this._playerSession || !this._lastKnownDocument) return;
+        this._lastKnownDocument = {
+          ...this._lastKnownDocument,
           name,
           level,
           playerId,
-          life: { ...this._document.life, current: profileFields.life },
+          life: { ...this._lastKnownDocument.life, current: profileFields.life },
         };
         this._saveLocalCopy();
       });
@@ -318,12 +328,20 @@ export class FirestoreHelper {
     return this.user ?? FirebaseUserModel.createEmpty();
   }
 
-  /** Tells the alert server that the user has used the app. Returns false if that failed. */
+  /**
+   * Tells the alert server when the user last used the app. Returns false if that failed. The push token is uploaded by
+   * `uploadUsersProfileDetail`, not here.
+   */
   async uploadLastActiveTimeAndTokensToFirebase(lastActiveMs: number): Promise<boolean> {
     const { apiKey } = the("UserController");
     try {
       const fields = { lastActive: lastActiveMs, active: true, ...(apiKey && { apiKey }) };
-      await platform().cloud.writeDocument(playersCollection, this._uid || (await this.getUserId()), fields, "update");
+      await platform().cloud.writeDocument(
+        playersCollectionName,
+        this._uid || (await this.getCloudUserId()),
+        fields,
+        "update",
+      );
       return true;
     } catch (error) {
       log(`Error in uploadLastActiveTime: ${errorText(error)}`);
@@ -343,7 +361,7 @@ export class FirestoreHelper {
     }
   }
 
-  private _saveLocalCopy(user = this._document) {
+  private _saveLocalCopy(user = this._lastKnownDocument) {
     const { playerId } = the("UserController");
     if (!user || !playerId) return;
     const { restockActiveAlerts, foreignRestockNotification } = user;
@@ -365,7 +383,7 @@ export class FirestoreHelper {
     const names = isPlainObject(watchedStocks) ? Object.keys(watchedStocks) : [];
     if (names.length > 0) fields.restockActiveAlerts = mapNamesToCurrentTime(names);
     if (Object.keys(fields).length === 0) return false;
-    await platform().cloud.writeDocument(playersCollection, this._uid, fields, "merge");
+    await platform().cloud.writeDocument(playersCollectionName, this._uid, fields, "merge");
     unawaited(this._readDocument(), "recovered alerts");
     return true;
   }
@@ -373,16 +391,16 @@ export class FirestoreHelper {
   /** Deletes the document in the cloud and this device's copy of it. */
   async deleteUserProfile() {
     this.discardDocument();
-    for (const key of localCopyStorageKeys) unawaited(PrefsDatabase.remove(key), key);
-    await platform().cloud.deleteDocument(playersCollection, this._uid || (await this.getUserId()));
+    for (const key of keysDeletedWithDocument) unawaited(PrefsDatabase.remove(key), key);
+    await platform().cloud.deleteDocument(playersCollectionName, this._uid || (await this.getCloudUserId()));
   }
 
   /**
-   * Changes fields of the document. Returns false if the cloud refused, in which case the change is undone and the
-   * player is told.
+   * Changes fields of the document. Returns false if the cloud refused, in which case the change is undone and the user
+   * is told.
    */
   private _changeFields(fields: CloudFields, writeMode: DocumentChange["writeMode"] = "update") {
-    if (!this._isReadyForChanges) this._startDocumentReadBeforeChange();
+    if (!this._isCloudUserReady) this._startDocumentRead();
     return this._sendChange({ getFields: () => fields, writeMode });
   }
 
@@ -395,22 +413,24 @@ export class FirestoreHelper {
     writeMode: DocumentChange["writeMode"] = "update",
   ) {
     const isFresh =
-      this.isUserFromCloud && this._isReadyForChanges && clock.getMsSince(this._documentReadAt) < maxDocumentAgeMs;
-    if (!isFresh) this._startDocumentReadBeforeChange();
+      this.isDocumentFromCloud &&
+      this._isCloudUserReady &&
+      clock.getMsSince(this._documentReadAt) < maxDocumentAgeForChangeMs;
+    if (!isFresh) this._startDocumentRead();
     return this._sendChange({ getFields, writeMode });
   }
 
-  private _startDocumentReadBeforeChange() {
-    if (this._documentReadBeforeChange) return;
+  private _startDocumentRead() {
+    if (this._runningDocumentRead) return;
     const readDocument = async () => {
       // Waits for the cloud user, who doesn't exist yet right after the API key was entered.
-      await the("AuthRecovery").waitForCloudUser();
+      await the("AuthRecovery").ensureCloudUser();
       await this._readDocument();
     };
     const requiredRead = readDocument().finally(() => {
-      if (this._documentReadBeforeChange === requiredRead) this._documentReadBeforeChange = undefined;
+      if (this._runningDocumentRead === requiredRead) this._runningDocumentRead = undefined;
     });
-    this._documentReadBeforeChange = requiredRead;
+    this._runningDocumentRead = requiredRead;
   }
 
   private async _sendChange(change: DocumentChange): Promise<boolean> {
@@ -418,14 +438,14 @@ export class FirestoreHelper {
     this._pendingChanges = [...this._pendingChanges, change];
     let isChangeWritten = false;
     try {
-      if (this._documentReadBeforeChange) await this._documentReadBeforeChange;
+      if (this._runningDocumentRead) await this._runningDocumentRead;
       if (session !== this._playerSession) return false;
       const earlierChanges = this._pendingChanges.slice(0, this._pendingChanges.indexOf(change));
       const fields = change.getFields(
-        earlierChanges.reduce(applyDocumentChange, this._document ?? FirebaseUserModel.createEmpty()),
+        earlierChanges.reduce(applyDocumentChange, this._lastKnownDocument ?? FirebaseUserModel.createEmpty()),
       );
       change.getFields = () => fields;
-      await this._writeOnceServerKnowsPlayer(fields, change.writeMode);
+      await this._writeAfterProfileUpload(fields, change.writeMode);
       isChangeWritten = true;
     } catch (error) {
       log(`Alerts: ${errorText(error)}`);
@@ -435,10 +455,10 @@ export class FirestoreHelper {
       if (session !== this._playerSession) return;
       this._pendingChanges = this._pendingChanges.filter((one) => one !== change);
       if (!isChangeWritten) return;
-      this._document = applyDocumentChange(this._document ?? FirebaseUserModel.createEmpty(), change);
+      this._lastKnownDocument = applyDocumentChange(this._lastKnownDocument ?? FirebaseUserModel.createEmpty(), change);
       this._saveLocalCopy();
       // Replaces this device's copy by the cloud's document, as the cloud responds again.
-      if (this.loadError) unawaited(this.refreshUser(), "alerts");
+      if (this.loadErrorCause) unawaited(this.refreshDocument(), "alerts");
     });
     return isChangeWritten;
   }
@@ -448,57 +468,62 @@ export class FirestoreHelper {
    * they are sent again based on the cloud's document.
    */
   private _sendPendingChangesOnLeave() {
-    let user = this._document;
-    if (!(this._documentReadBeforeChange || this._playerUpload) || !user) return;
+    let user = this._lastKnownDocument;
+    if (!(this._runningDocumentRead || this._runningProfileUpload) || !user) return;
     for (const change of this._pendingChanges) {
       const fields = change.getFields(user);
-      if (this._isReadyForChanges)
-        unawaited(platform().cloud.writeDocument(playersCollection, this._uid, fields, change.writeMode), "alerts");
-      // Keeps these fields for a later write. They are saved in this device's copy, which a recovery may upload first;
-      // computed again, a list could get the same entry twice.
+      if (this._isCloudUserReady)
+        unawaited(platform().cloud.writeDocument(playersCollectionName, this._uid, fields, change.writeMode), "alerts");
+      // Keeps the computed values for the later write. This device's copy already contains them, and a recovery may
+      // upload that copy first: computed again, a list would get the same entry twice.
       else change.getFields = () => fields;
       user = applyDocumentChange(user, change);
     }
-    if (!this._isReadyForChanges) this._saveLocalCopy(user);
+    if (!this._isCloudUserReady) this._saveLocalCopy(user);
   }
 
-  private async _writeOnceServerKnowsPlayer(fields: CloudFields, writeMode: DocumentChange["writeMode"]) {
+  private async _writeAfterProfileUpload(fields: CloudFields, writeMode: DocumentChange["writeMode"]) {
     const session = this._playerSession;
     // Uploads the user's profile and push token first if the alert server lacks them. Without them, an alert that is
     // switched on would never arrive.
-    if (this._playerUpload || !isKnownToAlertServer()) await this._uploadPlayer();
+    if (this._runningProfileUpload || !isKnownToAlertServer()) await this._uploadProfile();
     if (session !== this._playerSession) throw new Error("Another player has signed in");
     try {
       await this._writeDocument(fields, writeMode);
     } catch (error) {
       if (!hasErrorKind(error, "missing") || session !== this._playerSession) throw error;
       the("SettingsProvider").updateLastUsed(0);
-      await this._uploadPlayer();
+      await this._uploadProfile();
       if (session !== this._playerSession) throw error;
       await this._writeDocument(fields, writeMode);
     }
   }
 
   private async _writeDocument(fields: CloudFields, writeMode: DocumentChange["writeMode"]) {
-    await platform().cloud.writeDocument(playersCollection, this._uid || (await this.getUserId()), fields, writeMode);
+    await platform().cloud.writeDocument(
+      playersCollectionName,
+      this._uid || (await this.getCloudUserId()),
+      fields,
+      writeMode,
+    );
   }
 
-  private _uploadPlayer(): Promise<unknown> {
-    if (this._playerUpload) return this._playerUpload;
-    const playerUpload = this._uploadPlayerNow().finally(() => {
-      if (this._playerUpload === playerUpload) this._playerUpload = undefined;
+  private _uploadProfile(): Promise<unknown> {
+    if (this._runningProfileUpload) return this._runningProfileUpload;
+    const playerUpload = this._uploadProfileOrThrow().finally(() => {
+      if (this._runningProfileUpload === playerUpload) this._runningProfileUpload = undefined;
     });
-    this._playerUpload = playerUpload;
+    this._runningProfileUpload = playerUpload;
     return playerUpload;
   }
-  private async _uploadPlayerNow() {
-    await the("AuthRecovery").waitForCloudUser();
-    await find("DrawerPageState")?.reportUsageToCloud();
+  private async _uploadProfileOrThrow() {
+    await the("AuthRecovery").ensureCloudUser();
+    await find("DrawerPageState")?.uploadProfileIfDue();
     if (!isKnownToAlertServer()) throw new Error("The alert server doesn't know yet who plays");
   }
 
-  // The user's choices of alerts. Some methods also reset fields in which the server remembers what it has already
-  // sent.
+  // Methods that change the user's alerts. Some also reset fields in which the alert server remembers which alerts it
+  // has already sent.
 
   toggleDiscreet = (on: boolean) => this._changeFields({ discrete: on });
   /**
@@ -507,7 +532,7 @@ export class FirestoreHelper {
   async setVibrationPattern(name: string) {
     await this._writeDocument({ vibration: name }, "update");
     runInAction(() => {
-      if (this._document) this._document = { ...this._document, vibration: name };
+      if (this._lastKnownDocument) this._lastKnownDocument = { ...this._lastKnownDocument, vibration: name };
     });
   }
   subscribeToTravelNotification = (on: boolean) => this._changeFields({ travelNotification: on });
@@ -551,6 +576,7 @@ export class FirestoreHelper {
   setLootAlertAheadSeconds = (seconds: number) => this._changeFields({ lootAlertAheadSeconds: seconds });
   setLootRangersAheadSeconds = (seconds: number) => this._changeFields({ lootRangersAheadSeconds: seconds });
 
+  /** Adds a kind of event to those that the user gets no alerts about. */
   addToEventsFilter = (kind: string) =>
     this._changeFieldsOfLatestDocument(({ eventsFilter }) => ({ eventsFilter: [...eventsFilter, kind] }));
   removeFromEventsFilter = (kind: string) =>
@@ -579,7 +605,8 @@ export class FirestoreHelper {
     });
 
   /**
-   * Switches restock alerts on or off. All watched stocks are watched from now on, as an earlier restock is no news.
+   * Switches restock alerts on or off. Also sets the start time of all watched stocks to now, so that the user isn't
+   * told about earlier restocks.
    */
   subscribeToForeignRestockNotification = (on: boolean) =>
     this._changeFieldsOfLatestDocument(({ restockActiveAlerts }) => {

@@ -2,7 +2,10 @@ import { the } from "../../config/registry.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 
-/** Maximum time to wait for the cloud user. A user who only lacks their old alerts may read data by then. */
+/**
+ * Maximum time to wait for the cloud user. `ensureCloudUser` also waits until lost alerts are recovered, which reading
+ * data doesn't need.
+ */
 const maxCloudUserWaitMs = 15_000;
 
 /**
@@ -14,9 +17,7 @@ export async function readAsCloudUser<T>(readData: () => Promise<T>): Promise<T>
     return await readData();
   } catch (error) {
     if (!hasErrorKind(error, "refused")) throw error;
-    await withTimeout(the("AuthRecovery").waitForCloudUser(), maxCloudUserWaitMs, error as Error).catch(
-      () => undefined,
-    );
+    await withTimeout(the("AuthRecovery").ensureCloudUser(), maxCloudUserWaitMs, error as Error).catch(() => undefined);
     return await readData();
   }
 }

@@ -20,7 +20,9 @@ export function canUseFFScouter(): boolean {
 }
 
 const keyRegistrationCount = observable.box(0);
-/** Allows requests with an API key that the service has refused before. Call this once the service has registered it. */
+/**
+ * Allows requests with an API key that the service has refused before. Call this once the service has registered it.
+ */
 export const forgetFFScouterKeyRefusal = () =>
   runInAction(() => keyRegistrationCount.set(keyRegistrationCount.get() + 1));
 

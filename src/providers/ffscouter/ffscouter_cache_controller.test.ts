@@ -2,7 +2,7 @@ import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerFeatures } from "../../config/features.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
 import { ffscouterFeature } from "../../pages/ffscouter/register.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -38,15 +38,15 @@ beforeEach(async () => {
     };
   };
   Object.defineProperty(platform, "http", { value: { request } });
-  settings = register("SettingsProvider", new SettingsProvider());
-  user = register("UserController", new UserController());
+  settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  user = registerAndInit("UserController", new UserController());
   settings.ffScouterEnabledStatus = 1;
   user.apiKey = "SecretKey1234567";
 });
 afterEach(() => platform.end());
 
 const createCache = () =>
-  register("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: requestPauseMs }));
+  registerAndInit("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: requestPauseMs }));
 const createIds = (count: number, first = 1) => Array.from({ length: count }, (_, n) => first + n);
 const createEntry = (values: Partial<StoredEstimate>) =>
   new FFScouterCacheEntry({ ...StoredEstimate.createEmpty(), ...values });

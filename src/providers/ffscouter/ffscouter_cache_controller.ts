@@ -67,7 +67,7 @@ export class FFScouterCacheEntry {
 
 /**
  * Caches the estimated strength of every player whom a card has shown, also over restarts. Views that read `get` are
- * redrawn when a newer estimate arrives and when the player switches the service off.
+ * redrawn when a newer estimate arrives and when the user switches the service off.
  */
 export class FFScouterCacheController {
   private readonly _entries = observable.map<number, FFScouterCacheEntry>([], { deep: false });

@@ -7,8 +7,8 @@ import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { estimatedArrival } from "../../models/ffscouter/responses.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { clock } from "../../utils/clock.ts";
+import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { onLog } from "../../utils/log.ts";
-import { runFlags } from "../../utils/run_flags.ts";
 import { FFScouterComm } from "./ffscouter_comm.ts";
 
 let folder: string;
@@ -73,7 +73,7 @@ test("checks and registers an API key, and then gets a response to every request
 test("never throws and never reveals the API key", async () => {
   const key = "Odd&Key#12345678";
   const keyPattern = new RegExp(`${key}|${encodeURIComponent(key)}`);
-  runFlags.cloudServicesReady = true;
+  currentRunInfo.cloudServicesReady = true;
   const reports = vi.fn(async () => undefined);
   let url = "";
   let respond: () => { status?: number; text: string };
@@ -115,7 +115,7 @@ test("never throws and never reveals the API key", async () => {
   expect(new URL(url).searchParams.get("key")).toBe(key);
   expect(url).toMatch(/&targets=1,22$/);
   expect(reports).toHaveBeenCalled();
-  runFlags.cloudServicesReady = false;
+  currentRunInfo.cloudServicesReady = false;
 
   url = "";
   for (const count of [0, 206]) {

@@ -140,7 +140,7 @@ export const FFScouterComm = {
     });
   },
 
-  /** Searches for players to attack. Null: the response has no list. */
+  /** Searches for players to attack. The result's `data` is null if the response has no list. */
   getTargets(key: string, filters: FFScouterFilters) {
     const parseResponse = (body: string) => ffScouterTargetsFromJson(readJsonObject(body));
     return sendRequest("getTargets", {

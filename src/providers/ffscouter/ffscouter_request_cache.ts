@@ -60,7 +60,7 @@ export class FFScouterRequestCache<T> {
     if (this._runningRequestCount < maxParallelRequests) this._runningRequestCount++;
     else await new Promise<void>((start) => this._waitingRequestStarters.push(start));
     try {
-      // Sends no request if the player has switched the service off while this request was waiting, or right after a
+      // Sends no request if the user has switched the service off while this request was waiting, or right after a
       // refusal.
       const keyVersion = getFFScouterKeyVersion();
       if (

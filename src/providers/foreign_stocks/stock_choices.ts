@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { provideForPages } from "../../config/registry.ts";
+import { provideOnImport } from "../../config/registry.ts";
 import type { ItemType } from "../../models/items/item_type.ts";
 import { type CountryName, countries } from "../../models/travel/country_name.ts";
 import { ForeignStock, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
@@ -27,10 +27,11 @@ const stockKindByItemType: Partial<Record<ItemType, StockKind>> = {
 };
 export const getStockKind = (type: ItemType): StockKind => stockKindByItemType[type] ?? "Others";
 
+/** All countries abroad in alphabetical order. */
 const foreignCountries = countries.map(([country]) => country).filter((country) => country !== "ZENDRA");
 const getFlightMinutes = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay("standard", { countryCode });
 /** Countries by flight time. The order is the same for every kind of ticket. */
-const countriesByFlightTime = foreignCountries.toSorted(
+const countriesSortedByFlightTime = foreignCountries.toSorted(
   (one, other) => getFlightMinutes(one) - getFlightMinutes(other),
 );
 
@@ -81,7 +82,7 @@ export class ForeignStockChoices {
   }
 
   get countries(): readonly CountryName[] {
-    return this.areCountriesAlphabetical ? foreignCountries : countriesByFlightTime;
+    return this.areCountriesAlphabetical ? foreignCountries : countriesSortedByFlightTime;
   }
   get shownCountriesText(): string {
     const shownCountries = this.countries.filter((country) => !this.hiddenCountries.includes(country));
@@ -95,16 +96,16 @@ export class ForeignStockChoices {
   }
 
   /**
-   * Whether the stock passes the user's filters. With a destination, only that country's stocks do, even if the
-   * player has filtered that country out.
+   * Whether the stock passes the user's filters. With a destination, only that country's stocks do, even if the user
+   * has filtered that country out.
    */
   isStockShown(stock: ReportedStock & { itemType: ItemType }, destination?: CountryName): boolean {
     const { country, itemType } = stock;
     const isInCountry = destination ? country === destination : !this.hiddenCountries.includes(country);
-    return isInCountry && !this.hiddenKinds.includes(getStockKind(itemType)) && !this.isStockHidden(stock);
+    return isInCountry && !this.hiddenKinds.includes(getStockKind(itemType)) && !this.isStockOrItemHidden(stock);
   }
   /** Whether the user has hidden this single stock or item. Filters don't matter here. */
-  isStockHidden(stock: Pick<ReportedStock, "id" | "countryCode">): boolean {
+  isStockOrItemHidden(stock: Pick<ReportedStock, "id" | "countryCode">): boolean {
     return this.hiddenItemIds.includes(stock.id) || this.hiddenStocks.some((one) => isSameStock(one, stock));
   }
 
@@ -120,14 +121,14 @@ export class ForeignStockChoices {
     this._runOnceLoaded(() => {
       const allOrNone = isShown ? [] : foreignCountries;
       const others = this.hiddenCountries.filter((one) => one !== country);
-      this._setCountryFilter(
+      this._setCountryFilterAndOrder(
         country === null ? allOrNone : isShown ? others : [...others, country],
         this.areCountriesAlphabetical,
       );
     });
   }
   toggleCountryOrder() {
-    this._runOnceLoaded(() => this._setCountryFilter(this.hiddenCountries, !this.areCountriesAlphabetical));
+    this._runOnceLoaded(() => this._setCountryFilterAndOrder(this.hiddenCountries, !this.areCountriesAlphabetical));
   }
 
   setKindShown(kind: StockKind, isShown: boolean) {
@@ -161,7 +162,7 @@ export class ForeignStockChoices {
   /**
    * Stores the filter together with the order of the countries, as the filter has one value per country in that order.
    */
-  private _setCountryFilter(hiddenCountries: readonly CountryName[], areCountriesAlphabetical: boolean) {
+  private _setCountryFilterAndOrder(hiddenCountries: readonly CountryName[], areCountriesAlphabetical: boolean) {
     this.hiddenCountries = hiddenCountries;
     this.areCountriesAlphabetical = areCountriesAlphabetical;
     const switches = [...toStoredSwitches(this.countries, hiddenCountries), hiddenCountries.length === 0 ? "1" : "0"];
@@ -194,7 +195,7 @@ export class ForeignStockChoices {
       areCountriesAlphabetical,
       // Converts "inventoryQuantity", which older versions stored for the sort by country.
       sort: sort === "inventoryQuantity" ? "country" : (stockSorts.find(([name]) => name === sort)?.[0] ?? "name"),
-      hiddenCountries: (areCountriesAlphabetical ? foreignCountries : countriesByFlightTime).filter(
+      hiddenCountries: (areCountriesAlphabetical ? foreignCountries : countriesSortedByFlightTime).filter(
         createHiddenCheck(countrySwitches),
       ),
       hiddenKinds: stockKindsInStorageOrder.filter(createHiddenCheck(kindSwitches)),
@@ -207,4 +208,4 @@ export class ForeignStockChoices {
   }
 }
 
-provideForPages("ForeignStockChoices", () => new ForeignStockChoices());
+provideOnImport("ForeignStockChoices", () => new ForeignStockChoices());

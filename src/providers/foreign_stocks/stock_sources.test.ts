@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { fetchForeignStocks } from "./stock_sources.ts";
 
 let app: TestApp;
 let toasts: string[];
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   toasts = recordToasts(
     ({ title = "", text }) => title.trim() || text,
     (said) => toasts.splice(toasts.indexOf(said), 1),

@@ -19,6 +19,7 @@ export interface ForeignStockData {
   source: StockWebsite | "cloud";
   /** Time of the data in epoch seconds. */
   timestamp: number;
+  /** One entry for each item in each country. */
   stocks: readonly ReportedStock[];
 }
 
@@ -37,7 +38,7 @@ const showSourceToast = (toast: ToastRequest) => {
 /**
  * Fetches the foreign stocks from the websites in the user's order, or otherwise from the app's cloud. Returns null
  * after telling the user that no source responded. Once `cancelled` is aborted, no further source is asked and no
- * message shown. `isRetry`: the user has already seen that message.
+ * message shown. With `isRetry`, the message isn't shown again.
  */
 export async function fetchForeignStocks(
   preferredProvider: string,
@@ -99,7 +100,7 @@ async function fetchFromSite(source: StockWebsite): Promise<ForeignStockData | n
     );
     // Treats a response without any stock as an error, as an error may look like a normal response.
     if (reportedStocks.length === 0) throw new Error("There is no stock in the reply");
-    return { source, timestamp: timestamp ?? getLatestUpdate(reportedStocks), stocks: reportedStocks };
+    return { source, timestamp: timestamp ?? getLatestUpdateTime(reportedStocks), stocks: reportedStocks };
   } catch (error) {
     logErrorToCrashlytics("Issue fetching Foreign Stocks", error);
     logToUser(`Provider: ${source}, Error: ${errorText(error)}`);
@@ -119,8 +120,9 @@ async function fetchFromCloud(): Promise<ForeignStockData | null> {
     return [{ id, name, quantity: isWholeNumber(quantity) ? quantity : 0, cost, countryCode, country, lastUpdated }];
   });
   log(`${stocks.length} foreign stocks from the cloud`);
-  return stocks.length > 0 ? { source: "cloud", timestamp: getLatestUpdate(stocks), stocks } : null;
+  return stocks.length > 0 ? { source: "cloud", timestamp: getLatestUpdateTime(stocks), stocks } : null;
 }
 
 const isWholeNumber = (value: unknown): value is number => Number.isSafeInteger(value);
-const getLatestUpdate = (stocks: readonly ReportedStock[]) => Math.max(...stocks.map(({ lastUpdated }) => lastUpdated));
+const getLatestUpdateTime = (stocks: readonly ReportedStock[]) =>
+  Math.max(...stocks.map(({ lastUpdated }) => lastUpdated));

@@ -2,7 +2,7 @@ import { makeAutoObservable } from "mobx";
 import { find } from "../../config/registry.ts";
 import type { FriendModel } from "../../models/friends/friend_model.ts";
 import { errorText } from "../../utils/log.ts";
-import { pause } from "../../utils/pause.ts";
+import { pauseForSeconds } from "../../utils/pause.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import type { FetchPlayer, StoredPlayerList } from "../kept_players/stored_player_list.ts";
@@ -21,7 +21,8 @@ export interface AddFriendsFromFactionResult {
 
 /** Maximum number of retries for a request that the game refuses as one too many. */
 const maxRetries = 5;
-const retryPauseSeconds = 5;
+/** Pause before the first retry. The second pause is twice as long, the third three times, and so on. */
+const firstRetryPauseSeconds = 5;
 /** An import of more members than this sends one request per second. */
 const maxMembersWithoutPacing = 90;
 
@@ -32,7 +33,7 @@ const isTooManyRequests = (response: unknown) =>
 
 /** Adds all members of a faction to the friends, one after the other. */
 export class FactionImport {
-  message = "Fetching...";
+  progressMessage = "Fetching...";
   /** Number of members; 0 until the faction is known. */
   memberCount = 0;
   addedCount = 0;
@@ -42,16 +43,17 @@ export class FactionImport {
   isCancelled = false;
   private readonly _friends: StoredPlayerList<FriendModel>;
   private readonly _fetchFriend: FetchPlayer<FriendModel>;
-  private _wasRequestRefused = false;
+  /** Whether the game has refused a request for the current member because of its request limit. */
+  private _hasHitRequestLimit = false;
   /** An API error that every other request would get too, for example for a paused API key. */
   private _errorForAllRequests: ApiError | null = null;
 
   constructor(friends: StoredPlayerList<FriendModel>, fetchFriend: FetchPlayer<FriendModel>) {
     this._friends = friends;
     this._fetchFriend = fetchFriend;
-    makeAutoObservable<this, "_friends" | "_fetchFriend" | "_wasRequestRefused" | "_errorForAllRequests">(
+    makeAutoObservable<this, "_friends" | "_fetchFriend" | "_hasHitRequestLimit" | "_errorForAllRequests">(
       this,
-      { _friends: false, _fetchFriend: false, _wasRequestRefused: false, _errorForAllRequests: false },
+      { _friends: false, _fetchFriend: false, _hasHitRequestLimit: false, _errorForAllRequests: false },
       { autoBind: true },
     );
   }
@@ -65,7 +67,7 @@ export class FactionImport {
   }
 
   /** Runs the import. Never throws; the result contains any error. */
-  async startImport(isPlayerId: boolean, id: string): Promise<AddFriendsFromFactionResult> {
+  async runImport(isPlayerId: boolean, id: string): Promise<AddFriendsFromFactionResult> {
     try {
       const factionId = isPlayerId ? await fetchFactionId(id) : { id };
       return "id" in factionId ? await this._addAllMembers(factionId.id) : this._createResult(factionId.problem);
@@ -95,10 +97,10 @@ export class FactionImport {
 
   private async _addMember(memberId: string) {
     if (this._friends.getPlayer(Number(memberId))) {
-      this._setProgress({ message: "Skipping existing...", existingCount: this.existingCount + 1 });
+      this._setProgress({ progressMessage: "Skipping existing...", existingCount: this.existingCount + 1 });
       return;
     }
-    this._wasRequestRefused = false;
+    this._hasHitRequestLimit = false;
     const fetchMember: FetchPlayer<FriendModel> = async (playerId) => {
       const response = this._errorForAllRequests ?? (await this._requestWithRetries(() => this._fetchFriend(playerId)));
       if (response instanceof ApiError && response.affectsAllRequests) this._errorForAllRequests = response;
@@ -106,11 +108,14 @@ export class FactionImport {
     };
     const addResult = await this._friends.addPlayer(memberId, fetchMember, { hasMorePlayersToAdd: true });
     if (addResult.success)
-      this._setProgress({ message: `Imported: ${addResult.name || "Unknown"}`, addedCount: this.addedCount + 1 });
+      this._setProgress({
+        progressMessage: `Imported: ${addResult.name || "Unknown"}`,
+        addedCount: this.addedCount + 1,
+      });
     else if (this.isCancelled) return;
-    else this._setProgress({ message: "Error fetching...", errorCount: this.errorCount + 1 });
-    if (!this._errorForAllRequests && (this._wasRequestRefused || this.memberCount > maxMembersWithoutPacing))
-      await pause(1);
+    else this._setProgress({ progressMessage: "Error fetching...", errorCount: this.errorCount + 1 });
+    if (!this._errorForAllRequests && (this._hasHitRequestLimit || this.memberCount > maxMembersWithoutPacing))
+      await pauseForSeconds(1);
   }
 
   /**
@@ -119,21 +124,24 @@ export class FactionImport {
    */
   private async _requestWithRetries<T>(sendRequest: () => Promise<T | ApiError>): Promise<T | ApiError> {
     while (!this.isCancelled && find("ApiCallerController")?.hasRoomForBulkCalls === false) {
-      this._setProgress({ message: "API Limit: Waiting..." });
-      await pause(1);
+      this._setProgress({ progressMessage: "API Limit: Waiting..." });
+      await pauseForSeconds(1);
     }
     let response = await sendRequest();
     for (let retry = 1; retry <= maxRetries && isTooManyRequests(response) && !this.isCancelled; retry++) {
-      this._wasRequestRefused = true;
-      this._setProgress({ message: `API Limit: Waiting... (Retry ${retry})`, memberCount: this.memberCount || 1 });
-      await pause(retry * retryPauseSeconds);
+      this._hasHitRequestLimit = true;
+      this._setProgress({
+        progressMessage: `API Limit: Waiting... (Retry ${retry})`,
+        memberCount: this.memberCount || 1,
+      });
+      await pauseForSeconds(retry * firstRetryPauseSeconds);
       if (!this.isCancelled) response = await sendRequest();
     }
     return response;
   }
 
   private _setProgress(
-    changes: Partial<Pick<this, "message" | "memberCount" | "addedCount" | "existingCount" | "errorCount">>,
+    changes: Partial<Pick<this, "progressMessage" | "memberCount" | "addedCount" | "existingCount" | "errorCount">>,
   ) {
     Object.assign(this, changes);
   }

@@ -4,12 +4,12 @@ import { targetModelFromJson } from "../../models/chaining/target_model.ts";
 import { FactionModel } from "../../models/faction/faction_model.ts";
 import { FriendModel } from "../../models/friends/friend_model.ts";
 import { prefs } from "../../services/prefs.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { exportPlayerList, readPlayerBackup } from "../kept_players/players_backup.ts";
+import { createPlayerListBackup, readPlayerBackup } from "../kept_players/players_backup.ts";
 import type { AddFriendsFromFactionResult } from "./faction_import.ts";
 
 const createFriend = (id: number, more: Record<string, JsonWritable> = {}) =>
@@ -22,7 +22,7 @@ const getFriends = vi.spyOn(ApiCallsV1, "getFriends");
 const getFaction = vi.spyOn(ApiCallsV1, "getFaction");
 const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   getFriends.mockReset().mockImplementation(async (id) => createFriend(Number(id)));
   getFaction.mockReset();
 });
@@ -44,7 +44,7 @@ const createFaction = (members: number) => {
   return FactionModel.fromJson(readJsonObject(writeJson({ ID: 20, name: "Crew", members: all })));
 };
 
-/** Lets time pass until `operation` is done. Returns the second of each request for a player. */
+/** Lets time pass until `operation` is done. Returns when each player was requested, in seconds since the start. */
 async function measureRequestTimes(operation: Promise<unknown>, onSecondPassed: () => void = () => undefined) {
   const start = clock.epochSeconds();
   const seconds: number[] = [];
@@ -76,7 +76,7 @@ test("retries refused requests with growing pauses, and then continues with the 
   const progressMessages = new Set<string>();
   const factionImport = friends.addFriendsFromFaction(false, "20");
   const seconds = await measureRequestTimes(factionImport, () =>
-    progressMessages.add(friends.factionImport?.message ?? ""),
+    progressMessages.add(friends.factionImport?.progressMessage ?? ""),
   );
   expect(await factionImport).toMatchObject({
     success: true,
@@ -197,7 +197,7 @@ test("restores notes and colours from a backup, and keeps friends whom the game 
   const friends = await loadFriends(createStoredFriend(1), createStoredFriend(2), createStoredFriend(3));
   await notes.setPlayerNote("1", "Pays", "orange");
   await notes.setPlayerNote("2", "", "green");
-  const backup = exportPlayerList("friend_backup", friends.list);
+  const backup = createPlayerListBackup("friend_backup", friends.list);
   for (const id of ["1", "2"]) await notes.removePlayerNote(id);
   const importedFriends = readPlayerBackup("friend_backup", backup).map(({ id, notes, notesColor }) => ({
     id: id!,

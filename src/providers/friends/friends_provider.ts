@@ -80,7 +80,7 @@ export class FriendsProvider {
     const factionImport = new FactionImport(this.list, fetchFriend);
     this._setImport(factionImport);
     try {
-      return await factionImport.startImport(isPlayerId, id);
+      return await factionImport.runImport(isPlayerId, id);
     } finally {
       this._setImport(null);
     }
@@ -96,9 +96,9 @@ export class FriendsProvider {
   }
 
   /** Stops a running import or refresh. */
-  stopRefreshing() {
+  stopRefreshAndImport() {
     this.factionImport?.cancelImport();
-    this.list.stopRefreshing();
+    this.list.stopRefreshAndImport();
   }
 
   private _setImport(factionImport: FactionImport | null) {

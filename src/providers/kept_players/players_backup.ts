@@ -2,19 +2,19 @@ import { find } from "../../config/registry.ts";
 import { int, listOf, nullable, type RecordOf, record, required, text } from "../../models/record.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { getNoteColor } from "../notes/player_note.ts";
+import { getNoteCssColors } from "../notes/player_note.ts";
 import type { StoredPlayerList } from "./stored_player_list.ts";
 
 const PlayerBackup = record({ id: nullable(int), notes: nullable(text), notes_color: required(text) });
 export type PlayerBackup = RecordOf<typeof PlayerBackup>;
-const playerBackupList = listOf(PlayerBackup);
+const playerBackupsType = listOf(PlayerBackup);
 
 /** The only key in the backup's JSON. Says which list the backup contains. */
 export type PlayerBackupKey = "target_backup" | "friend_backup";
 
 /** Returns players and their notes as JSON text, which the user can keep and share. */
 export const writePlayerBackup = (key: PlayerBackupKey, players: PlayerBackup[]): string =>
-  writeJson({ [key]: playerBackupList.writeValue(players) });
+  writeJson({ [key]: playerBackupsType.writeValue(players) });
 
 /**
  * Returns the players in a backup. Empty: the text isn't a backup, or the backup has no players. Colours that notes
@@ -22,8 +22,8 @@ export const writePlayerBackup = (key: PlayerBackupKey, players: PlayerBackup[])
  */
 export function readPlayerBackup(key: PlayerBackupKey, json: string): PlayerBackup[] {
   try {
-    const players = playerBackupList.readValue(readJsonObject(json).get(key) ?? null) ?? [];
-    return players.map((one) => ({ ...one, notesColor: getNoteColor(one.notesColor) ? one.notesColor : "" }));
+    const players = playerBackupsType.readValue(readJsonObject(json).get(key) ?? null) ?? [];
+    return players.map((one) => ({ ...one, notesColor: getNoteCssColors(one.notesColor) ? one.notesColor : "" }));
   } catch {
     return [];
   }
@@ -46,7 +46,7 @@ export function addCurrentNote<P extends PlayerWithNoteBackup>(player: P): P {
 /**
  * Returns the list's players and their notes as backup text. Also stores the current notes in the list's records.
  */
-export function exportPlayerList<P extends PlayerWithNoteBackup>(
+export function createPlayerListBackup<P extends PlayerWithNoteBackup>(
   key: PlayerBackupKey,
   list: StoredPlayerList<P>,
 ): string {

@@ -5,17 +5,17 @@ import { readEntries } from "../../services/stored_list.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
-import { getNoteColor } from "../notes/player_note.ts";
+import { getNoteCssColors } from "../notes/player_note.ts";
 import { PlayerRefresher, type RefreshPlayerFunction, type RefreshRun } from "../refresh/player_refresher.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
-import { createPendingImportStore } from "./interrupted_import.ts";
+import { createPendingImportIdStore } from "./interrupted_import.ts";
 
 /**
  * Creates a player's record for the list from a response of the game. `previousRecord` is the record that the list has
  * at that time.
  */
 export type CreatePlayerRecord<P> = (previousRecord?: P) => P;
-/** Fetches one player from the game. */
+/** Fetches one player from the game. Returns the function that creates the player's record from the response. */
 export type FetchPlayer<P> = (playerId: number) => Promise<CreatePlayerRecord<P> | ApiError>;
 
 /** A player's record before and after it was fetched. */
@@ -65,13 +65,14 @@ export interface AddPlayerOptions {
   refetchesExistingPlayer?: boolean;
   /** Whether more players are added right afterwards. The list is then stored later, not after each player. */
   hasMorePlayersToAdd?: boolean;
-  /** Aborted if the player cancels while the game hasn't responded yet. Nobody is added then. */
+  /** Aborted if the user cancels while the game hasn't responded yet. Nobody is added then. */
   cancelSignal?: AbortSignal;
 }
 
 interface ImportPlayersOptions {
   /**
-   * Whether players who aren't imported are removed from the list at the end. If no import succeeds, nobody is removed.
+   * Whether players who aren't imported are removed from the list at the end. If no player could be imported, nobody is
+   * removed.
    */
   replacesWholeList?: boolean;
   /** Whether players who are already in the list stay unchanged. */
@@ -80,7 +81,7 @@ interface ImportPlayersOptions {
 
 /** An import of more players than this sends one request per second, as the game limits the calls per minute. */
 const maxImportedPlayersWithoutPacing = 60;
-const getRequestInterval = (count: number, maxPlayersWithoutPacing: number) => ({
+const getPacingOptions = (count: number, maxPlayersWithoutPacing: number) => ({
   intervalMs: count > maxPlayersWithoutPacing ? 1000 : 0,
 });
 
@@ -175,7 +176,8 @@ export class StoredPlayerList<P extends { name: string | null }> {
     const name = createRecord().name ?? "";
     try {
       // Stores a colour without text only if the player has no note yet. Otherwise it would replace that note's text.
-      const isColored = getNoteColor(notesColor) && !find("PlayerNotesController")?.getNoteForPlayer(playerId)?.note;
+      const isColored =
+        getNoteCssColors(notesColor) && !find("PlayerNotesController")?.getNoteForPlayer(playerId)?.note;
       if (notes !== "" || isColored)
         await the("PlayerNotesController").setPlayerNote(playerId, notes, notesColor, { playerName: name });
       const previousRecord = this.getPlayer(id);
@@ -204,7 +206,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   ): Promise<RefreshRun | ApiError> {
     const ids = importedPlayers.map(({ id }) => String(id));
     const runImport = () => this._runImport(importedPlayers, createPlayerFetcher, options);
-    this._runningImportResult ??= createPendingImportStore(this.name)
+    this._runningImportResult ??= createPendingImportIdStore(this.name)
       .keepUntilDone(ids, runImport)
       .finally(() => {
         this._runningImportResult = null;
@@ -227,7 +229,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   async wipeList() {
     await this.whenLoaded;
     this._wipeCount++;
-    this.stopRefreshing();
+    this.stopRefreshAndImport();
     await this.changeList(() => []);
   }
 
@@ -246,7 +248,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   /** Stops a running refresh or import. */
-  stopRefreshing() {
+  stopRefreshAndImport() {
     this.runningRefresh?.stop();
     this.runningImport?.stop();
   }
@@ -270,7 +272,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   refreshPlayer(playerId: number): Promise<boolean> {
-    return this.playerRefresher.refreshOne(playerId, this._createPlayerRefresh([playerId]));
+    return this.playerRefresher.refreshOne(playerId, this._createRefreshFunction([playerId]));
   }
 
   /**
@@ -295,8 +297,8 @@ export class StoredPlayerList<P extends { name: string | null }> {
   refreshPlayers(playerIds: readonly number[], maxPlayersWithoutPacing: number): RefreshRun {
     return this.playerRefresher.refreshAll(
       playerIds,
-      this._createPlayerRefresh(playerIds),
-      getRequestInterval(playerIds.length, maxPlayersWithoutPacing),
+      this._createRefreshFunction(playerIds),
+      getPacingOptions(playerIds.length, maxPlayersWithoutPacing),
     );
   }
 
@@ -350,7 +352,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
         : (addResult.error ?? new ApiError({ zendraErrorDetails: addResult.errorReason }));
     };
     const importRun = this.playerRefresher.refreshAll(ids, addImportedPlayer, {
-      ...getRequestInterval(ids.length, maxImportedPlayersWithoutPacing),
+      ...getPacingOptions(ids.length, maxImportedPlayersWithoutPacing),
       allowsDuplicateRequests: true,
     });
     // Stops the import if the list was wiped or another player has signed in meanwhile.
@@ -372,7 +374,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     return importRun;
   }
 
-  private _createPlayerRefresh(playerIds: readonly number[]): RefreshPlayerFunction {
+  private _createRefreshFunction(playerIds: readonly number[]): RefreshPlayerFunction {
     const fetchPlayer = this._options.createPlayerFetcher(playerIds);
     return async (playerId) => {
       const playerChange = await this.fetchAndUpdatePlayer(playerId, fetchPlayer);
@@ -405,7 +407,8 @@ export class StoredPlayerList<P extends { name: string | null }> {
     const texts = await loadJsonRecords();
     const readablePlayers = await this._parseReadablePlayers(texts, `${name}_unreadable`);
     const uniquePlayers = this._removeDuplicates(readablePlayers);
-    // Waits for the notes, which an older version stored in these records. They are copied from there first.
+    // Waits until the notes are loaded. While loading, they are copied from these records, where an older version
+    // stored them, so the records must not change before.
     await find("PlayerNotesController")?.whenLoaded;
     const players = prepareLoadedPlayers ? await prepareLoadedPlayers(uniquePlayers) : uniquePlayers;
     runInAction(() => {

@@ -35,7 +35,7 @@ export class LiveActivityController {
       status.startStatusColorRequests(),
       reaction(
         () => status.statusObservable,
-        () => this._runStepsInOrder(this._updateFromStatus),
+        () => this._queueStep(this._updateFromStatus),
       ),
       platform().on("liveUpdate", ({ kind, update }) => {
         if (kind === this._kind && !update?.isTest) this._currentUpdate = update;
@@ -44,7 +44,7 @@ export class LiveActivityController {
     this._stopMonitoring = () => {
       for (const stop of stopFunctions) stop();
     };
-    return this._runStepsInOrder(async () => {
+    return this._queueStep(async () => {
       // Loads the live update, which has continued while no page was open.
       this._currentUpdate = await platform().liveUpdates.getShownUpdate(this._kind);
       await this._updateFromStatus();
@@ -59,7 +59,7 @@ export class LiveActivityController {
 
   /** Removes the live update, because the setting was turned off or another user has signed in. */
   endLiveUpdate(): Promise<void> {
-    return this._runStepsInOrder(async () => {
+    return this._queueStep(async () => {
       this._currentUpdate = null;
       await platform().liveUpdates.end(this._kind);
     });
@@ -77,9 +77,10 @@ export class LiveActivityController {
   }
 
   /**
-   * Runs steps one after the other. A failed step is only logged, as the next change of the user's status repeats it.
+   * Runs a step after all earlier ones. A failed step is only logged, as the next change of the user's status repeats
+   * it.
    */
-  private _runStepsInOrder(step: () => Promise<void>): Promise<void> {
+  private _queueStep(step: () => Promise<void>): Promise<void> {
     this._lastStep = this._lastStep
       .then(() => step.call(this))
       .catch((error) => log(`${this._kind} live update: ${errorText(error)}`));

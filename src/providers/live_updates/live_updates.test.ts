@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import type { PlayerStatusColor } from "../../models/chaining/status_observable.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { LiveActivityController } from "./live_activity_controller.ts";
@@ -12,7 +12,7 @@ import { chooseTravelUpdate } from "./travel_update.ts";
 const nowSeconds = 1_700_000_000;
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   clock.stopAt(nowSeconds * 1000);
 });
 afterEach(() => app.end());

@@ -3,11 +3,12 @@ import { CountryHelper } from "../../models/travel/country_name.ts";
 import type { LiveUpdate } from "../../platform/live_updates.ts";
 import { getDepartureCountry, getLandingMs } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
-import { createTimeFormatter } from "../create_time_formatter.ts";
+import { createFormatterForTime } from "../create_formatter_for_time.ts";
 
 /** How long a landing is shown. */
 const landingShownMs = 900_000;
 
+/** How a live update's title begins during the flight and after the landing. The destination follows. */
 const titlesByDirection = {
   outbound: ["Traveling to", "Arrived in"],
   returnToZendra: ["Returning to", "Returned to"],
@@ -36,7 +37,7 @@ export function createTravelUpdate({
 }: Trip): LiveUpdate {
   const [flyingText, landedText] = titlesByDirection[direction];
   const to = getLandingMs({ timestamp: landingTimestamp });
-  const landingTexts = { title: `${landedText} ${destination}`, body: `At ${createTimeFormatter(to).formatHour}` };
+  const landingTexts = { title: `${landedText} ${destination}`, body: `At ${createFormatterForTime(to).formatHour}` };
   const trip = {
     subject: CountryHelper.fromName(destination),
     to,
@@ -47,7 +48,7 @@ export function createTravelUpdate({
   return {
     ...trip,
     title: `${flyingText} ${destination}`,
-    body: `Landing at ${createTimeFormatter(to).formatHour}`,
+    body: `Landing at ${createFormatterForTime(to).formatHour}`,
     from: departureTimestamp * 1000,
     afterwards: landingTexts,
   };

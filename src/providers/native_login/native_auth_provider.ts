@@ -37,9 +37,11 @@ export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFi
   authErrorCount = 0;
   readonly whenLoaded = this._load();
 
-  /** Logs in with email and password. Rejects if the game didn't respond, as that isn't a refusal. */
+  /**
+   * Logs in with email and password. Returns null after a success, or the game's refusal. Rejects without a response.
+   */
   requestZendraFirstStandardLoginAuth(email: string, password: string) {
-    return this._logIn((playerId) => platform().gameLogin.logIn(playerId, email, password));
+    return this._logIn((playerId) => platform().gameLogin.logInWithPassword(playerId, email, password));
   }
 
   requestZendraFirstGoogleLoginAuth() {
@@ -53,8 +55,8 @@ export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFi
     const loginResult = await logIn(the("UserController").playerId);
     // Ignores the response if the user has changed, even a refusal: the new player may have a login of their own.
     if (!isSamePlayer()) throw new PlatformError("cancelled", "The player has changed");
-    if ("refusal" in loginResult) return loginResult;
-    the("NativeUserProvider").setLogin(loginResult);
+    if ("refusalMessage" in loginResult) return loginResult;
+    the("NativeUserProvider").applyStoredLogin(loginResult);
     this.authErrorCount = 0;
     return null;
   }
@@ -84,7 +86,7 @@ export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFi
 
   /** Resets the settings in memory after another player has signed in. The stored ones have already been deleted. */
   resetPlayerSettings() {
-    this._resetFields(playerSettings);
+    this._resetInMemory(playerSettings);
     this.authErrorCount = 0;
   }
 }

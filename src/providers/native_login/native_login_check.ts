@@ -1,8 +1,8 @@
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
+import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { log, redactSecrets } from "../../utils/log.ts";
-import { runFlags } from "../../utils/run_flags.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { isOnGameSite } from "../web_view/game_address.ts";
@@ -14,7 +14,7 @@ export const hasNativeLogin = () => find("NativeUserProvider")?.hasStoredLogin ?
 
 /**
  * Checks whether the game still accepts the user's login. Runs when a page of the game opens, at most every seven
- * hours.
+ * hours. The user is told about a refusal. After several refusals in a row, the stored login is deleted.
  */
 export async function assessNativeAuth(url: string) {
   await find("NativeUserProvider")?.whenLoaded;
@@ -46,7 +46,8 @@ export async function assessNativeAuth(url: string) {
   // response didn't come from the game.
   if (loginRenewal.retryable || loginRenewal.message === "certificate") {
     const line = `Transient native auth error: ${loginRenewal.message} (status: ${loginRenewal.statusCode ?? "n/a"})`;
-    if (runFlags.cloudServicesReady) unawaited(platform().telemetry.addCrashLogLine(redactSecrets(line)), "crash line");
+    if (currentRunInfo.cloudServicesReady)
+      unawaited(platform().telemetry.addCrashLogLine(redactSecrets(line)), "crash line");
     return;
   }
   if (auth.authErrorCount < maxFailuresBeforeErasing) {

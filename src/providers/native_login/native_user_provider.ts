@@ -34,11 +34,11 @@ export class NativeUserProvider {
   private async _loadLogin() {
     const changeCountAtStart = this._loginChangeCount;
     const storedLogin = await platform().gameLogin.getStoredLogin(the("UserController").playerId);
-    if (changeCountAtStart === this._loginChangeCount) this.setLogin(storedLogin);
+    if (changeCountAtStart === this._loginChangeCount) this.applyStoredLogin(storedLogin);
   }
 
   /** Takes over the login data from the host. Null means that the user has no stored login. */
-  setLogin(login: StoredLoginSummary | null) {
+  applyStoredLogin(login: StoredLoginSummary | null) {
     runInAction(() => {
       this._loginChangeCount++;
       this.playerEmail = login?.email ?? "";
@@ -48,7 +48,7 @@ export class NativeUserProvider {
   }
 
   async eraseUserPreferences() {
-    this.setLogin(null);
+    this.applyStoredLogin(null);
     await platform().gameLogin.deleteStoredLogin();
   }
 }

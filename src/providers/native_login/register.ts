@@ -20,8 +20,8 @@ export const nativeLoginFeature: Feature = {
   },
   onStarted: () => the("NativeUserProvider").loadPreferences(),
   onResumed: () => the("NativeUserProvider").loadPreferences(),
-  onPlayerChanged() {
-    the("NativeUserProvider").setLogin(null);
+  onSignedInPlayerChanged() {
+    the("NativeUserProvider").applyStoredLogin(null);
     return the("NativeUserProvider").loadPreferences();
   },
   async onDifferentPlayerSignedIn(id) {

@@ -84,8 +84,8 @@ export const isNerveSourceConfigured = (source: NaturalNerveSource): boolean =>
   isServiceConfigured(nerveSites[source].service);
 
 /**
- * Returns the values from the chosen site, or from a response that is less than two hours old. Rejects with a message
- * for the user.
+ * Returns the natural nerve of the faction's members from the chosen site, or from a saved response that is less than
+ * two hours old. Rejects with the reason as the end of a sentence about the site, e.g. "it can't be reached".
  */
 export async function fetchNaturalNerves(source: NaturalNerveSource): Promise<NaturalNerveByPlayerId> {
   const { service, getRequestPath, parseReply, loadReply, saveReply, getSavedAt, setSavedAt } = nerveSites[source];

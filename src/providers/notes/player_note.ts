@@ -24,7 +24,6 @@ const colorType: ValueType<string> = {
   ...text,
   readValue: (value) => (value === "" ? noColorCode : text.readValue(value)),
 };
-const getCurrentDate = () => clock.date();
 
 /** The user's note on a player. Records are immutable: every change creates a new one. */
 export const PlayerNote = record({
@@ -32,22 +31,22 @@ export const PlayerNote = record({
   note: required(text),
   color: withDefault(colorType, noColorCode),
   playerName: nullable(text),
-  createdAt: withDefault(epochMilliseconds, getCurrentDate),
-  updatedAt: withDefault(epochMilliseconds, getCurrentDate),
+  createdAt: withDefault(epochMilliseconds, () => clock.date()),
+  updatedAt: withDefault(epochMilliseconds, () => clock.date()),
 });
 export type PlayerNote = Readonly<RecordOf<typeof PlayerNote>>;
 
-/** Colours that mark notes. `fill` is for dots and edges, `text` is readable as a text colour. */
-export const noteColors = {
+/** CSS colours by the stored colour code of a note. `fill` is for dots and edges, `text` for readable text. */
+export const cssColorsByNoteColor = {
   red: { fill: "#F44336", text: "var(--red)" },
   orange: { fill: "#FB8C00", text: "var(--orange)" },
   green: { fill: "#4CAF50", text: "var(--green)" },
 } as const;
-export type NoteColor = keyof typeof noteColors;
+export type NoteColorCode = keyof typeof cssColorsByNoteColor;
 
 /** Returns the CSS colours for a stored colour code, or undefined for "no colour" and unknown codes. */
-export const getNoteColor = (code: string) =>
-  Object.hasOwn(noteColors, code) ? noteColors[code as NoteColor] : undefined;
+export const getNoteCssColors = (code: string) =>
+  Object.hasOwn(cssColorsByNoteColor, code) ? cssColorsByNoteColor[code as NoteColorCode] : undefined;
 
 export const getPlayerDisplayName = ({ playerName, playerId }: PlayerNote): string =>
   playerName?.trim() ? playerName : `Player ${playerId}`;

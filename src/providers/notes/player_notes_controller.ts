@@ -14,6 +14,7 @@ const serializeNotes = (notes: Iterable<PlayerNote>) => writeJson([...notes].map
 interface NoteInput {
   playerId: string;
   note: string;
+  /** Colour code as in `PlayerNote`. Null or empty means no colour. */
   color: string | null;
   /** New name of the player. If missing, the known name is kept. */
   playerName?: string;
@@ -82,6 +83,7 @@ export class PlayerNotesController {
     await this._saveNotes();
   }
 
+  /** Loads the stored notes. The first time, also adds the notes that old versions of the app stored elsewhere. */
   private async _loadNotes() {
     const storedText = await prefs.getPlayerNotes();
     const isMigrated = await prefs.getPlayerNotesMigrationCompleted();

@@ -1,13 +1,13 @@
 import { find, the } from "../../config/registry.ts";
 import type { ClientDevice } from "../../platform/client_device.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
-import { clientResponseTimeoutMs, findReplyAction, type ShownNotification } from "../../platform/notifications.ts";
+import { displayModeTimeoutMs, findReplyAction, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { addLatenessToBody } from "../../services/late_notifications.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, type ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { findRingingAlarm } from "./ringing_alarms.ts";
+import { getAlarmToRing } from "./ringing_alarms.ts";
 
 const defaultAlertSound = "alerts/slow_spring_board.wav";
 
@@ -19,7 +19,7 @@ export function showToastWhileSoundBlocked(toast: ToastRequest, isStillNeeded = 
   const isToastNeeded = () => isStillNeeded() && !platform().clientDevice.canPlaySound();
   if (!isToastNeeded()) return;
   const closeToast = showToast(toast);
-  const stopChecking = ticker.every(1, () => {
+  const stopChecking = ticker.everySeconds(1, () => {
     if (isToastNeeded()) return;
     closeToast();
     stopChecking();
@@ -43,7 +43,7 @@ function showSoundHint(sound: string) {
 function showNotificationToast(notification: ShownNotification) {
   const { purpose, id, title, payload } = notification;
   const openNotification = () =>
-    unawaited(the("NotificationTray").handleDeviceNotificationTap({ purpose, id }), "notification");
+    unawaited(the("NotificationTray").handleNotificationTap({ purpose, id }), "notification");
   showToast({
     title: `${title || "Zendra Kuvo"}\n`,
     text: addLatenessToBody(notification),
@@ -63,13 +63,15 @@ export const shouldDevicePlaySound = (
   { canPlaySound, canVibrate }: ClientDevice,
 ) => isOn && (!canPlaySound() || (isClientHidden && canVibrate()));
 
-/** Shows a new notification, with sound and vibration as its channel demands. */
+/**
+ * Shows a new notification on this device, or as a toast if the device can't show it, with sound and vibration as its
+ * channel demands.
+ */
 export function showNewNotification(notification: ShownNotification) {
   const { clientDevice } = platform();
   const deviceNotifications = the("DeviceNotifications");
   // Ignores a notification that arrived while the client was asleep, because the device has already shown it.
-  if (deviceNotifications.state.value.is === "on" && clock.now() - notification.shownAt > clientResponseTimeoutMs)
-    return;
+  if (deviceNotifications.state.value.is === "on" && clock.now() - notification.shownAt > displayModeTimeoutMs) return;
   const { sound = true, vibration = [], importance } = notification.channel;
   const isQuietChannel = importance === "min" || importance === "low";
   const soundFile = sound === true ? defaultAlertSound : sound;
@@ -87,8 +89,7 @@ export function showNewNotification(notification: ShownNotification) {
   // time.
   const isShownElsewhere =
     deviceNotifications.isOn || deviceNotifications.isClientHidden || find("NotificationTray")?.isTrayOpen;
-  if (!isShownElsewhere && !notification.ongoing && !findRingingAlarm(notification))
-    showNotificationToast(notification);
+  if (!isShownElsewhere && !notification.ongoing && !getAlarmToRing(notification)) showNotificationToast(notification);
   if (clientDevice.canVibrate() && vibration.some((ms) => ms > 0)) clientDevice.vibrate(vibration);
   if (!soundFile) return;
   if (clientDevice.canPlaySound()) clientDevice.playSound(soundFile);

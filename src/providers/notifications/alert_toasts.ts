@@ -1,6 +1,6 @@
 /**
- * Toasts that confirm an alert and say where it will arrive: on this device, at the host's computer, or only in the
- * app's tray. Code that sets an alert first calls `requestNotificationPermission`, and at the end
+ * Toasts that confirm a new alert or reminder and say where it will arrive: on this device, at the host's computer, or
+ * only in the app's tray. Code that sets an alert first calls `requestNotificationPermission`, and at the end
  * `showAlertConfirmationToast`. For an alert with a switch, `switchAlert` does both.
  */
 import { when } from "mobx";
@@ -27,7 +27,7 @@ const logError = (error: unknown) => void log(errorText(error));
 
 /**
  * Asks the user to allow notifications when they set an alert for the first time. Must be called first in the tap's
- * handler.
+ * handler, because browsers show their permission prompt only in response to a tap.
  */
 export function requestNotificationPermission() {
   whenPermissionAnswered = Promise.resolve(find("DeviceNotifications")?.requestPermissionOnce()).catch(logError);
@@ -58,7 +58,10 @@ function getDestinationText(
 
 let latestAlertToast: { close(): void; helpedDevice: DeviceNotifications | undefined; closesAt: number } | undefined;
 
-/** Shows the toast in place of the previous one, so that several alerts set in a row don't cover the next buttons. */
+/**
+ * Shows the toast in place of the previous one, so that several alerts set in a row don't cover the next buttons. With
+ * `device`, the toast gets a button that helps to receive alerts there.
+ */
 function replaceLatestToast(toast: ToastRequest, device?: DeviceNotifications): () => void {
   const now = performance.now();
   if (latestAlertToast && latestAlertToast.closesAt > now) {
@@ -72,7 +75,10 @@ function replaceLatestToast(toast: ToastRequest, device?: DeviceNotifications): 
   return closeToast;
 }
 
-/** Returns a toast button that helps to receive alerts on this device. Each device gets it only once. */
+/**
+ * Returns a toast button that asks for permission to show notifications, or opens the tray, which explains why alerts
+ * don't arrive on this device. Returns undefined if the device has had that button before.
+ */
 function createNotificationHelpAction(device: DeviceNotifications): ToastRequest["action"] {
   if (devicesWithHelpShown.has(device)) return undefined;
   devicesWithHelpShown.add(device);
@@ -112,7 +118,7 @@ export function showAlertConfirmationToast(
 
 interface AlertSwitch {
   name: string;
-  /** Whether the alert comes from the alert server, which the local game doesn't have. */
+  /** Whether only the real alert server sends this alert, not the one of the local game. */
   needsRealCloud?: boolean;
   isAlertOn(): boolean;
   /** Switches the alert. Resolves to false if that failed, or if another message is shown for it. */
@@ -129,8 +135,8 @@ export async function switchAlert(
   if (shouldBeOn) requestNotificationPermission();
   else if (latestSwitchToast?.name === name) latestSwitchToast.close();
   const hasChanged = (await setAlertOn(shouldBeOn)) !== false;
-  const isSentByServer = !needsRealCloud || !platform().config.usesLocalCloud;
-  if (hasChanged && shouldBeOn && isSentByServer) {
+  const canBeSent = !needsRealCloud || !platform().config.usesLocalCloud;
+  if (hasChanged && shouldBeOn && canBeSent) {
     const toast = { text: `Alert set: ${name}`, color: toastColors.green, seconds: 5, subject: "alert set" };
     latestSwitchToast = { name, close: showAlertConfirmationToast("notification", toast, async () => isAlertOn()) };
   }

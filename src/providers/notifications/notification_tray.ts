@@ -27,22 +27,22 @@ export class NotificationTray {
   /** The notification to which the user is typing a reply. `notificationTag` is its tag. */
   replyField: { notificationTag: string; action: NotificationAction } | null = null;
   private _seenNotificationKeys: readonly string[] = [];
-  private _whenStarted: Promise<void> = Promise.resolve();
+  private _whenLoaded: Promise<void> = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_seenNotificationKeys" | "_whenStarted">(
+    makeAutoObservable<this, "_seenNotificationKeys" | "_whenLoaded">(
       this,
       {
         notifications: observableRef,
         replyField: observableRef,
         _seenNotificationKeys: observableRef,
-        _whenStarted: false,
+        _whenLoaded: false,
       },
       { autoBind: true },
     );
   }
 
-  /** Number of notifications that the user hasn't seen yet. */
+  /** Number of notifications that the user hasn't seen yet, without live countdowns. */
   get unseenCount(): number {
     return this.notifications.filter(
       (notification) => !notification.live && !this._seenNotificationKeys.includes(getNotificationKey(notification)),
@@ -50,8 +50,8 @@ export class NotificationTray {
   }
 
   start(): Promise<void> {
-    this._whenStarted = this._subscribeAndLoad();
-    return this._whenStarted;
+    this._whenLoaded = this._subscribeAndLoad();
+    return this._whenLoaded;
   }
   private async _subscribeAndLoad() {
     platform().on("notification.response", (response) => {
@@ -111,7 +111,7 @@ export class NotificationTray {
    * reply.
    */
   async openReplyField(notification: NotificationRef): Promise<boolean> {
-    await this._whenStarted;
+    await this._whenLoaded;
     const fullNotification = this.notifications.find((other) => !createOtherNotificationFilter(notification)(other));
     const action = fullNotification && findReplyAction(fullNotification);
     if (!action) return false;
@@ -123,10 +123,10 @@ export class NotificationTray {
   }
 
   /**
-   * Handles a tap on one of the device's notifications: opens the reply field if there is one, else the notification's
-   * page.
+   * Handles a tap on a notification that the device or a toast shows: opens its reply field if it takes a reply, else
+   * its page.
    */
-  async handleDeviceNotificationTap(response: NotificationResponse) {
+  async handleNotificationTap(response: NotificationResponse) {
     const isReplyFieldOpen = response.actionId === undefined && (await this.openReplyField(response));
     if (!isReplyFieldOpen) await platform().notifications.handleResponse(response);
   }
@@ -155,7 +155,7 @@ export class NotificationTray {
     await platform().notifications.dismiss(purpose, id);
   }
   /** Removes all notifications except ongoing ones. */
-  async dismissAll() {
+  async dismissAllExceptOngoing() {
     const newestShownAt = Math.max(...this.notifications.map(({ shownAt }) => shownAt));
     // Empties the tray at once, because the host reports each removed notification separately, which is slow.
     this._setNotifications(this.notifications.filter(({ ongoing }) => ongoing));
@@ -164,8 +164,8 @@ export class NotificationTray {
   }
 
   /**
-   * Removes notifications that the user has already seen, and all of the device's own. Called on return to the app if
-   * the user has chosen that setting.
+   * Removes the notifications that the user has already seen from the tray, and closes all that the device shows,
+   * except ongoing ones. Called on return to the app if the user has chosen that setting.
    */
   async dismissSeen() {
     unawaited(() => find("DeviceNotifications")?.closeAllExceptOngoing(), "device notifications");

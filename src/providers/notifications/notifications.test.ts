@@ -4,7 +4,7 @@ import { find, provide } from "../../config/registry.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import type { Alarm, NotificationChannel, ShownNotification } from "../../platform/notifications.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
@@ -13,7 +13,7 @@ import { showNewNotification } from "./alert_signals.ts";
 import { NotificationTray } from "./notification_tray.ts";
 import { PushReceiver } from "./push_receiver.ts";
 import { RingingAlarms } from "./ringing_alarms.ts";
-import { listenForAlerts } from "./start_notifications.ts";
+import { listenForNotifications } from "./start_notifications.ts";
 
 const startTime = Date.UTC(2026, 0, 5, 12);
 const device = {
@@ -97,13 +97,13 @@ test("gives two alerts that arrive right after loading different ids", async () 
 test("ignores a push that the host has already shown while the client slept", async () => {
   new PushReceiver().startReceiving();
   const sendPush = (until: number) =>
-    platform.requestFromClient("handlePush", [createAlertPush("Full"), until], 0, false);
+    platform.callClientHandler("handlePush", [createAlertPush("Full"), until], 0, false);
   expect([await sendPush(startTime), await sendPush(startTime + 5000)]).toEqual([false, true]);
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 Full"]));
 });
 
 test("opens the reply field after a tap on a notification that takes a reply, and keeps it open", async () => {
-  listenForAlerts(device as unknown as DeviceNotifications);
+  listenForNotifications(device as unknown as DeviceNotifications);
   const tray = find("NotificationTray")!;
   const [tapNotification] = device.setTapHandler.mock.lastCall as [
     DeviceNotifications["setTapHandler"] extends (answer: infer A) => void ? A : never,
@@ -198,7 +198,7 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
 
 test("shows a toast for a notification that the device doesn't show, and opens its page after a tap", async () => {
   const toasts = recordToasts((toast) => toast);
-  listenForAlerts(device as unknown as DeviceNotifications);
+  listenForNotifications(device as unknown as DeviceNotifications);
   const responses: unknown[] = [];
   platform.on("notification.response", ({ payload }) => responses.push(payload));
   const showNotification = (more = {}) =>
@@ -264,7 +264,7 @@ test("keeps an alert that arrives while the user dismisses all others", async ()
     await showNotification(2);
     await cancelShownExceptOngoing.call(platform.notifications, until);
   };
-  await tray.dismissAll();
+  await tray.dismissAllExceptOngoing();
   expect(tray.notifications.map(({ id }) => id)).toEqual([2]);
   expect(await getShownBodies()).toHaveLength(1);
 });
@@ -279,7 +279,7 @@ const countSoundsInTwoSeconds = () => {
 };
 
 test("rings alarms until they are stopped or their notification is gone", async () => {
-  listenForAlerts(device as unknown as DeviceNotifications);
+  listenForNotifications(device as unknown as DeviceNotifications);
   const alarms = find("RingingAlarms")!;
   await setAlarm("energy");
   await setAlarm("travel", { silent: true });
@@ -310,7 +310,7 @@ test("rings an alarm that came due during a reload, unless that was long ago", a
   await setAlarm("late", { at: clock.now() + 1000 });
   clock.step(3_600_000);
   await vi.waitFor(async () =>
-    expect(await platform.notifications.getShownNotifications()).toMatchObject([{ rings: { id: "late" } }]),
+    expect(await platform.notifications.getShownNotifications()).toMatchObject([{ alarm: { id: "late" } }]),
   );
   expect(alarms.ringingAlarms).toEqual([]);
 });
@@ -319,8 +319,8 @@ test.each(["elsewhere", "refused"] as const)(
   "moves a ringing alarm from a client that is %s to the next client",
   async (lostState) => {
     const state = new ValueStream<ConnectionState>("open");
-    standIn("HostConnection", { state });
-    listenForAlerts(device as unknown as DeviceNotifications);
+    registerMock("HostConnection", { state });
+    listenForNotifications(device as unknown as DeviceNotifications);
     const firstAlarms = find("RingingAlarms")!;
     await setAlarm("energy");
     await setAlarm("travel");

@@ -17,19 +17,19 @@ const minNotificationId = 900;
 const maxNotificationId = 990;
 
 /**
- * Shows push messages that arrive while a client is open as notifications. Drops repeated messages, and spreads out
- * bursts.
+ * Shows push messages that arrive while a client is open as notifications, and passes chat messages to the chat. Drops
+ * repeated messages, and spreads out bursts.
  */
 export class PushReceiver {
   private _lastPush: { text: string; receivedAt: number } | undefined;
-  /** Number of messages in the current burst after its first one. */
-  private _burstLength = 0;
+  /** Index of the latest message in its burst. 0 for the first message, which is shown at once. */
+  private _burstIndex = 0;
   private _lastNotificationId: number | undefined;
   /**
-   * The notification id that was used last before this client was loaded. The host is asked only once, so that
-   * simultaneous messages get different ids.
+   * The notification id that was used last before this client was loaded, from the notifications in the host. The host
+   * is asked only once, so that simultaneous messages get different ids.
    */
-  private _lastNotificationIdBeforeLoad: Promise<number> | undefined;
+  private _lastIdBeforeReload: Promise<number> | undefined;
 
   startReceiving() {
     platform().setRequestHandler("handlePush", async (push, expiresAt) => {
@@ -41,8 +41,8 @@ export class PushReceiver {
   }
 
   /**
-   * Resolves when the host has received the notification. If the client closes earlier, the host shows the message
-   * itself.
+   * Shows a push message. Resolves when the host has received the notification. If the client closes earlier, the host
+   * shows the message itself.
    */
   async handlePush(push: PushMessage) {
     const { data, notification } = push;
@@ -64,16 +64,16 @@ export class PushReceiver {
     const isPartOfBurst =
       !isTestNotification && lastPush !== undefined && Math.abs(now - lastPush.receivedAt) < maxBurstGapMs;
     if (isPartOfBurst && messageText !== "" && messageText === lastPush.text) return;
-    const burstLength = isPartOfBurst ? this._burstLength + 1 : 0;
-    this._burstLength = burstLength;
+    const burstIndex = isPartOfBurst ? this._burstIndex + 1 : 0;
+    this._burstIndex = burstIndex;
     const id = await this._getNextNotificationId();
-    if (burstLength === 0) {
+    if (burstIndex === 0) {
       await showNotificationBoth(content, id, push.id);
       return;
     }
     // Lets the host delay the notification, because the user may close the client before its time.
     const delayedNotification = await createPushNotification(content, id, push.id);
-    await platform().notifications.schedule({ ...delayedNotification, at: now + burstLength * burstSpacingMs });
+    await platform().notifications.schedule({ ...delayedNotification, at: now + burstIndex * burstSpacingMs });
   }
 
   /**
@@ -81,17 +81,17 @@ export class PushReceiver {
    * unread ones.
    */
   private async _getNextNotificationId() {
-    this._lastNotificationIdBeforeLoad ??= this._loadLastNotificationId().catch((error) => {
-      this._lastNotificationIdBeforeLoad = undefined;
+    this._lastIdBeforeReload ??= this._findLastIdInHost().catch((error) => {
+      this._lastIdBeforeReload = undefined;
       throw error;
     });
-    const lastNotificationIdBeforeLoad = await this._lastNotificationIdBeforeLoad;
-    const lastNotificationId = this._lastNotificationId ?? lastNotificationIdBeforeLoad;
+    const lastIdBeforeReload = await this._lastIdBeforeReload;
+    const lastNotificationId = this._lastNotificationId ?? lastIdBeforeReload;
     this._lastNotificationId = lastNotificationId >= maxNotificationId ? minNotificationId : lastNotificationId + 1;
     return this._lastNotificationId;
   }
 
-  private async _loadLastNotificationId() {
+  private async _findLastIdInHost() {
     const { notifications } = platform();
     const knownNotifications = [
       ...(await notifications.getShownNotifications()),

@@ -7,24 +7,24 @@ import { errorText } from "../../utils/log.ts";
 import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { createTimeFormatter } from "../create_time_formatter.ts";
+import { createFormatterForTime } from "../create_formatter_for_time.ts";
 import { showAlertConfirmationToast } from "./alert_toasts.ts";
 
 /** A reminder in the form in which the host stores it. */
 export type HostReminder = ScheduledNotification | Alarm;
 
-/** A reminder to set or cancel on the host. Kept in the browser's session storage until the host has confirmed it. */
+/** A reminder to set or cancel on the host. Kept in the browser's session storage until the host has responded. */
 interface QueuedReminder {
   /** Name for toasts, e.g. "Energy notification". */
   name: string;
   /** The reminder as the host stores it. */
-  made: HostReminder;
+  hostReminder: HostReminder;
   /** Whether to set the reminder (true) or to cancel it (false). */
   isWanted: boolean;
 }
 
-const reminderQueue = createSessionStorageValue<QueuedReminder[]>("kuvo_heldReminders");
-const getQueuedReminders = () => reminderQueue.get() ?? [];
+const storedReminderQueue = createSessionStorageValue<QueuedReminder[]>("kuvo_queuedReminders");
+const getQueuedReminders = () => storedReminderQueue.get() ?? [];
 
 const getHostReminderKey = (reminder: HostReminder) =>
   "kind" in reminder ? reminder.id : `${reminder.purpose} ${reminder.id}`;
@@ -37,12 +37,14 @@ const cancelHostReminder = (reminder: HostReminder) =>
     ? platform().alarms.cancelAlarm(reminder.id)
     : platform().notifications.cancel(reminder.purpose, reminder.id);
 
-const setOrCancelReminder = ({ made, isWanted }: QueuedReminder) =>
-  isWanted ? setHostReminder(made) : cancelHostReminder(made);
+const setOrCancelReminder = ({ hostReminder, isWanted }: QueuedReminder) =>
+  isWanted ? setHostReminder(hostReminder) : cancelHostReminder(hostReminder);
 
 function addToQueue(queuedReminder: QueuedReminder) {
-  reminderQueue.set([
-    ...getQueuedReminders().filter(({ made }) => getHostReminderKey(made) !== getHostReminderKey(queuedReminder.made)),
+  storedReminderQueue.set([
+    ...getQueuedReminders().filter(
+      ({ hostReminder }) => getHostReminderKey(hostReminder) !== getHostReminderKey(queuedReminder.hostReminder),
+    ),
     queuedReminder,
   ]);
 }
@@ -50,12 +52,12 @@ function addToQueue(queuedReminder: QueuedReminder) {
 /** Removes a reminder from the queue, unless the user has changed it since. */
 function removeFromQueue(queuedReminder: QueuedReminder) {
   const queuedJson = JSON.stringify(queuedReminder);
-  reminderQueue.set(getQueuedReminders().filter((other) => JSON.stringify(other) !== queuedJson));
+  storedReminderQueue.set(getQueuedReminders().filter((other) => JSON.stringify(other) !== queuedJson));
 }
 
 /**
- * Sends a reminder to the host. Keeps it in the queue until the host has confirmed it, so that it is sent again after a
- * reload if the client closes first.
+ * Sets or cancels a reminder on the host. Keeps it in the queue until the host has responded, so that it is sent again
+ * after a reload if the client closes first.
  */
 export async function sendReminderChange(queuedReminder: QueuedReminder) {
   addToQueue(queuedReminder);
@@ -70,8 +72,8 @@ export async function sendReminderChange(queuedReminder: QueuedReminder) {
 export const isConnectionLost = () => find("HostConnection")?.state.value === "lost";
 
 /**
- * Queues a reminder that the user sets or cancels while the connection to the host is lost. The queue survives a
- * reload.
+ * Queues a reminder that the user sets or cancels while the connection to the host is lost, and tells the user so by a
+ * toast. The queue survives a reload.
  */
 export function queueReminderChange(queuedReminder: QueuedReminder) {
   addToQueue(queuedReminder);
@@ -93,10 +95,11 @@ export function startSendingQueuedReminders() {
 }
 
 async function sendQueuedReminder(queuedReminder: QueuedReminder) {
-  const { name, made, isWanted } = queuedReminder;
-  const belongsToUser = made.reminder?.player === the("UserController").playerId;
-  const time = createTimeFormatter(made.at).formatHourWithDaysElapsed();
-  let errorReason = isWanted && made.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
+  const { name, hostReminder, isWanted } = queuedReminder;
+  const belongsToUser = hostReminder.reminder?.player === the("UserController").playerId;
+  const time = createFormatterForTime(hostReminder.at).formatHourWithDaysElapsed();
+  let errorReason =
+    isWanted && hostReminder.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
   try {
     if (belongsToUser && errorReason === null) await setOrCancelReminder(queuedReminder);
   } catch (error) {
@@ -113,7 +116,7 @@ async function sendQueuedReminder(queuedReminder: QueuedReminder) {
   else if (!isWanted) showToast(createToast("cancelled!", toastColors.orange));
   else
     showAlertConfirmationToast(
-      "kind" in made ? made.kind : "notification",
+      "kind" in hostReminder ? hostReminder.kind : "notification",
       createToast(`set for ${time}`, toastColors.green),
     );
 }

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
-import { cancelAlertsOfOtherPlayers } from "../../services/alerts_of_other_players.ts";
 import { getChannel } from "../../services/notification_channels.ts";
-import { standIn } from "../../testing.ts";
+import { cancelNotificationsOfOtherPlayers } from "../../services/notifications_of_other_players.ts";
+import { registerMock } from "../../testing.ts";
 import { stopWaitingForResponses } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
@@ -27,15 +27,15 @@ beforeEach(async () => {
   startTime = Date.UTC(2026, 0, 5, 12);
   clock.stopAt(startTime);
   toasts = recordToasts(({ text }) => text);
-  register("SettingsProvider", new SettingsProvider());
-  standIn("UserController", { playerId: 7 });
+  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerMock("UserController", { playerId: 7 });
   releaseTimes = new Map([[123, startTime + 30 * minuteMs]]);
   reminders = new Reminders({
     purpose: "release",
     getEventTime: (player) => releaseTimes.get(player),
     getContent: (player) => ({
       name: `Release of ${player}`,
-      shortName: "W",
+      discreetName: "W",
       title: "WAR",
       body: `${player} leaves hospital`,
       payload: `war:${player}`,
@@ -116,13 +116,13 @@ test.each([
   ["isn't set if its time is over", () => clock.stopAt(startTime + 31 * minuteMs), 0, /not set: it was due at/],
   [
     "isn't sent for another player",
-    () => void standIn("UserController", { playerId: 8 }),
+    () => void registerMock("UserController", { playerId: 8 }),
     0,
     /once your computer answers$/,
   ],
 ])("a reminder that is tapped while the connection is lost %s", async (_, actWhileOffline, count, expectedToast) => {
   stubSessionStorage();
-  standIn("HostConnection", { state: new ValueStream<ConnectionState>("lost") });
+  registerMock("HostConnection", { state: new ValueStream<ConnectionState>("lost") });
   await reminders.toggleReminder(123);
   expect([reminders.isReminderSet(123), toasts, await getPendingReminders()]).toEqual([
     true,
@@ -131,10 +131,10 @@ test.each([
   ]);
   await actWhileOffline();
   const state = new ValueStream<ConnectionState>("connecting");
-  standIn("HostConnection", { state });
+  registerMock("HostConnection", { state });
   startSendingQueuedReminders();
   state.set("open");
-  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
+  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_queuedReminders")).toBe("[]"));
   await vi.waitFor(() => expect(toasts.at(-1)).toMatch(expectedToast));
   expect(await getPendingReminders()).toHaveLength(count);
 });
@@ -147,25 +147,25 @@ test("sends a reminder after a reload if the connection was dead without notice"
   const tap = reminders.toggleReminder(123);
   await Promise.resolve();
   stopWaitingForResponses();
-  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toContain("WAR"));
+  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_queuedReminders")).toContain("WAR"));
   stopWaitingForResponses();
   await tap;
   Object.assign(platform.notifications, { getScheduledNotifications, schedule });
-  standIn("HostConnection", { state: new ValueStream<ConnectionState>("open") });
+  registerMock("HostConnection", { state: new ValueStream<ConnectionState>("open") });
   startSendingQueuedReminders();
   await vi.waitFor(async () => expect(await getPendingReminders()).toHaveLength(1));
-  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
+  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_queuedReminders")).toBe("[]"));
 });
 
 test("hides a player's reminders and notifications from the next player", async () => {
   await reminders.toggleReminder(123);
-  await cancelAlertsOfOtherPlayers(7);
+  await cancelNotificationsOfOtherPlayers(7);
   expect(await getPendingReminders()).toHaveLength(1);
-  standIn("UserController", { playerId: 8 });
+  registerMock("UserController", { playerId: 8 });
   await reminders.loadReminders();
   expect(reminders.isReminderSet(123)).toBe(false);
   const channel = getChannel("Alerts messages", { name: "short", pattern: [] });
   await platform.notifications.show({ purpose: "alert", id: 901, title: "Message", body: "For player 7", channel });
-  await cancelAlertsOfOtherPlayers(8);
+  await cancelNotificationsOfOtherPlayers(8);
   expect([await getPendingReminders(), await platform.notifications.getShownNotifications()]).toEqual([[], []]);
 });

@@ -14,7 +14,7 @@
  */
 import { makeAutoObservable, observableStruct } from "mobx";
 import { the } from "../../config/registry.ts";
-import type { Alarm, NotificationChannel, Reminder, ScheduledNotification } from "../../platform/notifications.ts";
+import type { Alarm, NotificationChannel, ReminderEvent, ScheduledNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind, PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
@@ -24,7 +24,7 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
-import { createTimeFormatter } from "../create_time_formatter.ts";
+import { createFormatterForTime } from "../create_formatter_for_time.ts";
 import { requestNotificationPermission, showAlertConfirmationToast } from "./alert_toasts.ts";
 import {
   type HostReminder,
@@ -46,11 +46,11 @@ export interface ReminderContent {
   name: string;
   /** Text of an alarm or timer, if different from the name. */
   alarmText?: string;
-  /** Short name, shown if the user has chosen discreet notifications. */
-  shortName: string;
+  /** Short name of the event for discreet notifications, e.g. "E" for energy. */
+  discreetName: string;
   /**
-   * Title and body of the notification if the user has chosen discreet notifications. By default only the short name is
-   * shown.
+   * Title and body of the notification if the user has chosen discreet notifications. By default only the discreet
+   * name is shown.
    */
   discreetTexts?: { title: string; body: string };
   title: string;
@@ -115,8 +115,8 @@ export class Reminders {
   plannedReminders: readonly PlannedReminder[] = [];
   private readonly _eventSource: ReminderEventSource;
   /**
-   * The last operation in the queue. Taps and checks run one after the other, so that they don't change the same
-   * reminders at once.
+   * The last operation in the queue. The user's changes and automatic updates run one after the other, so that they
+   * don't change the same reminders at once.
    */
   private _lastOperation: Promise<unknown> = Promise.resolve();
 
@@ -212,7 +212,7 @@ export class Reminders {
   }
 
   /** Sets reminders again that were cancelled with their events, e.g. after the user restores a deleted player. */
-  restoreReminders(planned: readonly PlannedReminder[]): Promise<void> {
+  restoreCancelledReminders(planned: readonly PlannedReminder[]): Promise<void> {
     return this._enqueueOperation(async () => {
       for (const { subject, kind } of planned) {
         const eventTime = this.getEventTime(subject);
@@ -271,7 +271,7 @@ export class Reminders {
     });
   }
 
-  /** Resolves when all earlier taps and checks are done. */
+  /** Resolves when all queued operations are done. */
   waitUntilIdle(): Promise<void> {
     return this._enqueueOperation(async () => undefined);
   }
@@ -291,18 +291,19 @@ export class Reminders {
   /** Queues a change until the host is available again, and shows it at once. */
   private async _queueReminderChange(planned: PlannedReminder, isWanted: boolean, name: string) {
     const reminder = await this._buildReminder(planned.subject, planned.kind, planned.eventTime);
-    queueReminderChange({ name: `${name} ${planned.kind}`, made: reminder, isWanted });
+    queueReminderChange({ name: `${name} ${planned.kind}`, hostReminder: reminder, isWanted });
     const others = this.plannedReminders.filter(
       ({ subject, kind }) => subject !== planned.subject || kind !== planned.kind,
     );
     this._setPlannedReminders(isWanted ? [...others, planned] : others);
   }
 
+  /** Sets a reminder that the user has asked for. A toast shows its time, or says that it is too late. */
   private async _setReminder(subject: number, kind: NotificationType, name: string) {
     const eventTime = this.getEventTime(subject);
     if (eventTime === null) return;
     const at = eventTime - this._getMsAhead(subject, kind);
-    const time = createTimeFormatter(at).formatHourWithDaysElapsed();
+    const time = createFormatterForTime(at).formatHourWithDaysElapsed();
     if (at <= clock.now()) {
       showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastColors.orange });
       return;
@@ -324,32 +325,33 @@ export class Reminders {
     });
   }
 
-  /** Sends a change that the user has tapped. */
+  /** Sets or cancels a reminder on the host after the user's tap. */
   private async _sendReminderChange({ subject, kind, eventTime }: PlannedReminder, isWanted: boolean, name: string) {
     await waitUnlessClientLeaves(
-      sendReminderChange({ name, made: await this._buildReminder(subject, kind, eventTime), isWanted }),
+      sendReminderChange({ name, hostReminder: await this._buildReminder(subject, kind, eventTime), isWanted }),
     );
   }
 
+  /** Sets or moves a reminder without a toast. */
   private async _scheduleReminder(subject: number, kind: NotificationType, eventTime: number) {
     await waitUnlessClientLeaves(setHostReminder(await this._buildReminder(subject, kind, eventTime)));
   }
 
   private async _buildReminder(subject: number, kind: NotificationType, eventTime: number): Promise<HostReminder> {
     const { purpose } = this._eventSource;
-    const { name, alarmText, shortName, discreetTexts, title, body, createChannel, ...appearance } =
+    const { name, alarmText, discreetName, discreetTexts, title, body, createChannel, ...appearance } =
       await this._eventSource.getContent(subject);
     const isDiscreet = the("SettingsProvider").discreetNotifications;
     // Shows the reminder at once if its time is over but the event is still ahead.
     const at = Math.max(eventTime - this._getMsAhead(subject, kind), clock.now() + 1000);
-    const reminder: Reminder = { purpose, subject, due: eventTime, player: the("UserController").playerId };
+    const reminder: ReminderEvent = { purpose, subject, due: eventTime, player: the("UserController").playerId };
     if (kind === "notification") {
       return {
         ...appearance,
         purpose,
         id: subject,
         at,
-        ...(isDiscreet ? (discreetTexts ?? { title: shortName, body: " " }) : { title, body }),
+        ...(isDiscreet ? (discreetTexts ?? { title: discreetName, body: " " }) : { title, body }),
         channel: createChannel(await getNotificationChannelsModifiers()),
         priority: "high",
         reminder,
@@ -359,7 +361,7 @@ export class Reminders {
       id: this._getAlarmId(subject, kind),
       kind,
       at,
-      message: isDiscreet ? shortName : (alarmText ?? `ZENDRA KUVO ${name}`),
+      message: isDiscreet ? discreetName : (alarmText ?? `ZENDRA KUVO ${name}`),
       vibrate: the("SettingsProvider").manualAlarmVibration,
       silent: !the("SettingsProvider").manualAlarmSound,
       reminder,

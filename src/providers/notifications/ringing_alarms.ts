@@ -11,10 +11,10 @@ const ringVibration = [0, 600, 300, 600];
 /** An alarm rings only within this time after it was due. Later it is only a notification. */
 const maxRingDelayMs = 600_000;
 
-/** Returns the alarm behind a notification if the alarm was due recently enough to ring. */
-export const findRingingAlarm = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
-  clock.getMsSince(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
-const getAlarmPurpose = (id: string) => `alarm ${id}`;
+/** Returns the alarm that a notification shows, or undefined if there is none or it was due too long ago to ring. */
+export const getAlarmToRing = ({ alarm, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
+  clock.getMsSince(shownAt - lateMs) < maxRingDelayMs ? alarm : undefined;
+const getAlarmNotificationPurpose = (id: string) => `alarm ${id}`;
 
 /**
  * Alarms and timers that ring until the user stops them. They go on after a reload, and on another device that opens
@@ -35,7 +35,7 @@ export class RingingAlarms {
   listenForAlarms() {
     platform().on("notification.shown", this._startRinging);
     platform().on("notification.gone", ({ purpose }) =>
-      this._removeAlarms((alarm) => getAlarmPurpose(alarm.id) === purpose),
+      this._removeAlarms((alarm) => getAlarmNotificationPurpose(alarm.id) === purpose),
     );
     // Stops ringing when another device has taken over the app or this one was signed out, because the user could no
     // longer stop the alarm here.
@@ -52,15 +52,17 @@ export class RingingAlarms {
   stopAllAlarms() {
     const stoppedAlarms = this.ringingAlarms;
     this._removeAlarms(() => true);
-    for (const { id } of stoppedAlarms) unawaited(platform().notifications.cancel(getAlarmPurpose(id)), "alarm");
+    for (const { id } of stoppedAlarms)
+      unawaited(platform().notifications.cancel(getAlarmNotificationPurpose(id)), "alarm");
   }
 
+  /** Rings the alarm that a notification shows, if any, and opens the dialog that stops it. */
   private _startRinging(notification: ShownNotification) {
-    const alarm = findRingingAlarm(notification);
+    const alarm = getAlarmToRing(notification);
     if (!alarm) return;
     this.ringingAlarms = [...this.ringingAlarms.filter(({ id }) => id !== alarm.id), alarm];
     if (this._stopTicker) return;
-    this._stopTicker = ticker.every(ringIntervalSeconds, this._ringOnce);
+    this._stopTicker = ticker.everySeconds(ringIntervalSeconds, this._ringOnce);
     unawaited(the("Navigation").openDialog("RingingDialog", {}), "alarm");
   }
 

@@ -10,7 +10,7 @@ import { prefs } from "../../services/prefs.ts";
 export class StockAlerts {
   private _isDialogOpen = false;
 
-  async showAlerts() {
+  async showMissedAlerts() {
     if (this._isDialogOpen || !hasPage("StockAlertsDialog")) return;
     this._isDialogOpen = true;
     try {

@@ -13,23 +13,26 @@ type ProfileWithEventTimes = Pick<
   "serverTime" | "travel" | "status" | "states" | "cooldowns" | "energy" | "nerve" | "life"
 > & { icons: Pick<ZendraIcons, "icon17"> | null };
 
-/** What the app knows about the user's events. Undefined values haven't been fetched yet. */
+/**
+ * What the app knows about the user's events. Profiles are null and the others undefined until they have been fetched.
+ * A null `virus` or `rankedWar` means that there is none.
+ */
 export interface OwnEventData {
   profile: ProfileWithEventTimes | null;
   miscProfile: OwnProfileMisc | null;
   virus: UserVirus | null | undefined;
   rankedWar: RankedWar | null | undefined;
-  /** Energy and nerve levels at which the user wants an alert; 0 means when the bar is full. */
-  alertLevels: { energy: number; nerve: number };
+  /** Energy and nerve levels at which the user wants a reminder; 0 means when the bar is full. */
+  reminderLevels: { energy: number; nerve: number };
 }
 
 /**
- * Returns the level at which the next alert comes: the user's chosen level if the bar is still below that, else the
+ * Returns the level at which the next reminder comes: the user's chosen level if the bar is still below that, else the
  * full bar.
  */
-export function getNextAlertLevel(bar: PersonalBars, alertLevel: number): number {
+export function getNextReminderLevel(bar: PersonalBars, chosenLevel: number): number {
   const maximum = bar.maximum ?? 0;
-  return alertLevel > (bar.current ?? 0) && alertLevel < maximum ? alertLevel : maximum;
+  return chosenLevel > (bar.current ?? 0) && chosenLevel < maximum ? chosenLevel : maximum;
 }
 
 /**
@@ -38,16 +41,16 @@ export function getNextAlertLevel(bar: PersonalBars, alertLevel: number): number
  */
 type SecondsOrUnknown = number | null | undefined;
 
-function getSecondsToBarLevel(bar: PersonalBars | null, alertLevel: number): SecondsOrUnknown {
+function getSecondsToBarLevel(bar: PersonalBars | null, chosenLevel: number): SecondsOrUnknown {
   if (!bar) return null;
   if ((bar.current ?? 0) >= (bar.maximum ?? 0)) return 0;
-  const level = getNextAlertLevel(bar, alertLevel);
+  const level = getNextReminderLevel(bar, chosenLevel);
   const { current, increment, interval, ticktime, fulltime } = bar;
   if (level === bar.maximum || !increment || !interval) return fulltime;
   return (ticktime ?? 0) + (Math.ceil((level - (current ?? 0)) / increment) - 1) * interval;
 }
 
-function getSecondsToRace({ icons }: ProfileWithEventTimes): SecondsOrUnknown {
+function getSecondsToRaceStart({ icons }: ProfileWithEventTimes): SecondsOrUnknown {
   if (!icons) return null;
   return icons.icon17?.includes("Waiting for a race to start") ? parseRelativeSeconds(icons.icon17) : 0;
 }
@@ -61,7 +64,7 @@ export function getEventTime(
   eventData: OwnEventData,
   now: number,
 ): number | null | undefined {
-  const { profile, miscProfile: misc, virus, rankedWar, alertLevels } = eventData;
+  const { profile, miscProfile: misc, virus, rankedWar, reminderLevels } = eventData;
   if (!profile) return undefined;
   const { travel, status, states, cooldowns } = profile;
   const responseTime = profile.serverTime ?? now / 1000;
@@ -75,8 +78,8 @@ export function getEventTime(
     fromTimestamp(status?.state && status.state !== state ? 0 : until);
   const times: Record<ProfileNotification, () => number | null | undefined> = {
     travel: () => fromTimestamp(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
-    energy: () => fromDuration(getSecondsToBarLevel(profile.energy, alertLevels.energy)),
-    nerve: () => fromDuration(getSecondsToBarLevel(profile.nerve, alertLevels.nerve)),
+    energy: () => fromDuration(getSecondsToBarLevel(profile.energy, reminderLevels.energy)),
+    nerve: () => fromDuration(getSecondsToBarLevel(profile.nerve, reminderLevels.nerve)),
     life: () => fromDuration(getSecondsToBarLevel(profile.life, 0)),
     hospital: () => fromReleaseTime("Hospital", states?.hospitalTimestamp),
     jail: () => fromReleaseTime("Jail", states?.jailTimestamp),
@@ -86,7 +89,7 @@ export function getEventTime(
     education: () => fromTimestamp(misc && (misc.education.current?.until ?? 0)),
     virus: () => (virus === undefined ? undefined : fromTimestamp(virus?.until ?? 0)),
     rankedWar: () => (rankedWar === undefined ? undefined : fromTimestamp(rankedWar?.war?.start ?? 0)),
-    raceStart: () => fromDuration(getSecondsToRace(profile)),
+    raceStart: () => fromDuration(getSecondsToRaceStart(profile)),
   };
   const eventTime = times[event]();
   return eventTime && eventTime <= now ? null : eventTime;

@@ -1,6 +1,6 @@
 /**
  * The user's own status: bars, cooldowns, hospital, jail and travel. All parts of the app read it from
- * `OwnStatusController`, which also holds the alerts for the user's events (`own_alerts.ts`).
+ * `OwnStatusController`, which also holds the reminders for the user's events (`own_reminders.ts`).
  *
  * While the dashboard is open, it passes on the data that it fetches. Otherwise the controller fetches the status
  * itself, every 20 seconds as long as a view needs it.
@@ -16,21 +16,21 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
 import type { OwnEventData } from "./event_times.ts";
-import { OwnAlerts } from "./own_alerts.ts";
+import { OwnReminders } from "./own_reminders.ts";
 
 const pollIntervalSeconds = 20;
 
 /** Data for the user's events that isn't part of their status. Undefined values haven't been fetched yet. */
-type NonStatusEventData = Omit<OwnEventData, "profile" | "alertLevels">;
+type NonStatusEventData = Omit<OwnEventData, "profile" | "reminderLevels">;
 const emptyNonStatusEventData: NonStatusEventData = { miscProfile: null, virus: undefined, rankedWar: undefined };
 
 /**
- * Holds the user's own status and the alerts for its events, and keeps the status up to date for the views that need
+ * Holds the user's own status and the reminders for its events, and keeps the status up to date for the views that need
  * it.
  */
 export class OwnStatusController {
-  readonly alerts: OwnAlerts;
-  /** The latest data about the user, or null before the first response. */
+  readonly ownReminders: OwnReminders;
+  /** The user's latest status, or null before the first response. */
   statusModel: BarsStatusCooldownsModel | null = null;
   /** Replaced after each update of the status, so that observers notice even an unchanged status. */
   statusObservable: StatusObservable | null = null;
@@ -48,6 +48,7 @@ export class OwnStatusController {
   private _nonStatusEventData = emptyNonStatusEventData;
   private _runningRequest: Promise<BarsStatusCooldownsModel | null> | null = null;
   private _isStatusCountdownEnabled = true;
+  /** Number of status updates so far, from requests and from the dashboard. Numbers them by age. */
   private _requestCount = 0;
   private _lastAppliedRequestNumber = 0;
   private _lastRequestAt = 0;
@@ -57,10 +58,10 @@ export class OwnStatusController {
   private _isFetchingPaused = false;
 
   constructor() {
-    this.alerts = new OwnAlerts(() => ({
+    this.ownReminders = new OwnReminders(() => ({
       ...this._nonStatusEventData,
       profile: this.statusModel,
-      alertLevels: {
+      reminderLevels: {
         energy: the("SettingsProvider").energyNotificationValue,
         nerve: the("SettingsProvider").nerveNotificationValue,
       },
@@ -77,7 +78,7 @@ export class OwnStatusController {
     makeAutoObservable<this, PrivateFields>(
       this,
       {
-        alerts: false,
+        ownReminders: false,
         statusModel: observableRef,
         statusObservable: observableRef,
         lastError: observableRef,
@@ -114,12 +115,13 @@ export class OwnStatusController {
   }
 
   /**
-   * Updates the status: takes the dashboard's data if the dashboard is active, else fetches the status from the game.
+   * Updates the status, then the reminders: takes the dashboard's data if the dashboard is active, else fetches the
+   * status from the game.
    */
   async getOrSetStatus({ externalStatusModel }: { externalStatusModel?: BarsStatusCooldownsModel } = {}) {
     if (this.statusSource === "provider") await this._fetchStatusOnce();
     else if (externalStatusModel) this._applyStatus(externalStatusModel, ++this._requestCount);
-    await this.alerts.syncWithEvents();
+    await this.ownReminders.syncWithEvents();
   }
 
   /**
@@ -128,7 +130,7 @@ export class OwnStatusController {
    */
   async fetchStatus(): Promise<BarsStatusCooldownsModel | null> {
     const status = await this._fetchStatusOnce();
-    unawaited(this.alerts.syncWithEvents(), "alerts");
+    unawaited(this.ownReminders.syncWithEvents(), "own reminders");
     return status;
   }
 
@@ -152,16 +154,16 @@ export class OwnStatusController {
     return model;
   }
 
-  /** Takes further data that the dashboard has fetched, such as education and ranked wars. */
+  /** Stores further data that the dashboard has fetched, such as ranked wars, and updates the reminders. */
   async setNonStatusEventData(newData: Partial<NonStatusEventData>) {
     this._nonStatusEventData = { ...this._nonStatusEventData, ...newData };
-    await this.alerts.syncWithEvents();
+    await this.ownReminders.syncWithEvents();
   }
 
   /** Keeps the status up to date until the returned function is called. */
   startStatusColorRequests(): () => void {
     if (this._subscriberCount++ === 0) {
-      this._stopPolling = ticker.every(pollIntervalSeconds, this._fetchIfStale);
+      this._stopPolling = ticker.everySeconds(pollIntervalSeconds, this._fetchIfStale);
       unawaited(this._fetchIfStale, "own status");
     }
     return () => {

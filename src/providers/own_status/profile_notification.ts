@@ -1,6 +1,6 @@
 import type { NotificationType } from "../../services/exact_alarms.ts";
 
-/** Events for which the dashboard offers alerts, with the ids of their notifications. */
+/** Events for which the dashboard offers reminders, with the ids of their notifications. */
 export const profileNotificationIds = {
   travel: 201,
   energy: 101,
@@ -19,17 +19,17 @@ export const profileNotificationIds = {
 
 export type ProfileNotification = keyof typeof profileNotificationIds;
 
-/** Returns the name of the setting that holds the kind of alert (notification, alarm or timer) for an event. */
+/** Returns the name of the setting that holds the kind of reminder (notification, alarm or timer) for an event. */
 export const getKindSettingName = (event: ProfileNotification) =>
   `${event === "drugs" ? "drug" : event}NotificationType` as const;
 
-/** Events for which the alert can come some time earlier. */
+/** Events for which the user can choose how many seconds or minutes earlier the reminder comes. */
 export type NotificationWithAheadTime = "hospital" | "jail" | "rankedWar" | "raceStart";
 
 const notificationTypeSuffixes = { notification: "Notification", alarm: "Alarm", timer: "Timer" } as const;
 
 /**
- * Returns the name of the setting for how early an alert comes: in seconds, for an alarm in minutes. For travel the
+ * Returns the name of the setting for how early a reminder comes: in seconds, for an alarm in minutes. For travel the
  * setting is a code.
  */
 export const getAheadSettingName = <E extends NotificationWithAheadTime | "travel">(event: E, kind: NotificationType) =>

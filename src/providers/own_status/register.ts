@@ -8,16 +8,16 @@ declare module "../../config/registry.ts" {
   }
 }
 
-/** The user's own status and the alerts for its events. */
+/** The user's own status and the reminders for its events. */
 export const ownStatusFeature: Feature = {
   controllers: { OwnStatusController: () => new OwnStatusController() },
   onStarted() {
     const status = the("OwnStatusController");
-    status.alerts.rescheduleOnSettingsChange();
+    status.ownReminders.rescheduleOnSettingsChange();
     // Pauses fetching if the app was opened in a hidden browser tab.
     if (globalThis.document?.hidden) status.setFetchingPaused(true);
   },
   onPaused: () => the("OwnStatusController").setFetchingPaused(true),
   onResumed: () => the("OwnStatusController").setFetchingPaused(false),
-  onPlayerChanged: () => the("OwnStatusController").clearStatus(),
+  onSignedInPlayerChanged: () => the("OwnStatusController").clearStatus(),
 };

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { onLog } from "../../utils/log.ts";
@@ -26,7 +26,7 @@ beforeEach(async () => {
   stopLog = onLog(() => undefined);
   platform = await createTestPlatform();
   catalogueResult = catalogue;
-  register("ItemCatalogue", { getItems: async () => catalogueResult } as ItemCatalogue);
+  registerAndInit("ItemCatalogue", { getItems: async () => catalogueResult } as ItemCatalogue);
 });
 afterEach(async () => {
   await platform.end();

@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { provideForPages, the } from "../../config/registry.ts";
+import { provideOnImport, the } from "../../config/registry.ts";
 import { QuickItem } from "../../models/items/quick_item.ts";
-import { getPlainAccessors } from "../../services/prefs.ts";
+import { getRawAccessors } from "../../services/prefs.ts";
 import { readEntries } from "../../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -20,6 +20,7 @@ export interface PickedItem {
   itemId: number;
   /** Id of this individual piece, empty if the game gives the item none. */
   instanceId: string;
+  /** The `armoryid` attribute of the item's row on the web page. */
   armoryId: string | null;
   /**
    * Id of the item's row on the web page. It begins with "g" for a stack with a quantity, with "u" for a single item.
@@ -32,7 +33,7 @@ export interface PickedItem {
 }
 
 /** Name of a former quick item, which separate refills for energy and nerve have replaced. */
-const discontinuedQuickItemName = "Faction points refill";
+const formerRefillItemName = "Faction points refill";
 
 function parseQuickItem(text: string): QuickItem | undefined {
   const item = QuickItem.fromJson(readJsonObject(text));
@@ -77,7 +78,7 @@ export class QuickItemsProvider {
     this._setAndSaveItems([]);
   }
   renameLoadout(number: number, loadoutName: string) {
-    this._updateItems((item) => (item.isLoadout && item.loadoutNumber === number ? { loadoutName } : {}));
+    this._changeEachItem((item) => (item.isLoadout && item.loadoutNumber === number ? { loadoutName } : {}));
   }
 
   /**
@@ -103,7 +104,7 @@ export class QuickItemsProvider {
     // Keeps the known details that the web page left out this time.
     const knownDetails = Object.fromEntries(Object.entries(pickedDetails).filter(([, value]) => value !== null));
     const inventoryChange = isGrouped && quantity === null ? {} : { inventory: item.inventory };
-    this._updateItems((entry) =>
+    this._changeEachItem((entry) =>
       getQuickItemKey(entry) === getQuickItemKey(item) ? { ...knownDetails, ...inventoryChange, isGrouped } : {},
     );
     return "duplicate";
@@ -115,7 +116,7 @@ export class QuickItemsProvider {
    */
   async updateQuantity(name: string, quantity: number, isGrouped: boolean | null) {
     await this.whenLoaded;
-    this._updateItems((item) => {
+    this._changeEachItem((item) => {
       if (item.name !== name || item.isLoadout) return {};
       const isStack = !isWeaponOrArmor(item) && (isGrouped ?? item.isGrouped);
       return { isGrouped: isStack, inventory: isStack ? quantity : null };
@@ -125,14 +126,14 @@ export class QuickItemsProvider {
   /** Updates the item's instance id, because the game changes some of these ids when the item is used. */
   async updateInstanceId(number: number, instanceId: string) {
     await this.whenLoaded;
-    this._updateItems((item) => (item.number === number && !isWeaponOrArmor(item) ? { instanceId } : {}));
+    this._changeEachItem((item) => (item.number === number && !isWeaponOrArmor(item) ? { instanceId } : {}));
   }
 
   private async _loadItems() {
-    const storedTexts = await getPlainAccessors(quickItemListConfigs[this.owner].key).read();
+    const storedTexts = await getRawAccessors(quickItemListConfigs[this.owner].key).read();
     const items = await readEntries(`quick_items_${this.owner}_unreadable`, storedTexts, parseQuickItem);
     const itemsByKey = new Map(
-      items.filter(({ name }) => name !== discontinuedQuickItemName).map((item) => [getQuickItemKey(item), item]),
+      items.filter(({ name }) => name !== formerRefillItemName).map((item) => [getQuickItemKey(item), item]),
     );
     runInAction(() => {
       this.quickItems = [...itemsByKey.values()];
@@ -140,7 +141,8 @@ export class QuickItemsProvider {
     });
   }
 
-  private _updateItems(getChange: (item: QuickItem) => Partial<QuickItem>) {
+  /** Merges the fields that `getChange` returns into each item. Saves the list only if an item has changed. */
+  private _changeEachItem(getChange: (item: QuickItem) => Partial<QuickItem>) {
     const newItems = this.quickItems.map((item) => {
       const hasChanged = Object.entries(getChange(item)).some(
         ([field, value]) => item[field as keyof QuickItem] !== value,
@@ -153,9 +155,9 @@ export class QuickItemsProvider {
   private _setAndSaveItems(newItems: readonly QuickItem[]) {
     this.quickItems = newItems;
     const itemTexts = newItems.map((item) => writeJson(QuickItem.toJson(item)));
-    unawaited(getPlainAccessors(quickItemListConfigs[this.owner].key).write(itemTexts), "quick items");
+    unawaited(getRawAccessors(quickItemListConfigs[this.owner].key).write(itemTexts), "quick items");
   }
 }
 
-provideForPages("QuickItemsProvider", () => new QuickItemsProvider("own"));
-provideForPages("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));
+provideOnImport("QuickItemsProvider", () => new QuickItemsProvider("own"));
+provideOnImport("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));

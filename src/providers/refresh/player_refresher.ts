@@ -36,7 +36,7 @@ export interface RefreshOptions {
 export const tooManyRequestsErrorId = 5;
 /** Maximum number of requests for one player while the game refuses them as too many. */
 const maxTriesPerPlayer = 5;
-/** Time between requests after the game has refused one as too many. */
+/** Minimum time between requests of a run that was slowed down after an error. */
 export const slowIntervalMs = 1_200;
 /** How long a player's card shows the result of a refresh. */
 const statusDisplayMs = { done: 5_000, failed: 15_000 };
@@ -49,7 +49,7 @@ export class RefreshRun {
   updatedCount = 0;
   failedCount = 0;
   isStopped = false;
-  /** Whether requests are sent one at a time, because one has failed. */
+  /** Whether requests are sent one at a time and with pauses, because one has failed. */
   isSlowedDown = false;
   /** An API error that every other request would get too, e.g. for an invalid key. No more requests are sent then. */
   fatalError: ApiError | null = null;
@@ -88,7 +88,7 @@ export class RefreshRun {
     return this._requestGate.isBlocked && !this.isStopped;
   }
   /** Whether the run pauses, either for the game's request limit or to leave requests to the page in front. */
-  get isPaused() {
+  get isWaitingForRequestLimit() {
     return (this._requestGate.isBlocked || this._requestGate.isYieldingToVisiblePage) && !this.isStopped;
   }
   get allowsDuplicateRequests() {

@@ -1,6 +1,6 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { clock } from "../../utils/clock.ts";
-import { pause } from "../../utils/pause.ts";
+import { pauseForSeconds } from "../../utils/pause.ts";
 
 /**
  * Pauses after successive "too many requests" errors. Together they outlast the minute over which the game counts
@@ -34,18 +34,19 @@ export class RequestGate {
   }
 
   /**
-   * Resolves when the caller may send its request. The interval and the permission are read only then, as both may
-   * change.
+   * Puts the caller in a queue, and resolves when it may send its request: after the interval since the last request,
+   * after any pause, and when `canSend` returns true. Both functions are called only at the caller's turn, because
+   * their results may change.
    */
   waitForTurn(getIntervalMs: () => number, canSend: () => boolean): Promise<void> {
     this._whenQueueIsEmpty = this._whenQueueIsEmpty.then(async () => {
       // Waits for one interval at most, because the clock may have been set back since the last request.
       const remainingMs = Math.min(getIntervalMs(), this._lastRequestAt + getIntervalMs() - clock.now());
-      if (remainingMs > 0) await pause(remainingMs / 1000);
+      if (remainingMs > 0) await pauseForSeconds(remainingMs / 1000);
       await this.waitUntilUnblocked();
       while (!canSend()) {
         this._setYielding(true);
-        await pause(1);
+        await pauseForSeconds(1);
         await this.waitUntilUnblocked();
       }
       this._setYielding(false);
@@ -57,8 +58,8 @@ export class RequestGate {
   async waitUntilUnblocked() {
     while (this.isBlocked) await this._whenUnblocked;
   }
-  private _setYielding(isWaiting: boolean) {
-    this.isYieldingToVisiblePage = isWaiting;
+  private _setYielding(isYielding: boolean) {
+    this.isYieldingToVisiblePage = isYielding;
   }
 
   onSuccess() {
@@ -74,7 +75,7 @@ export class RequestGate {
     const seconds = backOffSeconds[Math.min(this._refusalCount++, backOffSeconds.length - 1)]!;
     this.isBlocked = true;
     this._blockedAt = clock.now();
-    this._whenUnblocked = pause(seconds).then(() =>
+    this._whenUnblocked = pauseForSeconds(seconds).then(() =>
       runInAction(() => {
         this.isBlocked = false;
       }),

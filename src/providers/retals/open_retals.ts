@@ -8,7 +8,7 @@ export interface OpenRetal {
   playerId: number;
   name: string;
   /** End of the time for hitting back, in epoch seconds. */
-  expiresAt: number;
+  expiresAtSeconds: number;
 }
 
 const getAttackEndTime = ({ timestampEnded }: FactionAttack) => timestampEnded ?? 0;
@@ -21,21 +21,26 @@ function isRevengeFor({ defenderId, defenderName }: FactionAttack, { attackerId,
  * Returns the players who recently won a fight against the faction and haven't been beaten in return, each once. The
  * latest attack comes first.
  */
-export function findOpenRetals({ attacks }: FactionAttacksModel, factionId: number, now: number): OpenRetal[] {
+export function findOpenRetals({ attacks }: FactionAttacksModel, factionId: number, nowSeconds: number): OpenRetal[] {
   const wonAttacks = [...(attacks?.values() ?? [])]
     .filter(({ respect }) => (respect ?? 0) > 0)
     .sort((one, other) => getAttackEndTime(other) - getAttackEndTime(one));
   const openRetals = new Map<number, OpenRetal>();
   for (const attack of wonAttacks) {
     const { attackerId, attackerName: name, attackerFaction } = attack;
-    const expiresAt = getAttackEndTime(attack) + retalWindowSeconds;
+    const expiresAtSeconds = getAttackEndTime(attack) + retalWindowSeconds;
     // Skips attackers in stealth, who have neither a name nor an id.
-    if (!name || expiresAt <= now || Number(attackerFaction) === factionId || openRetals.has(Number(attackerId)))
+    if (
+      !name ||
+      expiresAtSeconds <= nowSeconds ||
+      Number(attackerFaction) === factionId ||
+      openRetals.has(Number(attackerId))
+    )
       continue;
     const isAvenged = wonAttacks.some(
       (other) => getAttackEndTime(other) > getAttackEndTime(attack) && isRevengeFor(other, attack),
     );
-    if (!isAvenged) openRetals.set(Number(attackerId), { playerId: Number(attackerId), name, expiresAt });
+    if (!isAvenged) openRetals.set(Number(attackerId), { playerId: Number(attackerId), name, expiresAtSeconds });
   }
   return [...openRetals.values()];
 }

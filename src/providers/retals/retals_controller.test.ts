@@ -1,7 +1,7 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register, the } from "../../config/registry.ts";
+import { registerAndInit, the } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { FactionAttacksModel } from "../../models/faction/faction_attacks_model.ts";
 import { OtherProfileAdapter } from "../../models/profile/other_profile_kuvo.ts";
@@ -54,7 +54,9 @@ test.each([
   ["revenge on another player of the same name", ["7 > 1, 90", "2 > 8, 20"], "7 for 210"],
 ])("lists players who can be hit back: %s", (_, lines, expected) => {
   const openRetals = findOpenRetals(createAttacks(...lines), ownFactionId, now);
-  expect(openRetals.map(({ playerId, expiresAt }) => `${playerId} for ${expiresAt - now}`).join(", ")).toBe(expected);
+  expect(
+    openRetals.map(({ playerId, expiresAtSeconds }) => `${playerId} for ${expiresAtSeconds - now}`).join(", "),
+  ).toBe(expected);
 });
 
 let platform: TestPlatform;
@@ -68,8 +70,8 @@ beforeEach(async () => {
   stopLog = onLog(() => undefined);
   platform = await createTestPlatform();
   clock.stopAt(now * 1000);
-  register("SettingsProvider", new SettingsProvider());
-  register("UserController", new UserController());
+  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInit("UserController", new UserController());
   signIn("first");
   retals = new RetalsController();
   getFactionAttacks.mockReset().mockResolvedValue(createAttacks("7 > 1, 1"));

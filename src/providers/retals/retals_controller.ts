@@ -48,8 +48,8 @@ export class RetalsController {
   isLoaded = false;
   /** The error of the last fetch, or null if that succeeded. */
   lastError: ApiError | null = null;
-  /** When the list was last fetched, in epoch milliseconds; 0 if never. */
-  private _fetchedAt = 0;
+  /** Time of the last fetch, successful or not, in epoch milliseconds; 0 if there was none. */
+  private _lastFetchAt = 0;
   private _runningUpdate: Promise<boolean> | null = null;
   private _profileRefresher = new PlayerRefresher();
   private _profileRefreshRun: RefreshRun | null = null;
@@ -78,17 +78,17 @@ export class RetalsController {
   }
   /** Returns the seconds until the next automatic fetch. */
   getSecondsToNextUpdate(now: number): number {
-    return Math.max(0, Math.ceil(updateIntervalSeconds - (now - this._fetchedAt) / 1000));
+    return Math.max(0, Math.ceil(updateIntervalSeconds - (now - this._lastFetchAt) / 1000));
   }
   /** Returns the players who can still be hit back at this time. */
   getOpenRetalsAt(now: number): readonly Retal[] {
-    return this.retals.filter(({ expiresAt }) => expiresAt > Math.floor(now / 1000));
+    return this.retals.filter(({ expiresAtSeconds }) => expiresAtSeconds > Math.floor(now / 1000));
   }
 
   /** Keeps the list up to date until the returned function is called. */
   startUpdating(): () => void {
     if (!this._isListYoungerThan(maxFreshAgeSeconds)) unawaited(this.updateRetals(), "retaliation");
-    const stopTicker = ticker.every(1, this._updateIfStale);
+    const stopTicker = ticker.everySeconds(1, this._updateIfStale);
     return () => {
       stopTicker();
       this._profileRefreshRun?.stop();
@@ -99,7 +99,7 @@ export class RetalsController {
       unawaited(this.updateRetals(), "retaliation");
   }
   private _isListYoungerThan(seconds: number) {
-    return Math.abs(clock.now() - this._fetchedAt) < seconds * 1000;
+    return Math.abs(clock.now() - this._lastFetchAt) < seconds * 1000;
   }
 
   /**
@@ -122,7 +122,7 @@ export class RetalsController {
     if (apiKey !== the("UserController").apiKey || factionId !== the("UserController").factionId)
       return this._fetchRetals();
     runInAction(() => {
-      this._fetchedAt = clock.now();
+      this._lastFetchAt = clock.now();
       this.lastError = response instanceof ApiError ? response : null;
       if (response instanceof ApiError) return;
       this.isLoaded = true;
@@ -172,7 +172,7 @@ export class RetalsController {
     this.retals = [];
     this.isLoaded = false;
     this.lastError = null;
-    this._fetchedAt = 0;
+    this._lastFetchAt = 0;
     this._profileRefreshRun?.stop();
     this._profileRefresher = new PlayerRefresher();
   }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { registerFeatures } from "../../config/features.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { clock } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
@@ -26,8 +26,8 @@ beforeEach(async () => {
   game = await startSandbox({ stateFolder: platform.folder });
   await platform.end();
   platform = await createTestPlatform({ localGame: game });
-  settings = register("SettingsProvider", new SettingsProvider());
-  user = register("UserController", new UserController());
+  settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  user = registerAndInit("UserController", new UserController());
   user.apiKey = game.key;
   spies = new SpiesController();
   await spies.whenLoaded;
@@ -96,9 +96,9 @@ test("ignores a cancelled fetch, and uses the result of the next one", async () 
   spies.cancelRequests();
   const secondFetch = spies.fetchSpies();
   replies[0]!(createOvikResponse({ target_name: "Late" }));
-  expect([await firstFetch, spies.runningFetch === null, getSpyNames()]).toEqual([false, false, []]);
+  expect([await firstFetch, spies.runningRequest === null, getSpyNames()]).toEqual([false, false, []]);
   replies[1]!(createOvikResponse({ target_name: "Otter" }));
-  expect([await secondFetch, spies.runningFetch, getSpyNames()]).toEqual([true, null, ["Otter"]]);
+  expect([await secondFetch, spies.runningRequest, getSpyNames()]).toEqual([true, null, ["Otter"]]);
 });
 
 test.each([
@@ -142,7 +142,7 @@ test.each([
 });
 
 test("keeps the spies when the same player signs in again, and deletes them for another player", async () => {
-  register("SpiesController", spies);
+  registerAndInit("SpiesController", spies);
   registerFeatures([feature]);
   const signInAs = (playerId: number) =>
     user.setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId, userApiKey: game.key, userApiKeyValid: true });

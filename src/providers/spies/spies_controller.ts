@@ -23,21 +23,21 @@ export function statsOld(seconds: number | null | undefined): string {
   return days >= 1 ? `${formatCountWithUnit(days, "day")} old` : "Updated today";
 }
 
-/** Returns whether data is more than a month old. `seconds` is the time of the data in epoch seconds. */
+/** Returns whether data is more than a month old. `seconds` is its time in epoch seconds; null means "not older". */
 export const isOlderThanMonth = (seconds: number | null): boolean =>
   seconds !== null && clock.now() - seconds * 1000 > 2_630_016_000;
 
-/** The battle stats of other players that the faction has spied, as last fetched from either of two sites. */
+/** Fetches and stores the battle stats that the user's faction has spied, from either of two sites. */
 export class SpiesController {
   listsBySource: Record<SpiesSource, SpyList> = { ovik: new SpyList(), zendraStats: new SpyList() };
-  /** The running fetch, or null. It continues when its page is closed. */
-  runningFetch: { source: SpiesSource; id: string } | null = null;
+  /** Site and id of the running request for spies, or null. The request continues when its dialog is closed. */
+  runningRequest: { source: SpiesSource; id: string } | null = null;
   private _loadPromise: Promise<void> | undefined;
 
   constructor() {
     makeAutoObservable<this, "_loadPromise">(
       this,
-      { listsBySource: observableRef, runningFetch: observableRef, whenLoaded: false, _loadPromise: false },
+      { listsBySource: observableRef, runningRequest: observableRef, whenLoaded: false, _loadPromise: false },
       { autoBind: true },
     );
   }
@@ -57,8 +57,8 @@ export class SpiesController {
     return this.listsBySource[the("SettingsProvider").spiesSource];
   }
 
-  /** Whether this installation has an address for the chosen site. */
-  get isSourceConfigured(): boolean {
+  /** Whether the host's configuration contains an address of the chosen site. */
+  get isSourceAddressConfigured(): boolean {
     return isServiceConfigured(spiesSites[the("SettingsProvider").spiesSource].service);
   }
 
@@ -81,15 +81,15 @@ export class SpiesController {
     const { name, service, getRequestPath, parseReply, saveFetchedAt } = spiesSites[source];
     const newFetch = { source, id: crypto.randomUUID() };
     this.cancelRequests();
-    this.runningFetch = newFetch;
+    this.runningRequest = newFetch;
     try {
       const requestPath = getRequestPath();
       const reply = await requestService(service, requestPath, { timeoutMs: requestTimeoutMs, id: newFetch.id });
       // Waits until the older, stored spies are loaded, so that they don't replace the new ones.
       await this.whenLoaded;
       if (reply.status !== 200) throw new Error(`status ${reply.status}`);
-      // Discards the response if the fetch was cancelled or the user has changed.
-      if (this.runningFetch !== newFetch || getRequestPath() !== requestPath) return false;
+      // Discards the response if the fetch was cancelled or another player has signed in.
+      if (this.runningRequest !== newFetch || getRequestPath() !== requestPath) return false;
       const { spies, saveSpies } = parseReply(reply.text);
       const list = new SpyList(spies, clock.now());
       this._setSpyList(source, list);
@@ -97,21 +97,22 @@ export class SpiesController {
       unawaited(saveFetchedAt(list.fetchedAt), "spies");
       return true;
     } catch (error) {
-      if (this.runningFetch === newFetch) log(`Error fetching ${name} spies: ${errorText(error)}`);
+      if (this.runningRequest === newFetch) log(`Error fetching ${name} spies: ${errorText(error)}`);
       return false;
     } finally {
       runInAction(() => {
-        if (this.runningFetch === newFetch) this.runningFetch = null;
+        if (this.runningRequest === newFetch) this.runningRequest = null;
       });
     }
   }
 
   /** Cancels the running fetch and closes its connection. */
   cancelRequests() {
-    if (this.runningFetch) unawaited(platform().http.cancel(this.runningFetch.id), "cancel spies");
-    this.runningFetch = null;
+    if (this.runningRequest) unawaited(platform().http.cancel(this.runningRequest.id), "cancel spies");
+    this.runningRequest = null;
   }
 
+  /** Deletes the spies of both sites, also from the store. */
   deleteSpies() {
     this.cancelRequests();
     // Prevents a later load, because nothing is stored any more.

@@ -2,9 +2,10 @@ import { int, nullable, type RecordOf, record, text, type ValueType } from "../.
 import type { SpiesSource } from "../../models/spies_source.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 
-export const battleStats = ["strength", "speed", "defense", "dexterity"] as const;
-export type BattleStatName = (typeof battleStats)[number];
+export const battleStatNames = ["strength", "speed", "defense", "dexterity"] as const;
+export type BattleStatName = (typeof battleStatNames)[number];
 
+/** One spied battle stat of a player, or their total. */
 export interface SpiedValue {
   /** The spied value, or -1 if it is unknown. */
   value: number;
@@ -12,7 +13,7 @@ export interface SpiedValue {
   seenAt: number | null;
 }
 
-/** A player's battle stats as somebody spied them, in the same form for both sites. */
+/** A player's spied battle stats, in the same form for both sites. */
 export interface Spy extends Readonly<Record<BattleStatName | "total", SpiedValue>> {
   source: SpiesSource;
   /** Id of the spied player; empty if only the name is known. */
@@ -27,6 +28,7 @@ export interface Spy extends Readonly<Record<BattleStatName | "total", SpiedValu
 const createSpiedValue = (value: number | null, at: number | null): SpiedValue => ({ value: value ?? -1, seenAt: at });
 /** Returns a player's name; empty for the placeholder "Player", which some spies have instead of a name. */
 const removePlaceholderName = (name: string | null) => (name === null || name === "Player" ? "" : name);
+/** Returns a player's id; empty if it is missing or invalid. */
 const toValidPlayerId = (id: string | null) => (id !== null && isPlayerId(id) ? id : "");
 
 /** A spy in the format of the Ovik site, in which it is also stored. */

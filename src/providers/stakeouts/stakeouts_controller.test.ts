@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { register, the } from "../../config/registry.ts";
+import { registerAndInit, the } from "../../config/registry.ts";
 import { BasicProfileModel } from "../../models/profile/basic_profile_model.ts";
 import { Life } from "../../models/profile/shared_blocks.ts";
 import { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import { prefs } from "../../services/prefs.ts";
-import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -46,9 +46,9 @@ const getProfile = vi.spyOn(ApiCallsV1, "getOtherProfileBasic");
 const shownAlerts: string[] = [];
 let toasts: string[];
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   clock.stopAt(startTime);
-  standIn("UserController", { apiKey: "key" });
+  registerMock("UserController", { apiKey: "key" });
   getProfile.mockReset().mockImplementation(async (id) => createProfile(id));
   toasts = recordToasts(({ text }) => text);
 });
@@ -63,7 +63,7 @@ async function startController(...texts: string[]) {
   const showAlert = vi.fn<ConstructorParameters<typeof StakeoutsController>[0]>((stakeout, news) => {
     shownAlerts.push(news.map((kind) => `${stakeout.name} ${kind.getAlertText(stakeout)}`).join(" "));
   });
-  const stakeouts = register("StakeoutsController", new StakeoutsController(showAlert));
+  const stakeouts = registerAndInit("StakeoutsController", new StakeoutsController(showAlert));
   await Promise.all([stakeouts.stakeoutList.whenLoaded, the("SettingsProvider").whenLoaded]);
   stakeouts.startTimer();
   return stakeouts;

@@ -22,11 +22,12 @@ import { findNewEvents, getEnabledKinds, type StakeoutKind, stakeoutKinds } from
 
 const checkIntervalSeconds = 2;
 const alertSilenceMs = 600_000;
-/** When stakeouts are enabled again, players whose data is older than this are fetched before alerts start. */
-const maxPlayerDataAgeMs = 30_000;
-const maxPlayerUpdateWaitMs = 20_000;
+/** When stakeouts are enabled, players whose data is older than this are fetched before alerts start. */
+const maxDataAgeOnEnablingMs = 30_000;
+/** When stakeouts are enabled, fetching players ends after this time, and alerts start. */
+const maxEnablingWaitMs = 20_000;
 
-/** Shows an alert for the events that have occurred to a player, above the current page. */
+/** Shows an alert above the current page, which lists the events that have occurred to a player. */
 export type ShowStakeoutAlertFunction = (stakeout: Stakeout, events: readonly StakeoutKind[]) => void;
 
 /**
@@ -52,8 +53,9 @@ export class StakeoutsController {
   private readonly _showAlert: ShowStakeoutAlertFunction;
   /** When each player was last checked, in epoch milliseconds, by player id. */
   private readonly _lastCheckTimes = new Map<string, number>();
+  /** Number of requests so far. Requests are numbered, so that a late response can't replace newer data. */
   private _requestCount = 0;
-  private readonly _runningRequestIds = new Set<string>();
+  private readonly _playerIdsBeingChecked = new Set<string>();
   /** Players who weren't watched before. Their next fetch only records their state, and triggers no alert. */
   private readonly _newlyWatchedIds = new Set<string>();
   private _stopCheckTimer: (() => void) | undefined;
@@ -63,7 +65,7 @@ export class StakeoutsController {
     type PrivateFields =
       | "_showAlert"
       | "_lastCheckTimes"
-      | "_runningRequestIds"
+      | "_playerIdsBeingChecked"
       | "_newlyWatchedIds"
       | "_stopCheckTimer"
       | "_requestCount";
@@ -74,7 +76,7 @@ export class StakeoutsController {
         _showAlert: false,
         _lastCheckTimes: false,
         _requestCount: false,
-        _runningRequestIds: false,
+        _playerIdsBeingChecked: false,
         _newlyWatchedIds: false,
         _stopCheckTimer: false,
       },
@@ -85,12 +87,13 @@ export class StakeoutsController {
   /** Starts the regular checks of players. */
   startTimer() {
     this.stopTimer();
-    this._stopCheckTimer = ticker.every(checkIntervalSeconds, this._checkNextPlayer);
+    this._stopCheckTimer = ticker.everySeconds(checkIntervalSeconds, this._checkNextPlayer);
   }
   stopTimer() {
     this._stopCheckTimer?.();
   }
 
+  /** Whether alerts are active. False while `enableStakeOuts` is still updating the players. */
   get stakeoutsEnabled() {
     return the("SettingsProvider").stakeoutsEnabled && !this.isEnabling;
   }
@@ -111,13 +114,13 @@ export class StakeoutsController {
       await this.stakeoutList.whenLoaded;
       const outdatedStakeouts = this.stakeoutList.players.filter(
         (stakeout) =>
-          getEnabledKinds(stakeout).length > 0 && clock.getMsSince(stakeout.lastFetch ?? 0) > maxPlayerDataAgeMs,
+          getEnabledKinds(stakeout).length > 0 && clock.getMsSince(stakeout.lastFetch ?? 0) > maxDataAgeOnEnablingMs,
       );
       const refreshRun = this.stakeoutList.refreshPlayers(
         outdatedStakeouts.map(({ id }) => Number(id)),
         outdatedStakeouts.length,
       );
-      await withTimeout(refreshRun.whenFinished, maxPlayerUpdateWaitMs, new Error("The game takes its time")).catch(
+      await withTimeout(refreshRun.whenFinished, maxEnablingWaitMs, new Error("The game takes its time")).catch(
         refreshRun.stop,
       );
       if (refreshRun.totalCount === 0 || refreshRun.updatedCount > 0) return;
@@ -145,11 +148,11 @@ export class StakeoutsController {
     showSilenceToast("Stakeouts alerts re-enabled!");
   }
 
-  /** Turns one kind of alert on or off for a player. */
+  /** Turns one kind of alert on or off for a player. The first kind also fetches the player's present state. */
   async setAlertEnabled(stakeout: Stakeout, { enabledField }: StakeoutKind, isEnabled: boolean) {
     const isFirstEnabledKind = isEnabled && getEnabledKinds(stakeout).length === 0;
     if (isFirstEnabledKind && clock.getMsSince(stakeout.lastFetch ?? 0) > minRefetchMs)
-      unawaited(this._startWatching(stakeout), "stakeout");
+      unawaited(this._fetchInitialState(stakeout), "stakeout");
     await this._changeStakeout(stakeout, { [enabledField]: isEnabled });
   }
   /** Sets the life percentage or the offline hours at which a player's alert comes. */
@@ -163,7 +166,8 @@ export class StakeoutsController {
     );
   }
 
-  private async _startWatching({ id }: Stakeout) {
+  /** Fetches a player who wasn't watched before. The state found triggers no alert. */
+  private async _fetchInitialState({ id }: Stakeout) {
     this._newlyWatchedIds.add(id);
     if (await this.stakeoutList.refreshPlayer(Number(id))) this._newlyWatchedIds.delete(id);
   }
@@ -176,6 +180,7 @@ export class StakeoutsController {
     return this.stakeoutsEnabled && the("UserController").apiKey !== "";
   }
 
+  /** Fetches the player who is due next, if any, and shows an alert for what has occurred. */
   private async _checkNextPlayer() {
     const settings = the("SettingsProvider");
     await settings.whenLoaded;
@@ -190,11 +195,11 @@ export class StakeoutsController {
 
   private async _checkPlayer({ id }: Stakeout) {
     // Skips a player whose last request is still running, e.g. because the connection is lost.
-    if (this._runningRequestIds.has(id)) return;
-    this._runningRequestIds.add(id);
+    if (this._playerIdsBeingChecked.has(id)) return;
+    this._playerIdsBeingChecked.add(id);
     const update = await this.stakeoutList
       .fetchAndUpdatePlayer(Number(id))
-      .finally(() => this._runningRequestIds.delete(id));
+      .finally(() => this._playerIdsBeingChecked.delete(id));
     if (!update || update instanceof ApiError || this._newlyWatchedIds.delete(id) || !this._shouldCheckPlayers) return;
     const { stakeoutsSleepTime, stakeoutsFetchDelayLimit } = the("SettingsProvider");
     if (stakeoutsSleepTime >= clock.now()) return;
@@ -211,6 +216,7 @@ export class StakeoutsController {
     unawaited(this.stakeoutList.saveList(), "stakeouts");
   }
 
+  /** Fetches a player from the game. Resolves to a function that updates or creates the stakeout, or to an error. */
   private async _fetchPlayer(playerId: number): Promise<CreatePlayerRecord<Stakeout> | ApiError> {
     const id = String(playerId);
     const requestNumber = ++this._requestCount;
@@ -232,6 +238,6 @@ export class StakeoutsController {
   }
 }
 
-/** Shows a toast about silenced alerts, in place of the previous one. */
+/** Shows that alerts are silenced or active again, in place of the previous such toast. */
 const showSilenceToast = (text: string) =>
   showToast({ text, color: toastColors.blue, seconds: 2, subject: "silence of stakeouts" });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { UserController } from "../user_controller.ts";
@@ -10,7 +10,10 @@ let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
   const userApiKey = "SecretKey1234567";
-  register("UserController", new UserController()).setUserDetails({ ...OwnProfileBasic.createEmpty(), userApiKey });
+  registerAndInit("UserController", new UserController()).setUserDetails({
+    ...OwnProfileBasic.createEmpty(),
+    userApiKey,
+  });
 });
 afterEach(() => platform.end());
 

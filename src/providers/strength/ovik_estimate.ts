@@ -20,9 +20,10 @@ export const OvikEstimate = record({
 export type OvikEstimate = RecordOf<typeof OvikEstimate>;
 
 /**
- * Returns whether the Ovik site can be asked: the user and the server's settings allow it, and the site has an address.
+ * Returns whether the Ovik site can be asked for estimates: the user and remote configuration allow it, and the host's
+ * configuration contains the site's address.
  */
-export function isOvikEnabled(): boolean {
+export function canFetchOvikEstimates(): boolean {
   const { ovikStatsEnabledStatus, ovikStatsEnabledStatusRemoteConfig } = the("SettingsProvider");
   const { ovik } = platform().config.serviceUrls;
   return ovikStatsEnabledStatus !== 0 && ovikStatsEnabledStatusRemoteConfig && ovik !== undefined;
@@ -31,8 +32,8 @@ export function isOvikEnabled(): boolean {
 const missingDataError = { error: "Error: missing data!" };
 
 /**
- * Returns the error that the site reports in its response, or undefined if there is none. Removes the API key from the
- * text, because the site may quote the request.
+ * Returns the error that a response of the Ovik site reports, as `{ error: text }`, or undefined if there is none.
+ * Removes the API key from the text, because the site may quote the request.
  */
 export function parseErrorReply(json: JsonObject) {
   const error = json.get("error");

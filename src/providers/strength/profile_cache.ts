@@ -9,7 +9,7 @@ import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import { type ProfileSummary, summarizeProfile } from "./training.ts";
 
-/** A player's profile from the game, with the summary that strength estimates use. */
+/** A player's profile from the game, with its parts that help to judge the player's strength. */
 export interface ProfileWithSummary {
   profile: OtherProfileKuvo;
   summary: ProfileSummary;
@@ -22,10 +22,10 @@ interface CachedRequest<T> {
 
 /** A profile is cached this long, because the user often goes from a player's profile to the attack page and back. */
 const profileCacheMs = 60_000;
-/** The user's own statistics are cached longer, because they change little. */
-const ownStatsCacheMs = 600_000;
-/** Maximum wait for the user's own statistics. Without them, only the comparison is missing. */
-const maxOwnStatsWaitMs = 3_000;
+/** The user's own personal stats, such as drugs taken, are cached longer, because they change little. */
+const ownPersonalStatsCacheMs = 600_000;
+/** Maximum wait for the user's own personal stats. Without them, only the comparison with the player is missing. */
+const maxOwnPersonalStatsWaitMs = 3_000;
 
 const isRequestFresh = (request: CachedRequest<unknown> | undefined, maxAgeMs: number) =>
   request && clock.getMsSince(request.sentAt) < maxAgeMs;
@@ -33,7 +33,7 @@ const isRequestFresh = (request: CachedRequest<unknown> | undefined, maxAgeMs: n
 /** Fetches profiles of players whose pages the user opens, and caches them for a minute. */
 export class ProfileCache {
   private readonly _profileRequests = new Map<number, CachedRequest<OtherProfileKuvo | ApiError>>();
-  private _ownStatsRequest: CachedRequest<OwnPersonalStatsModel | null> | undefined;
+  private _ownPersonalStatsRequest: CachedRequest<OwnPersonalStatsModel | null> | undefined;
   /** Id of the user for whom the cached data was fetched. */
   private _userId = 0;
 
@@ -41,11 +41,13 @@ export class ProfileCache {
     const userId = the("UserController").playerId;
     if (userId !== this._userId) {
       this._profileRequests.clear();
-      this._ownStatsRequest = undefined;
+      this._ownPersonalStatsRequest = undefined;
       this._userId = userId;
     }
     const profileRequest = this._fetchProfile(playerId);
-    const ownStats = withTimeout(this._fetchOwnStats(), maxOwnStatsWaitMs, new Error("late")).catch(() => null);
+    const ownStats = withTimeout(this._fetchOwnPersonalStats(), maxOwnPersonalStatsWaitMs, new Error("late")).catch(
+      () => null,
+    );
     const profile = await profileRequest;
     if (profile instanceof ApiError) return profile;
     if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
@@ -57,7 +59,7 @@ export class ProfileCache {
       if (!isRequestFresh(request, profileCacheMs)) this._profileRequests.delete(id);
     const cachedRequest = this._profileRequests.get(playerId);
     if (cachedRequest) return cachedRequest.response;
-    const response = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), isUrgent: true });
+    const response = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), hasQueuePriority: true });
     const newRequest = { sentAt: clock.now(), response };
     this._profileRequests.set(playerId, newRequest);
     unawaited(async () => {
@@ -68,18 +70,18 @@ export class ProfileCache {
     return newRequest.response;
   }
 
-  private _fetchOwnStats(): Promise<OwnPersonalStatsModel | null> {
-    if (this._ownStatsRequest && isRequestFresh(this._ownStatsRequest, ownStatsCacheMs))
-      return this._ownStatsRequest.response;
+  private _fetchOwnPersonalStats(): Promise<OwnPersonalStatsModel | null> {
+    if (this._ownPersonalStatsRequest && isRequestFresh(this._ownPersonalStatsRequest, ownPersonalStatsCacheMs))
+      return this._ownPersonalStatsRequest.response;
     const request: CachedRequest<OwnPersonalStatsModel | null> = {
       sentAt: clock.now(),
       response: ApiCallsV1.getOwnPersonalStats().then((ownStats) => {
         if (!(ownStats instanceof ApiError)) return ownStats;
-        if (this._ownStatsRequest === request) this._ownStatsRequest = undefined;
+        if (this._ownPersonalStatsRequest === request) this._ownPersonalStatsRequest = undefined;
         return null;
       }),
     };
-    this._ownStatsRequest = request;
+    this._ownPersonalStatsRequest = request;
     return request.response;
   }
 }

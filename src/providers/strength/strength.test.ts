@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import { clearRegistry } from "../../config/registry.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import type { Spy } from "../spies/spy.ts";
 import { SpyList } from "../spies/spy_list.ts";
 import { getFairFight, getPlayerStrength, type StrengthContext } from "./strength.ts";
@@ -31,11 +31,11 @@ const createContext = (more: Partial<StrengthContext> = {}): StrengthContext => 
 });
 
 function provideData(spy?: Spy, estimate?: number) {
-  standIn("SpiesController", {
+  registerMock("SpiesController", {
     findSpy: (id: string, name?: string) => new SpyList(spy && [spy]).findSpy(id, name),
   });
   const score = estimate && { estimatedTotalStats: estimate, displayText: `${estimate / 1e6}M`, fairFight: 2.5 };
-  standIn("FFScouterCacheController", { get: (id: number) => (id === 7 && score) || undefined });
+  registerMock("FFScouterCacheController", { get: (id: number) => (id === 7 && score) || undefined });
 }
 
 const player = { playerId: 7, playerName: "Otter", estimate: "2M - 25M" };

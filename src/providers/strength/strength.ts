@@ -1,14 +1,14 @@
 /**
  * Judges how strong other players are. Cards, sorting, filters and shared texts all use `getPlayerStrength`, which
- * returns the best data available: battle stats from a spy, else the battle score (if the user prefers it), else the
- * app's own estimate from the player's public statistics. On a card, `<StatsLine>` shows the result.
+ * returns the best data available: battle stats from a spy, else FFScouter's battle score (if the user prefers it),
+ * else the app's own estimate from the player's public statistics. On a card, `<StatsLine>` shows the result.
  */
 import { find, the } from "../../config/registry.ts";
 import { getTotalStatsTone, type StrengthTone } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
-import { battleStats, type Spy } from "../spies/spy.ts";
+import { battleStatNames, type Spy } from "../spies/spy.ts";
 
 /** A player whose strength is wanted, with the estimate if the caller has one. */
 export interface PlayerWithEstimate {
@@ -36,6 +36,7 @@ export interface PlayerStrength {
 /** The user's own strength and settings, against which other players are judged. Create it once for a whole list. */
 export interface StrengthContext {
   ownTotalStats: number;
+  /** Whether the user prefers FFScouter's battle scores to the app's own estimates. */
   prefersBattleScores: boolean;
   /** A battle score replaces a spy that is at least this many months old; 0 means never. */
   maxSpyAgeMonths: number;
@@ -72,7 +73,7 @@ const monthSeconds = 30 * 86_400;
 export const getSpiedTotal = (spy: Spy) =>
   Math.max(
     spy.total.value,
-    battleStats.reduce((sum, stat) => sum + Math.max(0, spy[stat].value), 0),
+    battleStatNames.reduce((sum, stat) => sum + Math.max(0, spy[stat].value), 0),
   );
 
 const unknownStrength: PlayerStrength = {
@@ -99,7 +100,7 @@ export function getPlayerStrength(
   const isOutdated = context.maxSpyAgeMonths > 0 && months >= context.maxSpyAgeMonths;
 
   if (spy && spiedTotal > 0 && !(battleScore && isOutdated)) {
-    const isPartial = battleStats.some((stat) => spy[stat].value === -1);
+    const isPartial = battleStatNames.some((stat) => spy[stat].value === -1);
     return {
       ...unknownStrength,
       source: "spy",
@@ -132,12 +133,12 @@ const rankBySource = { spy: 0, battleScore: 1, estimate: 1, nowhere: 2 } as cons
 /** Returns the rank of the source for sorting: spied players first, then estimated ones, then unknown ones. */
 export const getStrengthSourceRank = ({ source }: PlayerStrength): number => rankBySource[source];
 
-/** The highest fair fight bonus that the game gives, although the service may estimate more. */
+/** The highest fair fight bonus that the game gives. FFScouter may estimate more. */
 export const maxFairFight = 3;
 
 /**
- * Returns how fair a fight with a player would be, or -1 if unknown. `fairFightOfAttacks` is the value from the user's
- * own attacks, or -1.
+ * Returns the fair fight bonus for attacking a player: the one from the user's last attacks (`fairFightOfAttacks`), or
+ * else FFScouter's estimate if the user prefers that. -1 means unknown.
  */
 export function getFairFight(
   playerId: number,

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { clearRegistry, register } from "../../config/registry.ts";
+import { clearRegistry, registerAndInit } from "../../config/registry.ts";
 import type { PersonalStats } from "../../models/profile/other_profile_kuvo.ts";
 import { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { compareTraining, getOwnUsedItemCounts, getUsedItemCounts } from "./training.ts";
 
-beforeEach(() => void register("UserController", { basic: { awards: 40 } } as never));
+beforeEach(() => void registerAndInit("UserController", { basic: { awards: 40 } } as never));
 afterEach(clearRegistry);
 
 const ownStats = OwnPersonalStatsModel.fromJson(
@@ -35,5 +35,5 @@ test.each([
   [150, 100, "red"],
   [151, 0, null],
 ])("judges the use of the Sports Science Lab by %i xanax and %i LSD: %s", (xanax, lsd, tone) => {
-  expect(compareTrainingWithOwn({ xanax, lsd }).sportsLabTone).toBe(tone);
+  expect(compareTrainingWithOwn({ xanax, lsd }).sportsLabProbabilityTone).toBe(tone);
 });

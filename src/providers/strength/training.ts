@@ -25,11 +25,11 @@ export interface TrainingComparison {
    * Colour that shows how likely the player trains in the Sports Science Lab (SSL), which is closed to players who take
    * many drugs. Null if they have taken too many.
    */
-  sportsLabTone: StrengthTone | null;
+  sportsLabProbabilityTone: StrengthTone | null;
   drugsTaken: { xanax: number; ecstasy: number; lsd: number };
 }
 
-/** How many of the items that speed up training a player has used so far. */
+/** How many of each item that speeds up training a player has used so far. */
 export interface UsedItemCounts {
   xanax: number;
   refills: number;
@@ -50,6 +50,7 @@ export function getUsedItemCounts({
   return { xanax, ecstasy, lsd, refills: energyRefills, statEnhancers, energyDrinks, awards };
 }
 
+/** Returns the user's counts. `ecstasy` and `lsd` are 0, because only the other player's matter. */
 export const getOwnUsedItemCounts = ({ personalstats: ownStats }: OwnPersonalStatsModel): UsedItemCounts => ({
   xanax: ownStats?.xantaken ?? 0,
   refills: ownStats?.refills ?? 0,
@@ -60,6 +61,7 @@ export const getOwnUsedItemCounts = ({ personalstats: ownStats }: OwnPersonalSta
   awards: UserHelper.awards,
 });
 
+/** Compares two counts. Differences up to `margin` count as similar ("orange"). */
 const compareCounts = (playerCount: number, userCount: number, margin: number): CountComparison => {
   const difference = playerCount - userCount;
   return { difference, tone: difference > margin ? "red" : difference < -margin ? "green" : "orange" };
@@ -74,12 +76,12 @@ export function compareTraining(otherUses: UsedItemCounts, ownUses: UsedItemCoun
     statEnhancers: statEnhancers.difference === 0 ? { difference: 0, tone: null } : statEnhancers,
     energyDrinks: compareCounts(otherUses.energyDrinks, ownUses.energyDrinks, 0),
     awards: otherUses.awards === null ? null : compareCounts(otherUses.awards, ownUses.awards ?? 0, 0),
-    sportsLabTone: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
+    sportsLabProbabilityTone: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
     drugsTaken: { xanax, ecstasy, lsd },
   };
 }
 
-/** The parts of a player's public profile from which their strength can be judged. */
+/** The parts of a player's public profile that help to judge the player's strength. */
 export interface ProfileSummary {
   factionName: string;
   /** Time since the last action, e.g. "5 minutes ago". */

@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { provideForPages, the } from "../../config/registry.ts";
+import { provideOnImport, the } from "../../config/registry.ts";
 import type { Attack, AttackModel } from "../../models/chaining/attack_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -22,7 +22,7 @@ export class AttacksProvider {
   attacks: readonly Attack[] = [];
   /** Whether the attacks have been fetched successfully at least once. */
   isLoaded = false;
-  /** The error of the last fetch, or empty if that succeeded. */
+  /** Error text of the last fetch; empty if that succeeded. */
   apiErrorReason = "";
   currentSort: AttackSortType = "dateDes";
   /** Text that must be part of an opponent's name. */
@@ -84,7 +84,7 @@ export class AttacksProvider {
     const response = await ApiCallsV1.getAttacks();
     // Loads the stored order only now, because the user may have changed it during the request.
     const storedSort = await prefs.getAttackSort();
-    // Discards the response and fetches again if the user has changed during the request.
+    // Discards the response and fetches again if another player has signed in during the request.
     if (playerId !== the("UserController").playerId) return this._fetchAttacks();
     runInAction(() => {
       this.currentSort = attackSorts.find(([sort]) => sort === storedSort)?.[0] ?? this.currentSort;
@@ -120,6 +120,7 @@ function calculateOpponentLevel({ result, modifiers, respectGain }: Attack): num
   return Number.isFinite(level) && level >= 1 ? level : -1;
 }
 
+/** Adds the opponent's name, id and level, and the attack's result from the user's point of view. */
 function addOpponentDetails(attack: Attack, playerId: string): Attack {
   const attackInitiated = String(attack.attackerId) === playerId;
   const attackWon = attack.result !== "LOST" && attack.result !== "STALEMATE";
@@ -149,4 +150,4 @@ export function groupAttacksByOpponent({ attacks }: AttackModel, playerId: strin
   return groups;
 }
 
-provideForPages("AttacksProvider", () => new AttacksProvider());
+provideOnImport("AttacksProvider", () => new AttacksProvider());

@@ -1,7 +1,7 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register, the } from "../../config/registry.ts";
+import { registerAndInit, the } from "../../config/registry.ts";
 import { UserListResponse } from "../../models/api_v2/user_responses.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -24,8 +24,8 @@ const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
 beforeEach(async () => {
   platform = await createTestPlatform();
   platform.http.request = sendHttpRequest;
-  register("UserController", new UserController()).apiKey = "a+b";
-  notes = register("PlayerNotesController", new PlayerNotesController());
+  registerAndInit("UserController", new UserController()).apiKey = "a+b";
+  notes = registerAndInit("PlayerNotesController", new PlayerNotesController());
   getAttacks.mockResolvedValue({ attacks: null });
   getTarget.mockImplementation(async (id) => createTarget({ player_id: Number(id), name: `P${id}` }));
 });
@@ -101,7 +101,7 @@ test("stops an import when the list is cleared or the user changes, and ignores 
   const user = the("UserController");
   const signInAs = (playerId: number) => {
     runInAction(() => Object.assign(user, { playerId }));
-    targets.stopRefreshing();
+    targets.stopRefreshAndImport();
   };
   signInAs(7);
   const run = targets.importTargets(backup);
@@ -217,9 +217,9 @@ test("compares the Ovik site's list with the app's, and sends all of the app's t
   const rows = await compareTargetsWithOvik(targets.targets);
   expect(sendHttpRequest.mock.lastCall![0].url).toContain("/api/v1/targets/export/?key=a%2Bb");
   expect(rows).toMatchObject([
-    { id: "7", ovikNote: { note: "", color: 3 }, localNote: null },
-    { id: "2", ovikNote: { note: "Hi", color: 1 }, localNote: { color: 2 } },
-    { id: "1", ovikNote: null, localNote: { note: "", color: 0 } },
+    { id: "7", ovikNote: { note: "", ovikColor: 3 }, localNote: null },
+    { id: "2", ovikNote: { note: "Hi", ovikColor: 1 }, localNote: { ovikColor: 2 } },
+    { id: "1", ovikNote: null, localNote: { note: "", ovikColor: 0 } },
   ]);
   mockResponse(200, '{"message":"You added 1 targets"}');
   expect(await sendTargetsToOvik(rows as never)).toMatchObject({

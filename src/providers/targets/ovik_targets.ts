@@ -9,12 +9,12 @@ import { parseErrorReply } from "../strength/ovik_estimate.ts";
 
 const OvikTarget = record({ name: nullable(text), note: nullable(text), color: nullable(int) });
 type OvikTarget = RecordOf<typeof OvikTarget>;
-const OvikTargets = record({ targets: nullable(mapOf(OvikTarget)) });
+const OvikTargetsResponse = record({ targets: nullable(mapOf(OvikTarget)) });
 
 interface ColoredNote {
   note: string;
-  /** Colour of the note, as a number of the Ovik site. */
-  color: number;
+  /** Colour of the note, as one of Ovik's colour numbers (see `colorsByOvikNumber`). */
+  ovikColor: number;
 }
 
 /** A player who is in Ovik's list, in the app's list, or in both. */
@@ -25,9 +25,9 @@ export interface TargetSyncRow {
   localNote: ColoredNote | null;
 }
 
-/** The app's colour names, indexed by Ovik's colour numbers. */
+/** The app's names for the colours of notes, indexed by Ovik's colour numbers. "z" means "no colour". */
 const colorsByOvikNumber = ["z", "green", "orange", "red"];
-export const toNoteColor = (code: number): string => colorsByOvikNumber[code] ?? "";
+export const toNoteColor = (ovikColor: number): string => colorsByOvikNumber[ovikColor] ?? "";
 const toOvikColor = (color: string | undefined): number => Math.max(0, colorsByOvikNumber.indexOf(color ?? "z"));
 
 /** Shortens a note to the length that Ovik accepts. */
@@ -41,13 +41,15 @@ export const isOvikNoteUpToDate = ({ ovikNote, localNote }: TargetSyncRow): bool
   ovikNote !== null &&
   localNote !== null &&
   ovikNote.note === shortenNote(localNote.note) &&
-  ovikNote.color === localNote.color;
+  ovikNote.ovikColor === localNote.ovikColor;
 
-export const isOvikConfigured = () => isServiceConfigured("ovik");
+/** Returns whether the host's configuration contains an address of the Ovik site. */
+export const isOvikAddressConfigured = () => isServiceConfigured("ovik");
 
 const sendOvikRequest = (path: string, request: { body?: string; timeoutMs: number }) =>
   requestService("ovik", `/api/v1/targets/${path}`, { ...request, headers: jsonHeaders });
 
+/** Messages for the user. */
 const ovikContactError = "There was a problem contacting Ovik. Try again in a moment.";
 const unknownUserError = "We could not find your user in Ovik. Do you have an account there?";
 
@@ -62,7 +64,7 @@ export async function compareTargetsWithOvik(
       const isUnknownUser = reply.text.includes("Player not found");
       return { problem: isUnknownUser ? unknownUserError : `${ovikContactError}\n\nError code: ${reply.status}` };
     }
-    const { targets: ovikTargets } = OvikTargets.fromJson(readJsonObject(reply.text));
+    const { targets: ovikTargets } = OvikTargetsResponse.fromJson(readJsonObject(reply.text));
     return ovikTargets ? createSyncRows(ovikTargets, targets) : { problem: ovikContactError };
   } catch (error) {
     log(`Ovik targets: ${errorText(error)}`);
@@ -74,7 +76,7 @@ function createSyncRows(ovikTargets: Map<string, OvikTarget>, targets: readonly 
   const local = new Map(targets.map((target) => [String(target.playerId), target]));
   const getNote = (id: string): ColoredNote => {
     const { note = "", color } = find("PlayerNotesController")?.getNoteForPlayer(id) ?? {};
-    return { note, color: toOvikColor(color) };
+    return { note, ovikColor: toOvikColor(color) };
   };
   const ovikRows = [...ovikTargets]
     // Drops invalid ids, because they would become part of later requests with the user's API key.
@@ -82,7 +84,7 @@ function createSyncRows(ovikTargets: Map<string, OvikTarget>, targets: readonly 
     .map(([id, { name, note, color }]) => ({
       id,
       name: name ?? "",
-      ovikNote: { note: note ?? "", color: color ?? 0 },
+      ovikNote: { note: note ?? "", ovikColor: color ?? 0 },
       localNote: local.has(id) ? getNote(id) : null,
     }));
   const localRows = [...local]
@@ -96,7 +98,7 @@ export async function sendTargetsToOvik(rows: readonly TargetSyncRow[]): Promise
   const createFailure = (reason: string) => ({ success: false, text: `There was an error exporting!\n\n${reason}` });
   const targets = new Map(
     rows.flatMap(({ id, localNote }) =>
-      localNote ? [[id, { note: shortenNote(localNote.note), color: localNote.color }]] : [],
+      localNote ? [[id, { note: shortenNote(localNote.note), color: localNote.ovikColor }]] : [],
     ),
   );
   const body = writeJson({ targets, key: the("UserController").alternativeOvikKey });

@@ -22,7 +22,7 @@ export const targetRangeFilterNames: readonly TargetRangeFilterName[] = [
   "hospitalTimeRange",
 ];
 
-/** Returns whether the filters can hide any target. */
+/** Returns whether the filters are on and at least one range is set. */
 export const hasActiveTargetFilters = (filters: TargetsFilters) =>
   filters.enabled && targetRangeFilterNames.some((name) => filters[name]);
 

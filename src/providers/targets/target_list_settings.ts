@@ -6,14 +6,14 @@ import { deferChangesUntilLoaded } from "../defer_changes_until_loaded.ts";
 import { TargetsFilters } from "./target_filters.ts";
 import { type TargetSortType, targetSorts } from "./target_order.ts";
 
-const sortNames: readonly TargetSortType[] = targetSorts.map(([name]) => name);
+const sortTypes: readonly TargetSortType[] = targetSorts.map(([name]) => name);
 const defaultSort: TargetSortType = "levelDes";
 /** Prefix of the names under which favourite orders are stored. */
 const favoriteSortPrefix = "TargetSortType.";
 
 /** The user's settings for the order and the filters of the target list. Every change is saved. */
 export class TargetListSettings {
-  /** Null if the stored order is unknown. The list then keeps its stored sequence. */
+  /** Null until the order is loaded, or if the stored name is unknown. Loaded targets then aren't sorted. */
   currentSort: TargetSortType | null = null;
   /** The user's favourite orders. Each name begins with `favoriteSortPrefix`, as in the stored settings. */
   sortFavorites: readonly string[] = [];
@@ -64,7 +64,7 @@ export class TargetListSettings {
   }
   setSecondarySortForOkay(sort: TargetSortType) {
     this._setAndSave({ secondarySortForOkay: sort }, () =>
-      prefs.setTargetsSecondarySortForOkay(sortNames.indexOf(sort)),
+      prefs.setTargetsSecondarySortForOkay(sortTypes.indexOf(sort)),
     );
   }
   setFilters(filters: TargetsFilters) {
@@ -88,12 +88,12 @@ export class TargetListSettings {
   private async _loadSettings() {
     const sort = (await prefs.getTargetsSort()) || defaultSort;
     const values = {
-      currentSort: sortNames.find((name) => name === sort) ?? null,
+      currentSort: sortTypes.find((name) => name === sort) ?? null,
       colorFilterOut: await prefs.getTargetsColorFilter(),
       sortFavorites: await prefs.getTargetsSortFavorites(),
       filters: parseTargetFilters(await prefs.getTargetsFilters()),
       hospitalOkayAtTop: await prefs.getTargetsHospitalOkayAtTop(),
-      secondarySortForOkay: sortNames[await prefs.getTargetsSecondarySortForOkay()] ?? defaultSort,
+      secondarySortForOkay: sortTypes[await prefs.getTargetsSecondarySortForOkay()] ?? defaultSort,
     };
     runInAction(() => Object.assign(this, values));
   }

@@ -3,12 +3,12 @@ import { join } from "node:path";
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
 import { prefs } from "../../services/prefs.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -29,7 +29,7 @@ let notes: PlayerNotesController;
 const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
 beforeEach(async () => {
   platform = await createTestPlatform();
-  notes = register("PlayerNotesController", new PlayerNotesController());
+  notes = registerAndInit("PlayerNotesController", new PlayerNotesController());
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(noAttacks);
   getTarget.mockReset().mockImplementation(async (id) => createTarget(Number(id), { rank: "fresh" }));
 });
@@ -46,7 +46,7 @@ const loadStoredIds = async () => (await prefs.getTargetsList()).map((text) => J
 
 test("stops an import when the user changes while the attacks are being fetched", async () => {
   const targets = await createProvider(createStoredTarget(1));
-  const user = register("UserController", new UserController());
+  const user = registerAndInit("UserController", new UserController());
   const attacks = Promise.withResolvers<AttackModel>();
   vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValue(attacks.promise);
   const run = targets.importTargets([{ id: 2, notes: "", notesColor: "" }], true);
@@ -109,12 +109,12 @@ test("adds a target during loading to the stored list, and sets unreadable entri
 });
 
 test("sorts by fair fight after a reload, and again when new scores arrive", async () => {
-  standIn("SettingsProvider", {
+  registerMock("SettingsProvider", {
     preferFFScouterOverEstimated: true,
     ffScouterEnabledStatus: 1,
     ffScouterEnabledStatusRemoteConfig: true,
   });
-  standIn("UserController", { apiKey: "key", alternativeFFScouterKey: "key" });
+  registerMock("UserController", { apiKey: "key", alternativeFFScouterKey: "key" });
   const createScore = (id: number, fairFight: number) => ({
     ...FFScouterPlayerStats.createEmpty(),
     playerId: id,
@@ -130,7 +130,7 @@ test("sorts by fair fight after a reload, and again when new scores arrive", asy
     cached_at: clock.epochSeconds(),
   }));
   await prefs.setFFScouterStatsCache(JSON.stringify(cachedScores));
-  register("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: 0 }));
+  registerAndInit("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: 0 }));
   await prefs.setTargetsSort("ffDes");
   const targets = await createProvider(
     createStoredTarget(1),
@@ -150,10 +150,10 @@ test("fetches missing scores when the user starts to prefer them", async () => {
     ffScouterEnabledStatus: 1,
     ffScouterEnabledStatusRemoteConfig: true,
   });
-  standIn("SettingsProvider", settings);
-  standIn("UserController", { apiKey: "key", alternativeFFScouterKey: "key" });
+  registerMock("SettingsProvider", settings);
+  registerMock("UserController", { apiKey: "key", alternativeFFScouterKey: "key" });
   const ensureFresh = vi.fn(async () => 0);
-  standIn("FFScouterCacheController", { ensureFresh });
+  registerMock("FFScouterCacheController", { ensureFresh });
   await createProvider(createStoredTarget(1), createStoredTarget(2));
   expect(ensureFresh).not.toHaveBeenCalled();
   runInAction(() => {
@@ -190,7 +190,7 @@ test("keeps the app's own data when a target is refreshed", async () => {
 });
 
 test("shows at once that a target is being refreshed, and ignores the former user's fights", async () => {
-  const user = standIn("UserController", { playerId: 1 });
+  const user = registerMock("UserController", { playerId: 1 });
   const targets = await createProvider(createStoredTarget(5));
   const attacks = Promise.withResolvers<AttackModel>();
   vi.mocked(ApiCallsV1.getAttacks).mockReturnValue(attacks.promise);

@@ -6,7 +6,7 @@ import { TargetModel, targetModelFromJson } from "../../models/chaining/target_m
 import { createCachedWriter } from "../../models/record.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
-import { pause } from "../../utils/pause.ts";
+import { pauseForSeconds } from "../../utils/pause.ts";
 import { createPendingIdStore } from "../../utils/session_storage_value.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -66,7 +66,7 @@ export class TargetsProvider {
       { listSettings: false, list: false, playerRefresher: false, whenLoaded: false },
       { autoBind: true },
     );
-    // Fetches missing battle scores when the user starts to prefer them or the service becomes available.
+    // Fetches missing battle scores when the user starts to prefer them or FFScouter becomes available.
     reaction(
       () => find("SettingsProvider")?.preferFFScouterOverEstimated && getFFScouterKeyVersion(),
       () => this._fetchBattleScores(this.targets.map(({ playerId }) => playerId!)),
@@ -82,8 +82,8 @@ export class TargetsProvider {
   }
 
   /**
-   * Returns the fair fight of the last attack. Without an attack it comes from the battle score, if the user prefers
-   * that. -1 if unknown.
+   * Returns the fair fight bonus of the user's last attack on the target. Without an attack, returns FFScouter's
+   * estimate if the user prefers that. -1 if unknown.
    */
   getEffectiveFairFight(target: TargetModel): number {
     if (target.fairFight !== -1 || !find("SettingsProvider")?.preferFFScouterOverEstimated) return target.fairFight;
@@ -136,9 +136,9 @@ export class TargetsProvider {
     return this.list.removePlayer(Number(targetId));
   }
 
-  /** Stops running refreshes and imports. */
-  stopRefreshing() {
-    this.list.stopRefreshing();
+  /** Stops the running refresh of targets and the running import. */
+  stopRefreshAndImport() {
+    this.list.stopRefreshAndImport();
   }
 
   /** Removes the fight results, because they belong to the former user. The targets stay. */
@@ -171,7 +171,7 @@ export class TargetsProvider {
   updateTargetsAfterAttacks(targetIds: readonly string[]): Promise<void> {
     const attackedIds = new Set(targetIds.map(Number));
     return pendingAttackedTargetIds.keepUntilDone([...targetIds], async () => {
-      await pause(attackRefreshDelaySeconds);
+      await pauseForSeconds(attackRefreshDelaySeconds);
       await this.whenLoaded;
       const ids = this.targets.flatMap(({ playerId }) => (playerId && attackedIds.has(playerId) ? [playerId] : []));
       if (ids.length > 0) await this.list.refreshPlayers(ids, maxAttackedTargetsWithoutPacing).whenFinished;
@@ -208,8 +208,8 @@ export class TargetsProvider {
     if (this.listSettings.currentSort) await this.list.sortList();
   }
 
-  /** Replaces the list with the result of `mergeTargets`, e.g. to merge the game's own list. */
-  async replaceTargets(mergeTargets: (targets: readonly TargetModel[]) => TargetModel[]) {
+  /** Replaces the list by the result of `mergeTargets`, and sorts it. Used to merge the game's own target list. */
+  async changeTargetList(mergeTargets: (targets: readonly TargetModel[]) => TargetModel[]) {
     await this.list.changeList((targets) => this._sortTargets(mergeTargets(targets)));
     this._fetchBattleScores(this.targets.map(({ playerId }) => playerId!));
   }
@@ -234,6 +234,7 @@ export class TargetsProvider {
     return this.listSettings.currentSort ? this._sortTargets(targets) : targets;
   }
 
+  /** Fetches missing and old battle scores if the user prefers them. Sorts the list again if that affects its order. */
   private _fetchBattleScores(playerIds: readonly number[]) {
     if (!find("SettingsProvider")?.preferFFScouterOverEstimated) return;
     unawaited(async () => {
@@ -242,8 +243,8 @@ export class TargetsProvider {
     }, "battle scores of targets");
   }
   /**
-   * Whether the list is sorted by fair fight. Targets without a fight are then sorted by battle scores, which may
-   * arrive later than the list.
+   * Whether the list is sorted by fair fight. Targets whom the user hasn't fought are then sorted by battle scores,
+   * which may arrive later than the list.
    */
   private get _isSortedByFairFight(): boolean {
     const { currentSort, secondarySortForOkay } = this.listSettings;

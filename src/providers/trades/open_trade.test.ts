@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register, the } from "../../config/registry.ts";
+import { registerAndInit, the } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { clock } from "../../utils/clock.ts";
@@ -18,9 +18,9 @@ beforeEach(async () => {
   platform = await createTestPlatform();
   platform.http.request = sendHttpRequest;
   Object.assign(platform.config.serviceUrls, { zendraexchange: "https://ze.test", zendraw3b: "https://w3b.test" });
-  register("UserController", new UserController()).playerId = 7;
-  await register("SettingsProvider", new SettingsProvider()).loadPreferences();
-  register("ItemCatalogue", { getItems } as never);
+  registerAndInit("UserController", new UserController()).playerId = 7;
+  await registerAndInit("SettingsProvider", new SettingsProvider()).loadPreferences();
+  registerAndInit("ItemCatalogue", { getItems } as never);
   getItems.mockResolvedValue(catalogue);
   sendHttpRequest.mockReset();
   // Fakes the timers, because the app waits for 0.7 seconds before it requests prices.
@@ -179,7 +179,7 @@ test.each([
   if (problem) expect(trade.sitePriceError).toContain(problem);
   else
     expect(trade.currentSitePrices).toMatchObject({
-      isIncomplete: true,
+      isSiteTotalIncomplete: true,
       unpricedItems: [{ name: "Teapot", quantity: 2 }],
     });
   trade.dispose();
@@ -198,7 +198,7 @@ test("creates a receipt with the price list, and can change its prices", async (
   const { trade, show } = openTrade(createTradeTexts("Teapot x3"));
   await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
   expect(trade.currentSitePrices).toMatchObject({
-    isIncomplete: true,
+    isSiteTotalIncomplete: true,
     matchedItems: [{ pricedItem: { quantity: 3, price: 333 } }],
   });
   const changing = trade.editPrices(new Map([[1, 300]]));

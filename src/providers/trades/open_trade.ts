@@ -8,7 +8,7 @@ import { loadSavedSitePrices, loadUserPrices, saveTrade } from "./saved_trades.t
 import {
   applyMarketPrices,
   combineItemSets,
-  isPriceListIncomplete,
+  isSiteTotalIncomplete,
   type MatchedItem,
   matchPrices,
   type Receipt,
@@ -16,20 +16,20 @@ import {
 } from "./site_prices.ts";
 import {
   AmountTooLargeError,
+  getMarketValuesByName,
   hasTradeItems,
-  type MarketValues,
+  type MarketValuesByName,
   parseTradeSide,
   requireExactAmount,
   sumAmounts,
   type TradeItem,
   type TradeSide,
   type TradeSideTexts,
-  toMarketValues,
 } from "./trade_sides.ts";
 import {
   isTradeSiteConfigured,
-  type PriceRequest,
   SiteUnavailableError,
+  type TradeDetails,
   type TradeSite,
   type TradeSiteName,
   tradeSites,
@@ -37,18 +37,22 @@ import {
 
 /** The texts on the game's web page of an open trade. */
 export interface TradeTexts {
+  /** What the user gives. */
   left: TradeSideTexts;
+  /** What the other player gives. */
   right: TradeSideTexts;
   /** HTML of the heading above the other player's side. */
   sellerHeadingHtml: string;
 }
 
 interface TradeSides {
+  /** What the user gives. */
   left: TradeSide;
+  /** What the other player gives. */
   right: TradeSide;
 }
 
-type SitePriceRequest = PriceRequest & { site: TradeSiteName };
+type SitePriceRequest = TradeDetails & { site: TradeSiteName };
 
 /** The trading site's prices, matched with the items for which they were requested. */
 interface MatchedPrices {
@@ -62,8 +66,8 @@ interface MatchedPrices {
   unpricedItems: readonly TradeItem[];
 }
 export interface CurrentSitePrices extends MatchedPrices {
-  /** Whether the other side gives something that isn't part of the trading site's total. */
-  isIncomplete: boolean;
+  /** Whether the other player gives something that isn't part of the trading site's total, such as money. */
+  isSiteTotalIncomplete: boolean;
 }
 
 type PrivateFields =
@@ -83,9 +87,10 @@ type PrivateFields =
  * items.
  */
 const requestDelayMs = 700;
-const marketCacheMs = 600_000;
+/** Time for which the trading site's market prices are cached. */
+const marketPricesCacheMs = 600_000;
 
-const emptyMarketValues: MarketValues = new Map();
+const emptyMarketValues: MarketValuesByName = new Map();
 
 /**
  * The trade that is open in a browser tab: what both sides give, what it is worth, and the prices that the user's
@@ -94,15 +99,15 @@ const emptyMarketValues: MarketValues = new Map();
 export class OpenTrade {
   private readonly _getTradeTexts: () => TradeTexts | null;
   private readonly _getTradeId: () => number | null;
-  private _marketValues: MarketValues | null = null;
+  private _marketValues: MarketValuesByName | null = null;
   /** Why market values are missing, as a message for the user; empty if they aren't. */
   private _marketValuesError = "";
-  /** The last request to the trading site. Responses to earlier requests are ignored. */
+  /** The latest request to the trading site, sent or about to be sent. Responses to earlier ones are ignored. */
   private _lastSiteRequest: SitePriceRequest | null = null;
   private _matchedPrices: MatchedPrices | null = null;
   /** Why the trading site gave no prices, as a message for the user; empty if it did. */
   sitePriceError = "";
-  /** Whether the trading site didn't respond, so that a retry may help. */
+  /** Whether the trading site didn't respond or reported a server error, so that a retry may help. */
   isSiteUnavailable = false;
   /** Whether a receipt is being created or changed. */
   isChangingReceipt = false;
@@ -110,16 +115,16 @@ export class OpenTrade {
    * The prices that the user has set for items of this trade, by item id. They also apply to items that are added
    * later.
    */
-  private _userPrices: { pricedRequest: PriceRequest; prices: ReadonlyMap<number, number> } | null = null;
+  private _userPrices: { pricedTrade: TradeDetails; prices: ReadonlyMap<number, number> } | null = null;
   private _marketPricesRequest: { sentAt: number; prices: Promise<SitePrices["marketPrices"]> } | null = null;
   /** Whether the trade's web page was reloaded since the app was opened. Saved prices may then be stale. */
   private _hasPageReloaded = false;
   private readonly _disposers: readonly (() => void)[];
   private _requestTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(texts: () => TradeTexts | null, tradeId: () => number | null) {
-    this._getTradeTexts = texts;
-    this._getTradeId = tradeId;
+  constructor(getTradeTexts: () => TradeTexts | null, getTradeId: () => number | null) {
+    this._getTradeTexts = getTradeTexts;
+    this._getTradeId = getTradeId;
     makeAutoObservable<OpenTrade, PrivateFields>(
       this,
       {
@@ -155,6 +160,7 @@ export class OpenTrade {
     clearTimeout(this._requestTimer);
   }
 
+  /** Whether the web page shows an open trade. False while the trade calculator is switched off. */
   get isTradeOpen(): boolean {
     return this._getTradeTexts() !== null;
   }
@@ -165,7 +171,7 @@ export class OpenTrade {
     runInAction(() => {
       const hasFailed = items instanceof ApiError;
       this._marketValuesError = hasFailed ? `Market values are missing: ${items.zendraErrorDetails}` : "";
-      if (!hasFailed) this._marketValues = toMarketValues(items);
+      if (!hasFailed) this._marketValues = getMarketValuesByName(items);
     });
   }
   /** Whether the totals are missing because the market values couldn't be fetched. */
@@ -184,13 +190,13 @@ export class OpenTrade {
 
   /** What both sides give, or null if the totals can't be calculated. */
   get tradeSides(): TradeSides | null {
-    return this._valuedSidesOrError instanceof Error ? null : this._valuedSidesOrError;
+    return this._revaluedSidesOrError instanceof Error ? null : this._revaluedSidesOrError;
   }
   /** Why there are no totals, as a message for the user; empty if there are. */
   get totalsError(): string {
     if (this._getTradeTexts() === null) return "";
-    return this._valuedSidesOrError instanceof Error
-      ? this._valuedSidesOrError.message
+    return this._revaluedSidesOrError instanceof Error
+      ? this._revaluedSidesOrError.message
       : this._knownMarketValues
         ? ""
         : this._marketValuesError;
@@ -202,14 +208,18 @@ export class OpenTrade {
     const texts = this._getTradeTexts();
     return name && texts && hasTradeItems(texts.right) ? tradeSites[name] : null;
   }
-  /** The trading site's prices for the trade as it is now, or null if the response hasn't arrived yet. */
+  /** The trading site's prices for the trade as it is now. Null until the response arrives, and after an error. */
   get currentSitePrices(): CurrentSitePrices | null {
-    const { _currentPrices: currentPrices, tradeSides } = this;
+    const { _currentMatchedPrices: currentPrices, tradeSides } = this;
     return (
       currentPrices &&
       tradeSides && {
         ...currentPrices,
-        isIncomplete: isPriceListIncomplete(tradeSides.right, currentPrices.unpricedItems, currentPrices.sitePrices),
+        isSiteTotalIncomplete: isSiteTotalIncomplete(
+          tradeSides.right,
+          currentPrices.unpricedItems,
+          currentPrices.sitePrices,
+        ),
       }
     );
   }
@@ -263,23 +273,25 @@ export class OpenTrade {
     // applied after its restart.
     const saveChangedPrices = async () => {
       const userPrices = await this._getUserPrices(lastSiteRequest);
-      this._userPrices = { pricedRequest: lastSiteRequest, prices: userPrices };
+      this._userPrices = { pricedTrade: lastSiteRequest, prices: userPrices };
       const newUserPrices = new Map([...userPrices, ...changes]);
       unawaited(saveTrade(lastSiteRequest, matchedPrices.sitePrices, [...newUserPrices]), "kept trade");
       return newUserPrices;
     };
     try {
-      // Starts both at once, because the client may close or the user may tap again before the saved prices are loaded.
+      // Doesn't wait for the saved prices before sending the new ones, because the client may close or the user may tap
+      // again meanwhile.
       const [prices, userPrices] = await this._runReceiptChange(() =>
         Promise.all([tradeSite.editPrices!(matchedPrices.sitePrices, changes), saveChangedPrices()]),
       );
       this._replacePrices(matchedPrices, prices);
-      this._userPrices = { pricedRequest: lastSiteRequest, prices: userPrices };
+      this._userPrices = { pricedTrade: lastSiteRequest, prices: userPrices };
     } finally {
       unawaited(this._saveTrade(), "kept trade");
     }
   }
 
+  /** The trading site that the user has chosen, or null if it can't be used. */
   private get _siteName(): TradeSiteName | null {
     const { tradePriceProvider: name, zendraExchangeEnabledStatusRemoteConfig: isExchangeEnabled } =
       the("SettingsProvider");
@@ -290,12 +302,13 @@ export class OpenTrade {
   }
 
   /** Market values by item name. Empty if neither side has items, because money and shares need no market values. */
-  private get _knownMarketValues(): MarketValues | null {
+  private get _knownMarketValues(): MarketValuesByName | null {
     const texts = this._getTradeTexts();
     const needsNoMarketValues = texts && !hasTradeItems(texts.left) && !hasTradeItems(texts.right);
     return this._marketValues ?? (needsNoMarketValues ? emptyMarketValues : null);
   }
 
+  /** Both sides with the game's market values. Null if no trade is open or the market values are missing. */
   private get _parsedSidesOrError(): TradeSides | AmountTooLargeError | null {
     const { _knownMarketValues: values } = this;
     const texts = this._getTradeTexts();
@@ -309,14 +322,15 @@ export class OpenTrade {
     return this._parsedSidesOrError instanceof Error ? null : this._parsedSidesOrError;
   }
   /** The trading site's prices, or null if the other side's items have changed since the request. */
-  private get _currentPrices(): MatchedPrices | null {
+  private get _currentMatchedPrices(): MatchedPrices | null {
     const matchedPrices = this._matchedPrices;
     return matchedPrices && compareStructural(matchedPrices.requestedItems, this._parsedTradeSides?.right.items)
       ? matchedPrices
       : null;
   }
-  private get _valuedSidesOrError(): TradeSides | AmountTooLargeError | null {
-    const { _parsedTradeSides: sides, _currentPrices: currentPrices } = this;
+  /** Like `_parsedSidesOrError`, but with the trading site's market prices for the other player's items, if known. */
+  private get _revaluedSidesOrError(): TradeSides | AmountTooLargeError | null {
+    const { _parsedTradeSides: sides, _currentMatchedPrices: currentPrices } = this;
     if (!sides || !currentPrices) return this._parsedSidesOrError;
     return catchAmountTooLarge(() => ({
       ...sides,
@@ -335,6 +349,7 @@ export class OpenTrade {
     return { site, userId: playerId, userName: playerName, tradeId: this._getTradeId() ?? 0, items: sides.right.items };
   }
 
+  /** Loads saved prices for the request, or asks the trading site. Then sets the prices or the error. */
   private async _fetchSitePrices(request: SitePriceRequest) {
     const savedPrices = this._hasPageReloaded ? null : await loadSavedSitePrices(request);
     let hasNewPrices = false;
@@ -342,7 +357,7 @@ export class OpenTrade {
     try {
       const site = tradeSites[request.site];
       const [prices, marketPrices] = await Promise.all([
-        this._fetchPrices(site, request, savedPrices),
+        this._fetchPricesWithUserChanges(site, request, savedPrices),
         this._fetchMarketPrices(site),
       ]);
       hasNewPrices = prices !== savedPrices;
@@ -357,7 +372,8 @@ export class OpenTrade {
     if (hasNewPrices) await this._saveTrade();
   }
 
-  private async _fetchPrices(
+  /** Returns the saved prices, or else asks the trading site. Prices that the user has set replace the site's. */
+  private async _fetchPricesWithUserChanges(
     site: TradeSite,
     request: SitePriceRequest,
     savedPrices: Omit<SitePrices, "marketPrices"> | null,
@@ -383,7 +399,7 @@ export class OpenTrade {
    */
   private async _fetchMarketPrices(site: TradeSite): Promise<SitePrices["marketPrices"]> {
     if (!site.fetchMarketPrices) return new Map();
-    if (!this._marketPricesRequest || clock.now() - this._marketPricesRequest.sentAt >= marketCacheMs) {
+    if (!this._marketPricesRequest || clock.now() - this._marketPricesRequest.sentAt >= marketPricesCacheMs) {
       this._marketPricesRequest = { sentAt: clock.now(), prices: site.fetchMarketPrices() };
     }
     const pricesRequest = this._marketPricesRequest;
@@ -397,19 +413,21 @@ export class OpenTrade {
 
   private async _getUserPrices(request: SitePriceRequest): Promise<ReadonlyMap<number, number>> {
     const { tradeId, userId, sellerHeadingHtml } = request;
-    const { pricedRequest, prices } = this._userPrices ?? {};
-    if (!pricedRequest || !prices || pricedRequest.tradeId !== tradeId || pricedRequest.userId !== userId)
+    const { pricedTrade, prices } = this._userPrices ?? {};
+    if (!pricedTrade || !prices || pricedTrade.tradeId !== tradeId || pricedTrade.userId !== userId)
       return loadUserPrices(request);
     // Distinguishes trades without an id by the other player.
-    return tradeId === 0 && pricedRequest.sellerHeadingHtml !== sellerHeadingHtml ? new Map() : prices;
+    return tradeId === 0 && pricedTrade.sellerHeadingHtml !== sellerHeadingHtml ? new Map() : prices;
   }
 
+  /** Replaces the prices after a change of the receipt. Throws if the trade has changed since `oldPrices`. */
   private _replacePrices(oldPrices: MatchedPrices, prices: SitePrices) {
     if (this._matchedPrices !== oldPrices || !this._lastSiteRequest)
       throw new Error("The trade has changed meanwhile, try again.");
     this._matchedPrices = matchSitePrices(this._lastSiteRequest, prices);
   }
 
+  /** Runs a change of the receipt. `isChangingReceipt` is true meanwhile. */
   private async _runReceiptChange<T>(change: () => Promise<T>): Promise<T> {
     this._setChangingReceipt(true);
     try {
@@ -423,6 +441,7 @@ export class OpenTrade {
   }
 }
 
+/** Returns the result of the calculation, or the error if an amount is too large. */
 function catchAmountTooLarge<T>(calculate: () => T): T | AmountTooLargeError {
   try {
     return calculate();

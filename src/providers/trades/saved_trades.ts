@@ -14,7 +14,7 @@ import { clock } from "../../utils/clock.ts";
 import { readJson, writeJson } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
 import type { SitePrices } from "./site_prices.ts";
-import type { PriceRequest } from "./trade_sites.ts";
+import type { TradeDetails } from "./trade_sites.ts";
 
 type SavableSitePrices = Omit<SitePrices, "marketPrices">;
 
@@ -69,10 +69,11 @@ async function loadSavedTrades(): Promise<SavedTrade[]> {
   return [];
 }
 const getTradeKey = ({ site, userId, tradeId }: TradeWithSite) => `${site} ${userId} ${tradeId}`;
+/** Returns the items as text, one per line, to recognise a trade whose items have changed. */
 const formatItemLines = ({ items }: TradeWithSite) =>
   items.map(({ name, quantity }) => `${name} x${quantity}`).join("\n");
 
-type TradeWithSite = PriceRequest & { site: string };
+type TradeWithSite = TradeDetails & { site: string };
 
 /**
  * Saves the prices and the receipt of a trade, so that the other player's link to the receipt stays valid after a
@@ -80,12 +81,12 @@ type TradeWithSite = PriceRequest & { site: string };
  */
 export async function saveTrade(
   siteTrade: TradeWithSite,
-  { total, profit, items, missing, receipt }: SavableSitePrices,
+  { total, profit, items, unpricedItemNames, receipt }: SavableSitePrices,
   userPrices: SavedTrade["own"],
 ) {
   // Doesn't save new trades, which have no id yet and can't be distinguished.
   if (siteTrade.tradeId === 0) return;
-  const savedPrices = { total, profit, items: [...items], missing: [...missing], receipt };
+  const savedPrices = { total, profit, items: [...items], missing: [...unpricedItemNames], receipt };
   const trade = {
     of: getTradeKey(siteTrade),
     lines: formatItemLines(siteTrade),
@@ -103,9 +104,9 @@ const findSavedTrade = async (siteTrade: TradeWithSite) =>
 /** Returns the saved prices of a trade, or null if its items have changed or the prices are too old. */
 export async function loadSavedSitePrices(siteTrade: TradeWithSite): Promise<SavableSitePrices | null> {
   const trade = await findSavedTrade(siteTrade);
-  return trade?.lines === formatItemLines(siteTrade) && clock.getMsSince(trade.toldMs) < receiptEditWindowMs
-    ? trade.told
-    : null;
+  if (trade?.lines !== formatItemLines(siteTrade) || clock.getMsSince(trade.toldMs) >= receiptEditWindowMs) return null;
+  const { missing: unpricedItemNames, ...otherFields } = trade.told;
+  return { ...otherFields, unpricedItemNames };
 }
 /** Returns the prices that the user has set for items of a trade, by item id. */
 export const loadUserPrices = async (siteTrade: TradeWithSite): Promise<ReadonlyMap<number, number>> =>

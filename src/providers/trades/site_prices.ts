@@ -9,7 +9,7 @@ export interface PricedItem {
   /** Price of one item. */
   price: number;
   total: number;
-  /** Profit calculated by the trading site, or null if it gives none. */
+  /** The user's profit on the whole quantity, as calculated by the trading site; null if it calculates none. */
   profit: number | null;
 }
 
@@ -24,14 +24,14 @@ export interface SitePrices {
   total: number;
   profit: number | null;
   items: readonly PricedItem[];
-  /** Names of items that the trading site doesn't know or buy. */
-  missing: readonly string[];
+  /** Names of items for which the trading site gives no price, because it doesn't know or buy them. */
+  unpricedItemNames: readonly string[];
   /** The trading site's market prices by item id. Sets of items have negative ids. */
   marketPrices: ReadonlyMap<number, number>;
   receipt: Receipt | null;
 }
 
-/** Collections of items that are traded as a set. */
+/** Collections of different items that trading sites price as a set, e.g. one flower of each kind. */
 export const itemSets: readonly { id: number; name: string; members: readonly string[] }[] = [
   {
     id: -1,
@@ -72,7 +72,10 @@ export const itemSets: readonly { id: number; name: string; members: readonly st
 ];
 const findItemSetByName = (name: string) => itemSets.find((set) => set.name === name);
 
-/** Combines complete sets of items into one entry each, listed first. Items without a price aren't used for sets. */
+/**
+ * Replaces the items of each complete set by one entry for the set. Sets come first. Items without a price aren't used
+ * for sets.
+ */
 export function combineItemSets(items: readonly PricedItem[]): PricedItem[] {
   let remainingItems = items.map((item) => ({ ...item }));
   const sets: PricedItem[] = [];
@@ -96,13 +99,13 @@ const isSameItem = (pricedItem: PricedItem, { id, name }: TradeItem) =>
 
 export interface MatchedItem {
   pricedItem: PricedItem;
-  /** Market value minus the trading site's price, or null if the market value is unknown. */
+  /** Market value of the whole quantity minus its price by the trading site; null if the market value is unknown. */
   marketProfit: number | null;
 }
 
 /**
- * Matches priced items with the items of the trade. `unpricedItems` holds the items without a price. Throws if the
- * trading site has priced items that aren't in the trade.
+ * Finds the market profit of each item that the trading site has priced. `unpricedItems` holds the rest of the trade's
+ * items. Throws if the trading site has priced items that aren't in the trade.
  */
 export function matchPrices(tradeItems: readonly TradeItem[], prices: Pick<SitePrices, "items" | "marketPrices">) {
   const remainingItems = tradeItems.map((line) => ({ ...line }));
@@ -161,7 +164,7 @@ function sumUnlessMissing(amounts: readonly (number | null | undefined)[]): numb
   return missing < 0 ? sumAmounts(amounts as number[]) : amounts[missing];
 }
 
-/** Returns the items, valued at the trading site's market prices where it has one. */
+/** Values the trade's items at the trading site's market prices. Items for which it has none keep their value. */
 export const applyMarketPrices = (
   tradeItems: readonly TradeItem[],
   marketPrices: ReadonlyMap<number, number>,
@@ -171,14 +174,14 @@ export const applyMarketPrices = (
     return { ...line, unitValue, total: requireExactAmount(unitValue * line.quantity) };
   });
 
-/** Returns whether the other side gives something that isn't part of the trading site's total. */
-export const isPriceListIncomplete = (
-  side: TradeSide,
+/** Returns whether the other player gives anything that the trading site's total leaves out, e.g. money or shares. */
+export const isSiteTotalIncomplete = (
+  otherSide: TradeSide,
   unpricedItems: readonly TradeItem[],
   prices: SitePrices,
 ): boolean =>
-  prices.missing.length > 0 ||
+  prices.unpricedItemNames.length > 0 ||
   unpricedItems.length > 0 ||
-  side.money > 0 ||
-  side.properties.length > 0 ||
-  side.shares.length > 0;
+  otherSide.money > 0 ||
+  otherSide.properties.length > 0 ||
+  otherSide.shares.length > 0;

@@ -9,12 +9,13 @@ export interface TradeSideTexts {
   shares: string[];
 }
 
+/** Some pieces of an item, or some shares of one company. */
 export interface TradeItem {
-  /** Id of the item, or 0 if the game's item catalogue doesn't contain it. */
+  /** Id of the item; 0 for shares, and for items that the game's item catalogue doesn't contain. */
   id: number;
   name: string;
   quantity: number;
-  /** Market value of one item. */
+  /** Market value of one item or share; 0 if unknown. */
   unitValue: number;
   total: number;
 }
@@ -52,13 +53,13 @@ const removePlaceholders = (texts: readonly string[]) => texts.filter((text) => 
 export const hasTradeItems = ({ items }: TradeSideTexts): boolean => removePlaceholders(items).length > 0;
 
 /** Market values by the exact names of the items. */
-export type MarketValues = ReadonlyMap<string, { id: number; value: number }>;
+export type MarketValuesByName = ReadonlyMap<string, { id: number; value: number }>;
 
-export const toMarketValues = (items: ItemsById): MarketValues =>
+export const getMarketValuesByName = (items: ItemsById): MarketValuesByName =>
   new Map([...items].map(([id, { name, marketValue }]) => [name ?? "", { id: Number(id), value: marketValue ?? 0 }]));
 
 /** Parses an item, e.g. "Teapot x1,250". */
-function parseItem(text: string, values: MarketValues): TradeItem {
+function parseItem(text: string, values: MarketValuesByName): TradeItem {
   const [, name = text, count = "1"] = /^(.*) x([\d,]+)$/.exec(text) ?? [];
   const { id = 0, value = 0 } = values.get(name.trim()) ?? {};
   const quantity = parseAmount(count);
@@ -84,7 +85,7 @@ const parseProperty = (text: string) => ({
   happiness: /[\d,]+ happiness/.exec(text)?.[0] ?? "",
 });
 
-export function parseTradeSide(texts: TradeSideTexts, values: MarketValues): TradeSide {
+export function parseTradeSide(texts: TradeSideTexts, values: MarketValuesByName): TradeSide {
   const money = sumAmounts(removePlaceholders(texts.money).map((text) => parseAmount(/\d[\d,]*/.exec(text)?.[0])));
   const items = removePlaceholders(texts.items).map((text) => parseItem(text, values));
   const shares = removePlaceholders(texts.shares).map(parseShares);

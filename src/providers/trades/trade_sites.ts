@@ -30,8 +30,8 @@ import { AmountTooLargeError, requireExactAmount, sumAmounts, type TradeItem } f
 
 export type TradeSiteName = Exclude<TradePriceProvider, "none">;
 
-/** The details of a trade that a site receives. */
-export interface PriceRequest {
+/** The details of a trade that a trading site needs to price the items or to create a receipt. */
+export interface TradeDetails {
   userId: number;
   userName: string;
   /** HTML of the heading above the other player's side. The sites extract the player's name from it. */
@@ -49,17 +49,17 @@ export interface TradeSite {
   /** Whether the trading site reports the profit for each item. */
   hasProfits: boolean;
   /** Fetches prices for the items. Rejects with a message for the user. */
-  fetchPrices(request: PriceRequest): Promise<Omit<SitePrices, "marketPrices">>;
+  fetchPrices(request: TradeDetails): Promise<Omit<SitePrices, "marketPrices">>;
   /** Fetches the trading site's market prices of all items, by item id. */
   fetchMarketPrices?(): Promise<SitePrices["marketPrices"]>;
   /** Creates a receipt. Missing if the trading site sends the receipt with the prices. */
-  createReceipt?(request: PriceRequest, prices: SitePrices): Promise<Receipt>;
-  /** Changes prices on a receipt. `changes` holds the new prices by item id. */
+  createReceipt?(request: TradeDetails, prices: SitePrices): Promise<Receipt>;
+  /** Changes prices on a receipt, and returns all prices as they are then. `changes` holds new prices by item id. */
   editPrices?<P extends Omit<SitePrices, "marketPrices">>(prices: P, changes: ReadonlyMap<number, number>): Promise<P>;
 }
 
-const createReceiptMessage = (name: string, url: string) =>
-  `Thanks for the trade! Your ${name} receipt is available at ${url}`;
+const createReceiptMessage = (siteName: string, url: string) =>
+  `Thanks for the trade! Your ${siteName} receipt is available at ${url}`;
 
 interface SiteRequest {
   /** Name for the error report to the app's developers. Without a name, errors are only logged. */
@@ -71,8 +71,11 @@ interface SiteRequest {
   timeoutMs?: number;
 }
 
-/** Sends a request, and logs or reports errors. Rejects with a message for the user. */
-async function sendRequest<T>(request: SiteRequest, parseJson: (json: JsonObject) => T): Promise<T> {
+/**
+ * Sends a request and parses the response. Logs errors, reports them if the request has an `errorReportName`, and
+ * rejects with a message for the user.
+ */
+async function requestWithErrorReport<T>(request: SiteRequest, parseJson: (json: JsonObject) => T): Promise<T> {
   try {
     return await fetchAndParseReply(request, parseJson);
   } catch (error) {
@@ -85,10 +88,10 @@ async function sendRequest<T>(request: SiteRequest, parseJson: (json: JsonObject
   }
 }
 
-/** Thrown when the trading site is unavailable, so that a retry may help. */
+/** Thrown when the trading site can't be reached, is too slow or has an internal error, so that a retry may help. */
 export class SiteUnavailableError extends Error {}
 
-/** Sends a request and parses the response. Rejects with a message for the user. */
+/** Sends a request and parses the response. Rejects with a message for the user, without logging it. */
 async function fetchAndParseReply<T>(
   { service, path, body, timeoutMs = 15_000 }: SiteRequest,
   parseJson: (json: JsonObject) => T,
@@ -128,7 +131,7 @@ const ExchangePricesResponse = record({
 });
 const ExchangeReceiptResponse = record({ receipt_id: required(text), trade_message: required(text) });
 
-/** HTML escapes, in the order in which the trading site applies them. */
+/** HTML escapes that the trading site uses in its message for a receipt. They are replaced in this order. */
 const htmlEscapes = [
   ["&amp;", "&"],
   ["&#x27;", "'"],
@@ -157,7 +160,7 @@ const exchangeSite: TradeSite = {
       path,
       body,
     } satisfies SiteRequest;
-    const response = await sendRequest(request, ExchangePricesResponse.fromJson);
+    const response = await requestWithErrorReport(request, ExchangePricesResponse.fromJson);
     const { quantities, prices, profitPerItem } = response;
     if ([quantities, prices, profitPerItem].some(({ length }) => length !== response.items.length)) {
       throw new Error("Its lists don't fit together");
@@ -177,7 +180,7 @@ const exchangeSite: TradeSite = {
       total: sumAmounts(pricedItems.map(({ total }) => total)),
       profit: sumAmounts(profitPerItem),
       items: pricedItems,
-      missing: [],
+      unpricedItemNames: [],
       receipt: null,
     };
   },
@@ -196,7 +199,7 @@ const exchangeSite: TradeSite = {
       body,
       timeoutMs: 7_000,
     } satisfies SiteRequest;
-    const response = await sendRequest(request, ExchangeReceiptResponse.fromJson);
+    const response = await requestWithErrorReport(request, ExchangeReceiptResponse.fromJson);
     const { zendraexchange_web: publicAddress, zendraexchange: serviceAddress } = platform().config.serviceUrls;
     const url = `${publicAddress ?? serviceAddress}/receipt/${encodeURIComponent(response.receiptId)}`;
     const message = htmlEscapes.reduce(
@@ -245,7 +248,7 @@ const PriceListResponse = record({
 });
 const PriceChangeResponse = record({ data: nullable(PriceListResponse) });
 
-const marketPriceType: ValueType<[id: number, price: number]> = {
+const marketPriceEntryType: ValueType<[id: number, price: number]> = {
   typeName: "an item with its price",
   readValue(value) {
     if (!(value instanceof JsonObject)) return undefined;
@@ -253,11 +256,12 @@ const marketPriceType: ValueType<[id: number, price: number]> = {
       lenientNumberType.readValue(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
     return [readFirst("item_id", "itemId", "itemID"), readFirst("market_price", "marketPrice")];
   },
+  // Never called, because market prices are only received.
   writeValue: () => undefined as never,
 };
-const MarketPricesResponse = record({ items: withDefault(listOf(marketPriceType), () => []) });
+const MarketPricesResponse = record({ items: withDefault(listOf(marketPriceEntryType), () => []) });
 
-/** Converts a line of a receipt. `knownItem` supplies values that the line lacks. */
+/** Converts a line of a receipt. `knownItem`, the same item in the trade, supplies values that the line lacks. */
 function toPricedItem(
   line: RecordOf<typeof ReceiptLine>,
   knownItem?: { id: number; name: string; quantity: number },
@@ -307,18 +311,19 @@ const w3bSite: TradeSite = {
       path: `/api/pricelist/${userId}`,
       body,
     } satisfies SiteRequest;
-    const { receipt, receiptURL, warnings } = await sendRequest(request, PriceListResponse.fromJson);
+    const { receipt, receiptURL, warnings } = await requestWithErrorReport(request, PriceListResponse.fromJson);
     if (!receipt) throw new Error("Its answer has no prices");
     const findRequestedItem = (line: RecordOf<typeof ReceiptLine>, index: number) =>
       items.find(({ id, name }) => (line.itemId >= 1 ? id === line.itemId : name === line.name)) ??
-      // Falls back to the position in the list, unless lines are missing for items that the trading site doesn't buy.
+      // If no item has the line's id or name, takes the one at the same position. With fewer lines than items, the
+      // positions differ.
       (receipt.items.length === items.length ? items[index] : undefined);
     const pricedItems = receipt.items.map((line, index) => toPricedItem(line, findRequestedItem(line, index)));
     return {
       total: requireMatchingTotal(receipt.totalValue, pricedItems),
       profit: null,
       items: pricedItems,
-      missing: warnings ? [...warnings.notFound, ...warnings.notPriced] : [],
+      unpricedItemNames: warnings ? [...warnings.notFound, ...warnings.notPriced] : [],
       receipt: createReceiptFromUrl(receiptURL),
     };
   },
@@ -328,7 +333,7 @@ const w3bSite: TradeSite = {
       service: "zendraw3b",
       path: "/api/marketplace",
     } satisfies SiteRequest;
-    const { items } = await sendRequest(request, MarketPricesResponse.fromJson);
+    const { items } = await requestWithErrorReport(request, MarketPricesResponse.fromJson);
     return new Map(items.filter(([id, price]) => id !== 0 && price > 0));
   },
   async editPrices(prices, changes) {
@@ -341,7 +346,7 @@ const w3bSite: TradeSite = {
       path,
       body: { items },
     } satisfies SiteRequest;
-    const { data } = await sendRequest(request, PriceChangeResponse.fromJson);
+    const { data } = await requestWithErrorReport(request, PriceChangeResponse.fromJson);
     if (!data?.receipt) throw new Error("Its answer has no prices");
     const lines = [...data.receipt.items];
     const changedItems = prices.items.map((item) => {

@@ -1,14 +1,14 @@
 import { expect, test } from "vitest";
-import { combineItemSets, isPriceListIncomplete, itemSets, matchPrices, type PricedItem } from "./site_prices.ts";
+import { combineItemSets, isSiteTotalIncomplete, itemSets, matchPrices, type PricedItem } from "./site_prices.ts";
 import {
   AmountTooLargeError,
-  type MarketValues,
+  type MarketValuesByName,
   parseTradeSide,
   type TradeItem,
   type TradeSideTexts,
 } from "./trade_sides.ts";
 
-const marketValues: MarketValues = new Map([
+const marketValues: MarketValuesByName = new Map([
   ["Teapot", { id: 1, value: 250 }],
   ["Box x Two", { id: 2, value: 10 }],
   ["Golden Anchor", { id: 3, value: 9_000_000_000_000 }],
@@ -109,8 +109,8 @@ test("lists items that the site doesn't pay for, and marks its total as incomple
       matchPrices(separateTeapots, { items: [createPricedItem("Teapot", 2, 200, 1)], marketPrices: new Map() }),
     ),
   ).toEqual([["Teapot x2 $400 100"], []]);
-  const prices = { total: 610, profit: null, items, missing: [], marketPrices: new Map(), receipt: null };
-  expect(isPriceListIncomplete(parseSide({}), result.unpricedItems, prices)).toBe(true);
-  expect(isPriceListIncomplete(parseSide({}), [], prices)).toBe(false);
-  expect(isPriceListIncomplete(parseSide({ money: ["$5"] }), [], prices)).toBe(true);
+  const prices = { total: 610, profit: null, items, unpricedItemNames: [], marketPrices: new Map(), receipt: null };
+  expect(isSiteTotalIncomplete(parseSide({}), result.unpricedItems, prices)).toBe(true);
+  expect(isSiteTotalIncomplete(parseSide({}), [], prices)).toBe(false);
+  expect(isSiteTotalIncomplete(parseSide({ money: ["$5"] }), [], prices)).toBe(true);
 });

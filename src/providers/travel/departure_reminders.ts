@@ -16,50 +16,51 @@ const notificationColor = 0xff9e9e9e;
 export class DepartureReminders {
   readonly reminders = new Reminders({
     purpose: "departure",
-    getContent: (subject) => this._getReminderContent(subject),
-    // Returns the departure time only while its planning dialog is open. Reminders that are already set keep their
-    // time.
-    getEventTime: (subject) => this._plannedDepartures.get(subject)?.at,
+    getContent: (reminderId) => this._getReminderContent(reminderId),
+    // Returns the departure time only while the departure's dialog is open. Reminders that are set keep their time
+    // afterwards.
+    getEventTime: (reminderId) => this._dialogDepartures.get(reminderId)?.at,
     canHaveSeveralReminders: () => true,
     hasExactTimes: true,
   });
   /**
-   * Departures being planned, by subject number. Several entries are possible: the next dialog may open while a tap in
-   * the last one is still being handled.
+   * The departures chosen in open dialogs, by reminder id. Several entries are possible: the next dialog may open while
+   * a tap in the last one is still being handled.
    */
-  private readonly _plannedDepartures = new Map<number, { at: number; itemName: string }>();
+  private readonly _dialogDepartures = new Map<number, { at: number; itemName: string }>();
 
-  /** Sets the departure time that the user is choosing in the dialog, shifted by `delayMinutes` minutes. */
-  setPlannedDeparture(departure: DelayedDeparture, delayMinutes: number) {
+  /** Stores the departure that the user has chosen in the dialog: the suggested one, moved by `delayMinutes`. */
+  setDialogDeparture(departure: DelayedDeparture, delayMinutes: number) {
     const at = departure.departureTime + delayMinutes * 60_000;
-    this._plannedDepartures.set(getDepartureReminderId(departure), { at, itemName: departure.itemName });
+    this._dialogDepartures.set(getDepartureReminderId(departure), { at, itemName: departure.itemName });
   }
 
-  async clearPlannedDeparture(subject: number) {
-    const closedDeparture = this._plannedDepartures.get(subject);
-    // Waits for a tap on the reminder button right before the dialog was closed.
+  /** Forgets the departure of a dialog that has been closed. */
+  async clearDialogDeparture(reminderId: number) {
+    const closedDeparture = this._dialogDepartures.get(reminderId);
+    // Waits until a reminder is set that the user requested right before closing the dialog.
     await this.reminders.waitUntilIdle();
-    if (this._plannedDepartures.get(subject) === closedDeparture) this._plannedDepartures.delete(subject);
+    if (this._dialogDepartures.get(reminderId) === closedDeparture) this._dialogDepartures.delete(reminderId);
   }
 
   /**
-   * Reschedules the set reminders whenever the user changes the settings for reminders. Returns a function that ends
-   * this.
+   * Starts to reschedule all set reminders whenever the user changes how reminders look or sound. Returns a function
+   * that stops this.
    */
   rescheduleOnSettingsChange(): () => void {
     const reschedule = () => unawaited(this.reminders.rescheduleAll, "departures");
     return reaction(getReminderSettings, reschedule, { equals: compareStructural });
   }
 
-  private async _getReminderContent(subject: number): Promise<ReminderContent> {
-    const { countryName = "", itemId = "" } = parseDepartureReminderId(subject) ?? {};
-    const itemName = this._plannedDepartures.get(subject)?.itemName ?? (await getItemName(itemId));
+  private async _getReminderContent(reminderId: number): Promise<ReminderContent> {
+    const { countryName = "", itemId = "" } = parseDepartureReminderId(reminderId) ?? {};
+    const itemName = this._dialogDepartures.get(reminderId)?.itemName ?? (await getItemName(itemId));
     return {
       name: "Boarding call",
       title: `Your flight to ${countryName} is ready for boarding!`,
       body: `Remember to bring your ${itemName} import papers!`,
       alarmText: `Flight Boarding - ${itemName}`,
-      shortName: "Fl",
+      discreetName: "Fl",
       discreetTexts: { title: "Scheduled", body: "Departure" },
       payload: "211",
       createChannel: (vibration) => getChannel("Manual flight departure", vibration),

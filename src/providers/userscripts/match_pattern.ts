@@ -72,7 +72,7 @@ function includePatternToRegex(pattern: string): RegExp {
     try {
       return new RegExp(regexSource, "i");
     } catch {
-      // Treats an invalid regular expression as a URL.
+      // Continues below, which treats an invalid regular expression as a URL.
     }
   }
   return new RegExp(`^${convertWildcards(pattern, ".*")}(?:#.*)?$`, "i");
@@ -85,8 +85,8 @@ function includePatternToRegex(pattern: string): RegExp {
 const getExcludeRegexes = (patterns: readonly string[]): RegExp[] =>
   patterns.flatMap((pattern) => [includePatternToRegex(pattern), getMatchRegex(pattern) ?? []].flat());
 
-/** Tests whether a URL pattern contains a host and a path. */
-const hostAndPathRegex = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
+/** Matches URL patterns that contain a host and a path, e.g. "*.zendra.com/gym.php*". */
+const hasHostAndPathRegex = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
 
 /**
  * Returns the expressions for "@include" patterns. A pattern with a host matches only that host, because a foreign URL
@@ -94,7 +94,7 @@ const hostAndPathRegex = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
  */
 const getIncludeRegexes = (patterns: readonly string[]): RegExp[] =>
   patterns.flatMap((pattern) => {
-    const expression = hostAndPathRegex.test(pattern) ? getMatchRegex(pattern) : null;
+    const expression = hasHostAndPathRegex.test(pattern) ? getMatchRegex(pattern) : null;
     // Ignores case, because URLs have their host in lower case.
     return expression ? [new RegExp(expression, "i")] : getExcludeRegexes([pattern]);
   });

@@ -20,7 +20,7 @@ export const RemoteSnippets = {
     builtInSnippets.set(id, snippet);
   },
 
-  /** Takes over the scripts of the remote configuration, including those for page scripts that register later. */
+  /** Replaces all remote versions by those in the remote configuration, also for page scripts that register later. */
   applyRemoteConfig(values: Record<string, string>) {
     const remoteIds = Object.keys(values).flatMap((key) => /^snippet_(\w+)_js$/.exec(key)?.[1] ?? []);
     for (const id of new Set([...remoteOverrides.keys(), ...remoteIds])) {

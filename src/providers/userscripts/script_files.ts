@@ -19,7 +19,7 @@ export async function shareScripts(scripts: readonly UserScriptModel[]) {
 }
 
 /** Lets the user pick a file and returns its text, which `parseScripts` parses. Null if the user picked none. */
-export async function pickScriptFile(): Promise<string | null> {
+export async function pickScriptFileText(): Promise<string | null> {
   const [file] = await platform().clientDevice.pickFiles(".json");
   return file ? decodeUtf8(file.bytes) : null;
 }

@@ -10,6 +10,7 @@ export interface ScriptHeader {
   excludes: string[];
   grants: string[];
   requires: string[];
+  /** Value of "@run-at", e.g. "document-start" or "document-end". */
   injectionTime: string;
   downloadURL: string | null;
   /** The source code of the script, including the header. */

@@ -4,14 +4,14 @@ import { getChannel, getNotificationChannelsModifiers } from "../../services/not
 
 /** Checks for newer versions of the user's scripts, and shows a notification once for each new version. */
 export class ScriptUpdateNotifier {
-  /** Name and installed version of the outdated scripts that the user already knows of. */
+  /** Outdated scripts of which the user already knows, each as a text with name and installed version. */
   private _knownOutdatedScripts: ReadonlySet<string> = new Set();
 
   async checkForUpdates() {
     const scriptsProvider = find("UserScriptsProvider");
     if (!scriptsProvider?.userScriptsEnabled) return;
-    // Returns outdated scripts with their installed version. After an update, the next new version therefore counts as
-    // new again.
+    // Returns each outdated script's name and installed version. Once the user has updated a script, this text differs,
+    // so that the script's next new version causes a notification again.
     const getOutdatedScripts = () =>
       scriptsProvider.userScriptList
         .filter(({ updateStatus }) => updateStatus === "updateAvailable")

@@ -4,10 +4,10 @@ import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /**
- * Sends the enabled userscripts to the host whenever the scripts or the API key change. Must start after both are
- * loaded, because web pages may still be running with the previous scripts.
+ * Sends the enabled userscripts to the host, now and whenever the scripts or the API key change. Call this after both
+ * are loaded: an incomplete list would replace the scripts of web pages that are still open from before a reload.
  */
-export function syncScriptsWithHost() {
+export function startScriptSync() {
   autorun(() => {
     const scripts = find("UserScriptsProvider")?.getPageScripts(the("UserController").apiKey) ?? [];
     unawaited(platform().webViews.setTabScripts(scripts), "scripts in pages");

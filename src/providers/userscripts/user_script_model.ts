@@ -16,7 +16,7 @@ import { shouldRunOnUrl } from "./match_pattern.ts";
 import { parseHeader, type ScriptHeader, tryParseHeader } from "./script_header.ts";
 import { isNewerVersion } from "./version_model.ts";
 
-/** When a script runs: before the web page's own scripts, or after the web page has loaded. */
+/** When a script runs: "start" means before the web page's own scripts, "end" after the web page has loaded. */
 export type UserScriptTime = "start" | "end";
 
 const updateStatuses = ["upToDate", "updateAvailable", "localModified", "noRemote", "error", "updating"] as const;
@@ -61,6 +61,7 @@ export type ScriptUpdateFields = Pick<
 > & { url?: string };
 
 export interface ScriptFetchResult {
+  /** "Success", or why the script couldn't be loaded, for the user. */
   message: string;
   script: UserScriptModel | null;
   success: boolean;
@@ -99,7 +100,7 @@ export class UserScriptModel implements UserScriptFields {
   /** Unique among the user's scripts, ignoring case. */
   name: string;
   version: string;
-  /** Whether the user has changed the script. */
+  /** Whether the user has changed the script's source code or name. An update from the script's URL resets this. */
   edited: boolean;
   /** The source code, including the header. */
   source: string;
@@ -138,7 +139,8 @@ export class UserScriptModel implements UserScriptFields {
   static tryGetMatches = (source: string) => tryParseHeader(source)?.matches ?? ["*"];
   static tryGetUrl = (source: string) => tryParseHeader(source)?.downloadURL ?? null;
   static tryGetVersion = (source: string) => tryParseHeader(source)?.version ?? null;
-  static tryGetTime = (source: string) => getInjectionTime(tryParseHeader(source));
+  /** Reads from the header when the script runs; "end" without a header. */
+  static readInjectionTime = (source: string) => getInjectionTime(tryParseHeader(source));
 
   /** Creates a script from its parsed header. Throws if the header has no name or no source code. */
   static fromMetaMap(header: Partial<ScriptHeader>, options: NewScriptOptions = {}): UserScriptModel {
@@ -241,12 +243,12 @@ export class UserScriptModel implements UserScriptFields {
     };
   }
 
-  /** Replaces the script with an edited or newer one. Values in the new header override the given fields. */
+  /** Applies the user's edit or a newer version. Version and URL in the new source's header override the fields. */
   update(fields: ScriptUpdateFields) {
     Object.assign(this, fields);
     const header = tryParseHeader(fields.source);
     if (header?.version != null) this.version = header.version;
-    // Ignores invalid update addresses such as "none", so that the script still receives updates.
+    // Keeps the old URL if the header's is invalid, e.g. "none", so that the script still receives updates.
     if (header?.downloadURL != null && isSafeScriptUrl(header.downloadURL)) this.url = header.downloadURL;
     this.grants = header?.grants ?? [];
     this.requires = header?.requires ?? [];
@@ -287,6 +289,6 @@ function parseUpdateStatus(json: JsonObject): UserScriptUpdateStatus | undefined
   const name = json.text("updateStatus", undefined);
   const status = updateStatuses.find((one) => one === name);
   if (name !== undefined && !status) throw new Error(`${json.getPath("updateStatus")}: there is no such status`);
-  // Replaces "updating" by "error", because the app was closed during that check for updates.
+  // A stored status "updating" means that the app was closed during a check for updates, which therefore failed.
   return status === "updating" ? "error" : status;
 }

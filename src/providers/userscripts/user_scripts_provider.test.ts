@@ -4,24 +4,24 @@ import { join } from "node:path";
 import { observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { getRunnableSource } from "../../../host/web_view/client_scripts.ts";
+import { chooseValidSource } from "../../../host/web_view/client_scripts.ts";
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
-import { provide, register } from "../../config/registry.ts";
+import { provide, registerAndInit } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
+import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { onLog } from "../../utils/log.ts";
-import { runFlags } from "../../utils/run_flags.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import type { UserController } from "../user_controller.ts";
 import { toExportText } from "./script_files.ts";
 import { ScriptUpdateNotifier } from "./script_update_notifier.ts";
-import { syncScriptsWithHost } from "./sync_scripts_with_host.ts";
+import { startScriptSync } from "./sync_scripts_with_host.ts";
 import { UserScriptModel } from "./user_script_model.ts";
 import { parseScripts, UserScriptsProvider } from "./user_scripts_provider.ts";
 
 const backupName = "backup/userscripts_backup.json";
-const delays = { retryMs: 1, settleMs: 0 };
+const delays = { retryMs: 1, firstSaveDelayMs: 0 };
 let folder: string;
 let platform: TestPlatform;
 let game: RunningSandbox | undefined;
@@ -38,20 +38,20 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   stopLog();
-  runFlags.firstRunThisInstall = false;
+  currentRunInfo.firstRunThisInstall = false;
   await platform.end();
   await game?.close();
   game = undefined;
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** Restarts the host and the client with the same data folder. */
-async function restart(options: { settleMs?: number } = {}) {
+/** Restarts the host with the same data folder, and returns a new provider that has loaded the stored scripts. */
+async function restart(options: { firstSaveDelayMs?: number } = {}) {
   await platform.end();
   platform = await createTestPlatform({ folder, localGame: game });
   return createLoadedProvider(options);
 }
-async function createLoadedProvider(options: { settleMs?: number } = {}) {
+async function createLoadedProvider(options: { firstSaveDelayMs?: number } = {}) {
   const scripts = new UserScriptsProvider(() => [{ name: "own", source: "", runAt: "start" }], {
     ...delays,
     ...options,
@@ -74,7 +74,7 @@ const createChange = (source: string, otherFields = {}) => ({
   customApiKeyCandidate: false,
   ...otherFields,
 });
-/** Saves run in order, so all earlier saves are done after this one. */
+/** Waits until all changes are saved, by an empty import: saves run in order, and the import waits for its own. */
 const waitUntilSaved = (scripts: UserScriptsProvider) => scripts.importScriptsFromList(false, []);
 const readFileText = async (name: string) => {
   const bytes = await platform.files.read("documents", name);
@@ -99,7 +99,7 @@ test("loads saved scripts unchanged, with any characters", async () => {
 });
 
 test("saves a change made right after loading, and the last of many changes", async () => {
-  const scripts = await createLoadedProvider({ settleMs: 50 });
+  const scripts = await createLoadedProvider({ firstSaveDelayMs: 50 });
   for (const name of ["A", "B", "C"]) scripts.addUserScriptByModel(createScript(name));
   scripts.removeUserScript(scripts.userScriptList[1]!);
   expect(await prefs.getUserScriptsList()).toBe(null);
@@ -309,11 +309,11 @@ test("gives web pages the enabled scripts, each in its own function, with the cu
   vi.spyOn(platform, "webViews", "get").mockReturnValue({ setTabScripts: setScripts } as never);
   provide("UserScriptsProvider", () => scripts);
   const user = observable({ apiKey: "AppKey" });
-  register("UserController", user as UserController);
+  registerAndInit("UserController", user as UserController);
   const code = 'key = "###KUVO-APIKEY###" + ‘###KUVO-APIKEY###’; // end';
   scripts.addUserScriptByModel(createScript("Own", "// @match *.zendra.com/*", code));
   scripts.addUserScriptByModel(createScript("Start", "// @match *\n// @run-at document-start"));
-  syncScriptsWithHost();
+  startScriptSync();
   const getSentScripts = () => setScripts.mock.lastCall![0];
   const runAndGetKey = (): unknown => new Function(`let key; ${getSentScripts()[1]!.source}\n return key;`)();
   expect(getSentScripts()).toMatchObject([
@@ -347,7 +347,7 @@ test.each([
   const scripts = await createLoadedProvider();
   scripts.addUserScriptByModel(createScript("Says", "", `said = ${code};`));
   const [, script] = scripts.getPageScripts("AppKey");
-  expect(new Function(`let said; ${getRunnableSource(script!)}\n return said;`)()).toBe(expectedText);
+  expect(new Function(`let said; ${chooseValidSource(script!)}\n return said;`)()).toBe(expectedText);
   await waitUntilSaved(scripts);
 });
 
@@ -355,10 +355,10 @@ test("loads the examples at the first start, finds updates, and keeps scripts wh
   await platform.end();
   game = await startSandbox({ stateFolder: join(folder, "game") });
   platform = await createTestPlatform({ folder, localGame: game });
-  runFlags.firstRunThisInstall = true;
+  currentRunInfo.firstRunThisInstall = true;
   // Simulates a first start at which the app closes before the examples are loaded.
-  await createLoadedProvider({ settleMs: 60_000 });
-  runFlags.firstRunThisInstall = false;
+  await createLoadedProvider({ firstSaveDelayMs: 60_000 });
+  currentRunInfo.firstRunThisInstall = false;
   const scripts = await restart();
   await vi.waitFor(() => expect(scripts.userScriptList).toHaveLength(5));
   await waitUntilSaved(scripts);

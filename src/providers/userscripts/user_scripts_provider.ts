@@ -7,9 +7,9 @@ import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { saveUnreadableText } from "../../services/stored_list.ts";
 import { onClientLeave } from "../../utils/client_leave.ts";
+import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { boolOrUndefined, JsonError, JsonObject, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs } from "../../utils/log.ts";
-import { runFlags } from "../../utils/run_flags.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
@@ -19,6 +19,7 @@ import { apiKeyPlaceholder, UserScriptModel, type UserScriptTime } from "./user_
 
 const maxLoadAttempts = 5;
 
+/** An edit by the user, or an update from the script's URL. */
 export interface ScriptChange {
   name: string;
   time: UserScriptTime;
@@ -33,8 +34,8 @@ export interface ScriptChange {
   url?: string;
 }
 
-/** A script's source code, prepared for web pages. `originalSource` is the version with its typographic quotes. */
-type AdaptedSource = Pick<PageScript, "source" | "originalSource">;
+/** A script's source code, prepared for web pages. `fallbackSource` is the same with its typographic quotes. */
+type AdaptedSource = Pick<PageScript, "source" | "fallbackSource">;
 
 type PrivateFields =
   | "_lastQueuedSave"
@@ -82,8 +83,8 @@ export class UserScriptsProvider {
   readonly loadCompleter = Promise.withResolvers<void>();
 
   private readonly _getAppPageScripts: () => PageScript[];
-  /** Wait between two attempts to load the scripts, and wait after loading until `loadCompleter` resolves. */
-  private readonly _loadDelays: { retryMs: number; settleMs: number };
+  /** The wait between two attempts to load the scripts, and the wait after loading before changes are saved. */
+  private readonly _loadDelays: { retryMs: number; firstSaveDelayMs: number };
   /** The last save that was queued, which may already have ended. The next save starts after it. */
   private _lastQueuedSave: Promise<boolean> = Promise.resolve(true);
   /** A queued save that hasn't started yet. Later changes are saved with it. */
@@ -95,9 +96,9 @@ export class UserScriptsProvider {
     { source: string; key: string; text: AdaptedSource }
   >();
 
-  /** `getPageScripts` returns the app's own page scripts, which provide functions for userscripts. */
-  constructor(getPageScripts: () => PageScript[], delays = { retryMs: 500, settleMs: 2000 }) {
-    this._getAppPageScripts = getPageScripts;
+  /** `getAppPageScripts` returns the app's own page scripts, which provide functions for userscripts. */
+  constructor(getAppPageScripts: () => PageScript[], delays = { retryMs: 500, firstSaveDelayMs: 2000 }) {
+    this._getAppPageScripts = getAppPageScripts;
     this._loadDelays = delays;
     makeAutoObservable<UserScriptsProvider, PrivateFields>(
       this,
@@ -129,7 +130,7 @@ export class UserScriptsProvider {
     } catch (error) {
       this._showLoadError(error);
     } finally {
-      setTimeout(() => this.loadCompleter.resolve(), this._loadDelays.settleMs);
+      setTimeout(() => this.loadCompleter.resolve(), this._loadDelays.firstSaveDelayMs);
     }
   }
 
@@ -185,7 +186,7 @@ export class UserScriptsProvider {
     if (loadError) throw loadError;
     if (unreadableText !== null) throw new Error("The stored scripts can't be read");
     // Loads the examples at the first start, and also if the app was closed before they were loaded.
-    if (runFlags.firstRunThisInstall || this.scriptsFirstTime) {
+    if (currentRunInfo.firstRunThisInstall || this.scriptsFirstTime) {
       logScriptMessage("📜 No scripts were ever stored, loading default scripts");
       this._setLoadedScripts([], "");
       // Doesn't wait for the downloads, so that the app starts quickly.
@@ -200,7 +201,7 @@ export class UserScriptsProvider {
    * no retries.
    */
   private async _loadTextWithRetries(): Promise<string | null> {
-    const maxAttempts = runFlags.firstRunThisInstall ? 1 : maxLoadAttempts;
+    const maxAttempts = currentRunInfo.firstRunThisInstall ? 1 : maxLoadAttempts;
     for (let attempt = 1; ; attempt++) {
       const text = await scriptStorage.read();
       if (text !== null && attempt > 1) logScriptMessage(`📜 Load succeeded on attempt ${attempt}`);
@@ -215,7 +216,7 @@ export class UserScriptsProvider {
 
   private _setLoadedScripts(scripts: UserScriptModel[], context: string) {
     const list: UserScriptModel[] = [];
-    for (const script of scripts) this._addScriptToList(list, script, context);
+    for (const script of scripts) this._addScriptUnlessNameTaken(list, script, context);
     this.userScriptList = list;
     this._sortScriptsByName();
     this._checkForCustomApiKeyCandidates();
@@ -226,8 +227,8 @@ export class UserScriptsProvider {
     const problem = `error in loadPreferencesAndScripts. Error: ${errorText(error)}`;
     logScriptMessage(problem);
     logErrorToCrashlytics(`UserScriptsProvider: ${problem}`, error);
-    if (hasPage("UserScriptsWarningDialog")) {
-      unawaited(the("Navigation").openDialog("UserScriptsWarningDialog", { problem: "load" }), "scripts warning");
+    if (hasPage("UserScriptsLoadErrorDialog")) {
+      unawaited(the("Navigation").openDialog("UserScriptsLoadErrorDialog", { problem: "load" }), "scripts warning");
       return;
     }
     const text = `⚠️\n\nThere was a problem retrieving userscripts: ${errorText(error)}\n\nConsider restarting the app to ensure that no data is lost!`;
@@ -287,21 +288,22 @@ export class UserScriptsProvider {
     if (!(await this._queueSave())) throw new Error("The scripts could not be stored");
   }
 
+  /** Loads the stored scripts. Resolves to null if there are none or if they can't be decoded. */
   getUserScriptsAsJsonString(): Promise<string | null> {
     return scriptStorage.read();
   }
 
   /** Warns that scripts aren't saved at the moment, and offers to reset them. */
   async showSafeModeWarning() {
-    if (!hasPage("UserScriptsWarningDialog")) {
+    if (!hasPage("UserScriptsLoadErrorDialog")) {
       const text =
         "There was a problem loading your scripts. To protect your data, changes will not be saved.\nPlease restart the app.";
       showToast({ title: "⚠️ Error restoring scripts\n", text, color: toastColors.orange, seconds: 8 });
       return;
     }
-    this._warningDialogResult ??= the("Navigation").openDialog("UserScriptsWarningDialog", { problem: "locked" });
+    this._warningDialogResult ??= the("Navigation").openDialog("UserScriptsLoadErrorDialog", { problem: "locked" });
     const choice = await this._warningDialogResult;
-    // Handles the dialog's result only once, because several calls may wait for the same dialog.
+    // Several calls may wait for the same dialog. Only the first of them handles the user's choice.
     if (!this._warningDialogResult) return;
     this._warningDialogResult = undefined;
     if (choice === "reset") await this.forceResetScripts();
@@ -348,7 +350,7 @@ export class UserScriptsProvider {
   }
 
   /** Adds a script unless its name is taken. Returns whether it was added. */
-  private _addScriptToList(list: UserScriptModel[], script: UserScriptModel, context: string): boolean {
+  private _addScriptUnlessNameTaken(list: UserScriptModel[], script: UserScriptModel, context: string): boolean {
     if (list.some(({ name }) => areNamesEqual(name, script.name))) {
       logScriptMessage(`📜 Script '${script.name}' already exists in list, skipping (context: ${context})`);
       return false;
@@ -378,7 +380,7 @@ export class UserScriptsProvider {
 
   /** Adds a script. Returns false without adding it if the name is taken. */
   addUserScriptByModel(script: UserScriptModel): boolean {
-    if (!this._addScriptToList(this.userScriptList, script, "addUserScriptByModel")) return false;
+    if (!this._addScriptUnlessNameTaken(this.userScriptList, script, "addUserScriptByModel")) return false;
     this._invalidateGlobalDisable();
     this._sortScriptsByName();
     this._saveInBackground();
@@ -425,8 +427,8 @@ export class UserScriptsProvider {
     this._saveInBackground();
   }
 
-  /** Removes the API keys of individual scripts, because they belong to the former user. */
-  clearApiKeys() {
+  /** Removes the API keys that the former user entered for single scripts. */
+  clearCustomApiKeys() {
     const scriptsWithKey = this.userScriptList.filter(({ customApiKey }) => customApiKey !== "");
     for (const script of scriptsWithKey) script.customApiKey = "";
     if (scriptsWithKey.length > 0) this._saveInBackground();
@@ -467,7 +469,7 @@ export class UserScriptsProvider {
     // Keeps examples that couldn't be downloaded again.
     const failedUrls = urls.filter((_, n) => !fetchResults[n]!.script);
     const removedCount = overwriteExisting ? this._removeExamples(failedUrls) : 0;
-    const addedCount = this._addScriptsToList(scripts, "addDefaultScripts");
+    const addedCount = this._addScriptsUnlessNamesTaken(scripts, "addDefaultScripts");
     // Without examples, saves the empty list, so that the next start doesn't search for a missing list.
     if (addedCount + removedCount > 0 || urls.length === 0) await this._queueSave();
     return { added: addedCount, failed: failedUrls.length, removed: removedCount };
@@ -480,8 +482,10 @@ export class UserScriptsProvider {
     return countBefore - this.userScriptList.length;
   }
 
-  private _addScriptsToList(scripts: UserScriptModel[], context: string): number {
-    const addedCount = scripts.filter((script) => this._addScriptToList(this.userScriptList, script, context)).length;
+  private _addScriptsUnlessNamesTaken(scripts: UserScriptModel[], context: string): number {
+    const addedCount = scripts.filter((script) =>
+      this._addScriptUnlessNameTaken(this.userScriptList, script, context),
+    ).length;
     this._sortScriptsByName();
     this._checkForCustomApiKeyCandidates();
     return addedCount;
@@ -492,7 +496,11 @@ export class UserScriptsProvider {
     if (overwrite) this.userScriptList = [];
     for (const script of scripts) {
       if (!overwrite) script.name = this._getUniqueScriptName(script.name);
-      this._addScriptToList(this.userScriptList, script, `importScriptsFromList-${overwrite ? "overwrite" : "append"}`);
+      this._addScriptUnlessNameTaken(
+        this.userScriptList,
+        script,
+        `importScriptsFromList-${overwrite ? "overwrite" : "append"}`,
+      );
     }
     this._sortScriptsByName();
     this.scriptsLoadedCorrectly = true;
@@ -525,7 +533,7 @@ export class UserScriptsProvider {
     }
     this._invalidateGlobalDisable();
     if (overwrite) this.userScriptList = [];
-    this._addScriptsToList(scripts, `restoreScriptsFromServerSave-${overwrite ? "overwrite" : "merge"}`);
+    this._addScriptsUnlessNamesTaken(scripts, `restoreScriptsFromServerSave-${overwrite ? "overwrite" : "merge"}`);
     this.scriptsLoadedCorrectly = true;
     await this._saveOrThrow();
   }
@@ -595,9 +603,9 @@ export class UserScriptsProvider {
     if (cachedSource?.source === source && cachedSource.key === key) return cachedSource.text;
     keepOutOfLogs(key);
     const text: AdaptedSource = { source: this.adaptSource(key, source) };
-    // Also passes the script with its typographic quotes. Replacing such a quote inside a text could end that text and
-    // break the script.
-    if (/[“”‘’]/.test(source)) text.originalSource = wrapScriptWithApiKey(key, source);
+    // Adds the script with its typographic quotes, which runs if replacing them has broken the script: a replaced quote
+    // inside a text could end that text.
+    if (/[“”‘’]/.test(source)) text.fallbackSource = wrapAndInsertApiKey(key, source);
     this._adaptedSources.set(script, { source, key, text });
     return text;
   }
@@ -607,7 +615,7 @@ export class UserScriptsProvider {
    * quotes that phones type.
    */
   adaptSource(apiKey: string, source: string): string {
-    return wrapScriptWithApiKey(apiKey, source).replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
+    return wrapAndInsertApiKey(apiKey, source).replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
   }
 
   getActiveScriptsForUrl(url: string): UserScriptModel[] {
@@ -616,9 +624,10 @@ export class UserScriptsProvider {
 }
 
 /**
- * Encloses a script in a function and fills in the API key. The line break ends a comment in the script's last line.
+ * Encloses a script in a function and fills in the API key. The line break before "}" is needed if the script ends with
+ * a comment.
  */
-const wrapScriptWithApiKey = (apiKey: string, source: string) =>
+const wrapAndInsertApiKey = (apiKey: string, source: string) =>
   `(function() {${source.replaceAll(apiKeyPlaceholder, () => apiKey)}\n}());`;
 
 function parseEnabledStates(text: string): ReadonlyMap<string, boolean> {

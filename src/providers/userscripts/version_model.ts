@@ -1,7 +1,7 @@
-/** Regular expressions for parsing script headers. */
+/** The regular expression for a script's version, e.g. "1.2.3-beta": numbers, then an optional pre-release label. */
 export const ScriptHeaderModel: Readonly<Record<"VERSION", RegExp>> = { VERSION: /^(\d+(?:\.\d+)*)(?:-([\S]+))?$/ };
 
-/** A version of three numbers, optionally followed by a hyphen and a pre-release label. */
+/** A script's version of exactly three numbers, optionally with a pre-release label, e.g. "1.2.3-beta". */
 export class VersionModel {
   readonly major: number;
   readonly minor: number;
@@ -23,7 +23,7 @@ export class VersionModel {
     return new VersionModel(major!, minor!, patch, match[2] ?? null);
   }
 
-  /** Returns a negative number if this version is older than the other. */
+  /** Returns a negative number if this version is older than the other, 0 if both are equal, else a positive one. */
   compareTo(other: VersionModel): number {
     const difference = this.major - other.major || this.minor - other.minor || this.patch - other.patch;
     if (difference !== 0) return difference;

@@ -1,5 +1,5 @@
 import { compareStructural, makeAutoObservable, observableRef, runInAction } from "mobx";
-import { provideForPages, the } from "../../config/registry.ts";
+import { provideOnImport, the } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -7,21 +7,21 @@ import { createSessionStorageValue } from "../../utils/session_storage_value.ts"
 import { unawaited } from "../../utils/unawaited.ts";
 import { type VaultShares, VaultStatusModel, type VaultTransaction } from "./vault_status.ts";
 
-/** The shares of the vault's money that belong to the user and their spouse. All browser tabs use the same values. */
+/** Stores how much of the vault's money belongs to the user and how much to their spouse, for all browser tabs. */
 export class VaultProvider {
   isLoaded = false;
-  /** The transactions from which the shares were last calculated, newest first. */
-  lastAppliedTransactions: readonly VaultTransaction[];
+  /** The game's list of transactions from which the shares were last calculated, newest first. */
+  lastTransactionList: readonly VaultTransaction[];
   private _shares: VaultShares | null = null;
-  /** Id of the user who set the shares. */
+  /** Id of the user who set the shares, or 0 if unknown. */
   private _sharesUserId = 0;
-  private readonly _savedTransactions = createSessionStorageValue<readonly VaultTransaction[]>("kuvo_vaultSeen");
+  private readonly _transactionStorage = createSessionStorageValue<readonly VaultTransaction[]>("kuvo_vaultSeen");
 
   constructor() {
-    this.lastAppliedTransactions = this._savedTransactions.get() ?? [];
-    makeAutoObservable<VaultProvider, "_shares" | "_savedTransactions">(
+    this.lastTransactionList = this._transactionStorage.get() ?? [];
+    makeAutoObservable<VaultProvider, "_shares" | "_transactionStorage">(
       this,
-      { lastAppliedTransactions: observableRef, _shares: observableRef, _savedTransactions: false },
+      { lastTransactionList: observableRef, _shares: observableRef, _transactionStorage: false },
       { autoBind: true },
     );
     unawaited(this._loadShares(), "vault share");
@@ -45,8 +45,8 @@ export class VaultProvider {
 
   /** Saves the shares that were calculated from these transactions. */
   saveCalculatedShares(shares: VaultShares, transactions: readonly VaultTransaction[]) {
-    this.lastAppliedTransactions = transactions;
-    this._savedTransactions.set(transactions);
+    this.lastTransactionList = transactions;
+    this._transactionStorage.set(transactions);
     if (!compareStructural(shares, this.shares)) this.setShares(shares);
   }
 
@@ -73,4 +73,4 @@ function parseShares(text: string): VaultShares | null {
   return null;
 }
 
-provideForPages("VaultProvider", () => new VaultProvider());
+provideOnImport("VaultProvider", () => new VaultProvider());

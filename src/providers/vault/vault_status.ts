@@ -1,6 +1,6 @@
 import { bool, int, nullable, type RecordOf, record } from "../../models/record.ts";
 
-/** Shares of the vault's money that belonged to the user and their spouse after one transaction. */
+/** The stored shares of the vault's money: how much belonged to the user and to their spouse after a transaction. */
 export const VaultStatusModel = record({
   player: nullable(int),
   spouse: nullable(int),
@@ -15,7 +15,9 @@ export type VaultStatusModel = RecordOf<typeof VaultStatusModel>;
 export interface VaultShares {
   player: number;
   spouse: number;
+  /** Time of the last transaction that the shares include, in epoch milliseconds. */
   timestamp: number;
+  /** Balance of the vault after that transaction. */
   total: number;
 }
 
@@ -64,9 +66,9 @@ export function parseTransaction(row: VaultRowTexts, userId: number): VaultTrans
 }
 
 /**
- * Calculates the shares after the newest transaction from the saved ones. `earlierTransactions` is the list from which
- * the saved shares were calculated. Returns null if that isn't possible, e.g. because the saved transaction is no
- * longer in the short list.
+ * Calculates the current shares from the saved shares and the transactions since. `earlierTransactions` is the list
+ * from which the saved shares were calculated. Returns null if that isn't possible, e.g. because the game no longer
+ * lists the last transaction that the saved shares include.
  */
 export function calculateShares(
   savedShares: VaultShares,
@@ -76,8 +78,8 @@ export function calculateShares(
   const newest = transactions[0];
   if (!newest || newest.balance === null) return null;
   if (newest.date < savedShares.timestamp) {
-    // Keeps the saved shares if the web page was loaded before the last visit to this vault. Returns null if the web
-    // page shows another vault.
+    // All listed transactions are older than the saved shares. Keeps the shares if the web page was loaded before the
+    // last visit to this vault, but returns null if it shows another vault.
     return earlierTransactions.some(({ date, balance }) => date === newest.date && balance === newest.balance)
       ? savedShares
       : null;

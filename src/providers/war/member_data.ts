@@ -22,16 +22,17 @@ export interface MemberData {
   member: Member;
   playerStrength: PlayerStrength;
   /**
-   * Total of the battle stats from a spy, else the battle score; 0 if unknown. A spy that saw only some of the stats
-   * doesn't count.
+   * Total of the battle stats from a spy, else FFScouter's battle score; 0 if unknown. A spy that saw only some of the
+   * stats doesn't count.
    */
   totalStats: number;
-  /** The app's own estimate of the battle stats, else the battle score; 0 if unknown. */
-  estimatedStats: number;
+  /** The app's own estimate of the total battle stats, else FFScouter's battle score; 0 if unknown. */
+  estimatedTotalStats: number;
   spy: Spy | undefined;
-  /** Fair fight of the user's last attack, else from the battle score; -1 if unknown. */
+  /** Fair fight bonus from the user's last attack, else FFScouter's estimate; -1 if unknown. */
   fairFight: number;
   note: PlayerNote | undefined;
+  /** The country where the member is or to which they travel; `homeCity` at home. */
   location: string;
 }
 
@@ -46,7 +47,7 @@ export function collectMemberData(member: Member, context: StrengthContext): Mem
     member,
     playerStrength: strength,
     totalStats: hasReliableSpy ? strength.totalStats : score,
-    estimatedStats: getEstimateValue(estimate) || score,
+    estimatedTotalStats: getEstimateValue(estimate) || score,
     spy,
     fairFight: getFairFight(playerId, member.fairFight, context),
     note: find("PlayerNotesController")?.getNoteForPlayer(String(playerId)),
@@ -55,20 +56,20 @@ export function collectMemberData(member: Member, context: StrengthContext): Mem
 }
 
 /** Returns the seconds until a member leaves hospital, or 0 if they aren't in hospital. */
-export const getHospitalSecondsLeft = ({ status: { state, until } }: Member, now: number): number =>
-  state === "Hospital" ? Math.max(0, (until ?? 0) - now) : 0;
+export const getHospitalSecondsLeft = ({ status: { state, until } }: Member, nowSeconds: number): number =>
+  state === "Hospital" ? Math.max(0, (until ?? 0) - nowSeconds) : 0;
 
 /** Travel time for an unknown place. Longer than any flight, so that such members are sorted last. */
 const unknownFlightMinutes = 9999;
 
-/** Returns the duration of a standard flight from home to the member's location; 0 if the member is at home. */
+/** Returns how many minutes a standard flight from home to the member's location takes; 0 if the member is at home. */
 export const getOneWayFlightMinutes = ({ location }: MemberData): number =>
   location === homeCity
     ? 0
     : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: location }) || unknownFlightMinutes;
 
-/** Returns the summary for a member's card from the data of the faction, without another request. */
-export function createProfileSummary(member: Member): ProfileSummary {
+/** Returns the profile data that a member's card shows, from the data of the faction, without another request. */
+export function toProfileSummary(member: Member): ProfileSummary {
   const { factionName, lastAction, statsEstimated: estimate, statsComparisonSuccess: hasItemCounts } = member;
   const memberUses = {
     xanax: member.memberXanax,

@@ -41,16 +41,16 @@ export function parseSorts(text: string): SortsByStatus {
 }
 const serializeSorts = (sorts: SortsByStatus) => warStatuses.map((status) => `${status}#${sorts[status]}`).join("-");
 
-export function getWarStatus({ war }: RankedWar, now: number): WarStatus | null {
+export function getWarStatus({ war }: RankedWar, nowSeconds: number): WarStatus | null {
   if (!war) return null;
   const { start, end } = war;
-  if (start !== null && start > now) return "upcoming";
+  if (start !== null && start > nowSeconds) return "upcoming";
   if (end) return "finished";
   return start !== null && end === 0 ? "active" : null;
 }
 
-/** Returns the lead divided by the target score: from 0 to 1, or more once the war is won. */
-export function getWarProgress({ factions, war }: RankedWar): number {
+/** Returns the leading faction's lead, divided by the lead that wins the war: from 0 to 1, or more after the end. */
+export function getWarProgressFraction({ factions, war }: RankedWar): number {
   const [firstScore = 0, secondScore = 0] = [...(factions?.values() ?? [])].map(({ score }) => score ?? 0);
   return war?.target ? Math.abs(firstScore - secondScore) / war.target : 0;
 }
@@ -58,7 +58,7 @@ export function getWarProgress({ factions, war }: RankedWar): number {
 export type WarWithId = readonly [id: string, war: RankedWar];
 
 function getWarSortValue(war: RankedWar, status: WarStatus, sort: RankedWarSort): number {
-  if (status === "active" && sort.startsWith("progress")) return getWarProgress(war);
+  if (status === "active" && sort.startsWith("progress")) return getWarProgressFraction(war);
   return (status === "finished" ? war.war?.end : war.war?.start) ?? 0;
 }
 
@@ -109,14 +109,14 @@ export class RankedWarsState {
     this.searchText = text;
   }
 
-  /** Returns the number of wars that have started. */
-  countStartedWars(now: number): number {
-    return [...(this.wars ?? [])].filter(([, { war }]) => (war?.start ?? 0) <= now).length;
+  /** Returns the number of wars that have started, including finished ones. */
+  countStartedWars(nowSeconds: number): number {
+    return [...(this.wars ?? [])].filter(([, { war }]) => (war?.start ?? 0) <= nowSeconds).length;
   }
 
   /** Returns the faction against which the user's faction has an active or upcoming war. */
-  findEnemyFaction(ownFactionId: number, now: number): { id: string; name: string } | undefined {
-    const isCurrentWar = (war: RankedWar) => ["active", "upcoming"].includes(getWarStatus(war, now) ?? "");
+  findEnemyFaction(ownFactionId: number, nowSeconds: number): { id: string; name: string } | undefined {
+    const isCurrentWar = (war: RankedWar) => ["active", "upcoming"].includes(getWarStatus(war, nowSeconds) ?? "");
     const ownWar = [...(this.wars?.values() ?? [])].find(
       (war) => war.factions?.has(String(ownFactionId)) && isCurrentWar(war),
     );
@@ -125,10 +125,10 @@ export class RankedWarsState {
   }
 
   /** Returns the wars in the current tab that match the search: the user's own war, and the others in order. */
-  getWarList(ownFactionId: number, now: number): { ownWar: WarWithId | undefined; otherWars: WarWithId[] } {
+  getWarList(ownFactionId: number, nowSeconds: number): { ownWar: WarWithId | undefined; otherWars: WarWithId[] } {
     const { selectedStatus, searchText } = this;
     const sort = this.sortsByStatus[selectedStatus];
-    const warsInTab = [...(this.wars ?? [])].filter(([, war]) => getWarStatus(war, now) === selectedStatus);
+    const warsInTab = [...(this.wars ?? [])].filter(([, war]) => getWarStatus(war, nowSeconds) === selectedStatus);
     const ownWar = warsInTab.find(([, { factions }]) => factions?.has(String(ownFactionId)));
     const foundWars = warsInTab.filter(([, war]) => !searchText || matchesFactionSearch(war, searchText));
     const direction = sort.endsWith("Asc") ? 1 : -1;

@@ -2,7 +2,7 @@ import { compareStructural, reaction } from "mobx";
 import { find } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import type { Status } from "../../models/profile/shared_blocks.ts";
-import { getReminderChannel } from "../../services/notification_channels.ts";
+import { getRareReminderChannel } from "../../services/notification_channels.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { getReminderSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
@@ -10,6 +10,7 @@ import { getReminderSettings, type ReminderContent, Reminders } from "../notific
 const reminderSecondsAhead = 15;
 const notificationColor = 0xfff44336;
 
+/** The parts of `WarController` that the reminders need. */
 interface WarMemberLookup {
   readonly initialised: boolean;
   readonly whenLoaded: Promise<void>;
@@ -17,16 +18,16 @@ interface WarMemberLookup {
 }
 
 /** Returns when a player leaves hospital or jail, in epoch seconds; 0 if they are in neither. */
-export const getReleaseTime = ({ status: { state, until } }: { status: Status }): number =>
+export const getReleaseEpochSeconds = ({ status: { state, until } }: { status: Status }): number =>
   state === "Hospital" || state === "Jail" ? (until ?? 0) : 0;
 
-/** Time that the game needs to release a player after the stay has ended. */
+/** Time for which the game still keeps a player in hospital or jail after the announced end of the stay. */
 export const releaseDelaySeconds = 5;
 
-/** Returns whether a member's stay in hospital or jail is over, although no update has shown that yet. */
-export function isReleased(member: Member, now: number): boolean {
-  const releaseTime = getReleaseTime(member);
-  return releaseTime > 0 && releaseTime + releaseDelaySeconds <= now;
+/** Returns whether a member has left hospital or jail, although the last data from the game still show them there. */
+export function isReleasedSinceUpdate(member: Member, nowSeconds: number): boolean {
+  const releaseTime = getReleaseEpochSeconds(member);
+  return releaseTime > 0 && releaseTime + releaseDelaySeconds <= nowSeconds;
 }
 
 /**
@@ -36,7 +37,7 @@ export function isReleased(member: Member, now: number): boolean {
 export function createReleaseReminders(war: WarMemberLookup): Reminders {
   const getReleaseMs = (playerId: number) => {
     const member = war.getMember(playerId);
-    return member ? getReleaseTime(member) * 1000 : 0;
+    return member ? getReleaseEpochSeconds(member) * 1000 : 0;
   };
 
   const getContent = (playerId: number): ReminderContent => {
@@ -45,11 +46,11 @@ export function createReleaseReminders(war: WarMemberLookup): Reminders {
     const location = member?.status.state === "Jail" ? "jail" : "hospital";
     return {
       name: `${name}'s ${location} release`,
-      shortName: "WT",
+      discreetName: "WT",
       title: location === "jail" ? "" : "War target",
       body: `${name} is about to be released from ${location}!`,
       payload: `300-${playerId}-${getReleaseMs(playerId)}-#${location[0]}#`,
-      createChannel: (vibration) => getReminderChannel("war member", vibration),
+      createChannel: (vibration) => getRareReminderChannel("war member", vibration),
       icon: "notification_assists",
       color: notificationColor,
     };

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatCsv } from "../../utils/csv.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -28,8 +28,8 @@ beforeEach(async () => {
   };
   const estimate = { bsEstimate: 12_500_000, fairFight: 1.5, lastUpdatedByFfscouter: clock.epochSeconds() };
   const score = new FFScouterCacheEntry({ ...StoredEstimate.createEmpty(), ...estimate });
-  standIn("SpiesController", { findSpy: (id: string) => (id === "1" ? spy : undefined) });
-  standIn("FFScouterCacheController", { get: (id: number) => (id === 3 ? score : undefined) });
+  registerMock("SpiesController", { findSpy: (id: string) => (id === "1" ? spy : undefined) });
+  registerMock("FFScouterCacheController", { get: (id: number) => (id === 3 ? score : undefined) });
 });
 afterEach(async () => {
   clock.reset();

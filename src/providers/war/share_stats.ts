@@ -50,12 +50,13 @@ const hasStats = ({ spy, estimate, battleScore }: SharedMember) =>
 
 const formatStat = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
 const formatAgeSuffix = (seenAt: number | null) => (seenAt === null ? "" : ` (${statsOld(seenAt)})`);
-/** Returns when a value was seen, in epoch seconds. Returns null if the value is unknown, even if a time is given. */
+/** Returns when the spy saw a value, in epoch seconds. Returns null if the value is unknown, even if it has a time. */
 const getSeenAt = ({ value, seenAt: at }: SpiedValue) => (value === -1 ? null : at);
 const formatFairFight = ({ battleScore }: SharedMember) => battleScore?.fairFight?.toFixed(2) ?? "";
 
 /**
- * Returns how likely the member trains in the Sports Science Lab (SSL), which is closed to players who take many drugs.
+ * Returns how likely it is that the member trains in the Sports Science Lab (SSL): "none", "low", "medium" or "high".
+ * The lab is closed to players who have taken many drugs.
  */
 function getSportsLabProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
   if (memberXanax + memberEcstasy > 150) return "none";
@@ -113,7 +114,7 @@ const singleStatColumns = battleStatTitles.flatMap(([title, stat]): StatsColumn[
   [title, ({ spy }) => (spy && spy[stat].value !== -1 ? formatBigNumbers(spy[stat].value) : "")],
   [`${title} Updated`, ({ spy }) => (spy ? formatAge(getSeenAt(spy[stat])) : "")],
 ]);
-/** Creates a column about a member's used items. Filled only for members with an estimate. */
+/** Creates a column about the items that members have used. It stays empty for members without an estimate. */
 const createUsedItemsColumn = (title: string, value: (member: Member) => string | number): StatsColumn => [
   title,
   ({ member, estimate }) => (estimate ? String(value(member)) : ""),

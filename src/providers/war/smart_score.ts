@@ -1,13 +1,14 @@
 import type { WarSettings, WarWeightKey } from "../../models/chaining/war_settings.ts";
-import { type BattleStatName, battleStats } from "../spies/spy.ts";
+import { type BattleStatName, battleStatNames } from "../spies/spy.ts";
 import { getHospitalSecondsLeft, type MemberData } from "./member_data.ts";
 
 /** Values that differ between members by orders of magnitude. The score compares them on a logarithmic scale. */
 export type LogScaleAttribute = "Stats" | "Estimated" | "Str" | "Def" | "Spd" | "Dex" | "Hospital";
 
 export interface AttributeRange {
-  /** The range on the logarithmic scale (powers of ten), with a minimum width. */
+  /** The lower end of the range on the logarithmic scale, in powers of ten. */
   minLog: number;
+  /** The upper end, at least `minLogRangeWidth` above the lower one. */
   maxLog: number;
   lowestValue: number;
   highestValue: number;
@@ -19,7 +20,7 @@ export type AttributeRanges = Readonly<Record<LogScaleAttribute, AttributeRange>
 const toLogScale = (value: number) => Math.log10(value + 1);
 const maxHospitalSeconds = 360_000;
 /** Minimum width of a range, in powers of ten. Without that, small differences would count as much as large ones. */
-const minRangeWidth = 2;
+const minLogRangeWidth = 2;
 
 function calculateRange(values: readonly number[]): AttributeRange {
   const knownValues = values.filter((value) => value > 0);
@@ -28,7 +29,7 @@ function calculateRange(values: readonly number[]): AttributeRange {
   const min = toLogScale(lowest);
   return {
     minLog: min,
-    maxLog: Math.max(min + minRangeWidth, toLogScale(highest)),
+    maxLog: Math.max(min + minLogRangeWidth, toLogScale(highest)),
     lowestValue: lowest,
     highestValue: highest,
     knownMemberCount: knownValues.length,
@@ -45,14 +46,14 @@ const getSpiedValue = ({ spy }: MemberData, stat: BattleStatName) => spy?.[stat]
 
 export function calculateAttributeRanges(members: readonly MemberData[]): AttributeRanges {
   const rangesByStat = Object.fromEntries(
-    battleStats.map((stat) => [
+    battleStatNames.map((stat) => [
       shortStatNames[stat],
       calculateRange(members.map((member) => getSpiedValue(member, stat))),
     ]),
   ) as Record<"Str" | "Spd" | "Def" | "Dex", AttributeRange>;
   return {
     Stats: calculateRange(members.map(({ totalStats }) => totalStats)),
-    Estimated: calculateRange(members.map(({ estimatedStats }) => estimatedStats)),
+    Estimated: calculateRange(members.map(({ estimatedTotalStats }) => estimatedTotalStats)),
     ...rangesByStat,
     Hospital: {
       minLog: 0,
@@ -69,21 +70,22 @@ export type ScorePart =
 
 interface ScoreContext {
   ranges: AttributeRanges;
-  now: number;
+  nowSeconds: number;
 }
 
-/** Returns a value from 0 to 1, or null if it is unknown. */
+/** Rates one attribute of a member from 0 to 1, or null if the attribute is unknown. */
 type ScoreFunction = (member: MemberData, context: ScoreContext) => number | null;
 
 const createRangeScoreFunction =
   (attribute: LogScaleAttribute, value: (member: MemberData, now: number) => number): ScoreFunction =>
-  (member, { ranges, now }) => {
-    const memberValue = value(member, now);
+  (member, { ranges, nowSeconds }) => {
+    const memberValue = value(member, nowSeconds);
     const { minLog: min, maxLog: max } = ranges[attribute];
     return memberValue > 0 ? (Math.min(max, Math.max(min, toLogScale(memberValue))) - min) / (max - min) : null;
   };
 
-const scoreFunctions: Record<ScorePart, [WarWeightKey, ScoreFunction]> = {
+/** For each part of the score, the setting that holds its weight, and the function that rates a member. */
+const weightKeysAndScoreFunctions: Record<ScorePart, [WarWeightKey, ScoreFunction]> = {
   Level: ["weightLevel", ({ member: { level } }) => (level === null ? null : Math.min(level, 100) / 100)],
   Life: [
     "weightLife",
@@ -100,7 +102,7 @@ const scoreFunctions: Record<ScorePart, [WarWeightKey, ScoreFunction]> = {
   Stats: ["weightStats", createRangeScoreFunction("Stats", ({ totalStats }) => totalStats)],
   "Estimated Stats": [
     "weightEstimatedStats",
-    createRangeScoreFunction("Estimated", ({ estimatedStats }) => estimatedStats),
+    createRangeScoreFunction("Estimated", ({ estimatedTotalStats }) => estimatedTotalStats),
   ],
   Str: ["weightStrength", createRangeScoreFunction("Str", (member) => getSpiedValue(member, "strength"))],
   Def: ["weightDefense", createRangeScoreFunction("Def", (member) => getSpiedValue(member, "defense"))],
@@ -111,16 +113,16 @@ const calculateHospitalScore = createRangeScoreFunction("Hospital", ({ member },
   getHospitalSecondsLeft(member, now),
 );
 
-export const scoreParts = Object.keys(scoreFunctions) as ScorePart[];
-export const getWeightKey = (part: ScorePart): WarWeightKey => scoreFunctions[part][0];
+export const scoreParts = Object.keys(weightKeysAndScoreFunctions) as ScorePart[];
+export const getWeightKey = (part: ScorePart): WarWeightKey => weightKeysAndScoreFunctions[part][0];
 
-/** The number of points that each part adds to a member's score, and their total. */
+/** The number of points that each part adds to a member's score, and their sum, by which the list can be sorted. */
 export type SmartScore = Readonly<Record<ScorePart, number>> & { readonly total: number };
 
 export function calculateSmartScore(member: MemberData, settings: WarSettings, context: ScoreContext): SmartScore {
   const score = { total: 0 } as Record<ScorePart | "total", number>;
   for (const part of scoreParts) {
-    const [name, calculateScore] = scoreFunctions[part];
+    const [name, calculateScore] = weightKeysAndScoreFunctions[part];
     const weight = settings[name];
     const value = weight === 0 ? null : calculateScore(member, context);
     // A negative weight gives more points to lower values.

@@ -17,10 +17,10 @@ import { deferChangesUntilLoaded } from "../defer_changes_until_loaded.ts";
 import { PlayerRefresher } from "../refresh/player_refresher.ts";
 import { getStrengthContext } from "../strength/strength.ts";
 import { collectMemberData, type MemberData } from "./member_data.ts";
-import { createReleaseReminders, isReleased } from "./release_reminders.ts";
+import { createReleaseReminders, isReleasedSinceUpdate } from "./release_reminders.ts";
 import { type AttributeRanges, calculateAttributeRanges, calculateSmartScore, type SmartScore } from "./smart_score.ts";
-import { type FilterChoice, passesAllFilters, removeFiltersForUnknownStats } from "./war_filters.ts";
-import { addFightResults, getMembersWithIds, parseFaction, replaceMembers } from "./war_members.ts";
+import { type FilterChoice, isMemberVisible, removeFiltersForUnknownStats } from "./war_filters.ts";
+import { addFightResults, convertMembersToList, copyFactionWithMembers, parseStoredFaction } from "./war_members.ts";
 import { sortMembers } from "./war_order.ts";
 import { WarUpdates } from "./war_updates.ts";
 
@@ -30,8 +30,8 @@ export type AddFactionResult =
   | { success: false; error?: ApiError };
 
 /** Names of sorts in the stored settings, where they differ from `WarSortType`. */
-const storedSortNames: Partial<Record<WarSortType, string>> = { travelDistanceDesc: "travelDistanceDes" };
-const toStoredSort = (sort: WarSortType) => storedSortNames[sort] ?? sort;
+const storedSortNameExceptions: Partial<Record<WarSortType, string>> = { travelDistanceDesc: "travelDistanceDes" };
+const toStoredSort = (sort: WarSortType) => storedSortNameExceptions[sort] ?? sort;
 
 const serializeFaction = createCachedWriter(FactionModel);
 
@@ -39,8 +39,8 @@ type PrivateFields = "_rosterSaver" | "_runOnceLoaded";
 
 /**
  * The enemy factions in a war, with the user's order, filters and settings. Factions and members are immutable: a
- * change creates a new object, so that only the cards of changed members are rendered again. All parts of the app use
- * the same filtered and sorted list, `visibleMembers`.
+ * change creates a new object, so that only the cards of changed members are rendered again. The war page, attack
+ * series and updates all use the same filtered and sorted list, `visibleMembers`.
  */
 export class WarController {
   /**
@@ -55,25 +55,25 @@ export class WarController {
   okayRedFilterStatus: FilterChoice = 0;
   countryFilterActive = false;
   travelingFilterStatus: FilterChoice = 0;
-  /** Texts of the active filters, in the order in which they were switched on. */
+  /** Names of the active filter buttons, e.g. "offline", in the order in which they were switched on. */
   activeFilters: readonly string[] = [];
   showChainWidget = true;
-  /** The user's country at the last quick update; empty before the first one. */
+  /** The user's country when the members were last updated; empty before that. */
   playerLocation = "";
   readonly playerRefresher = new PlayerRefresher();
-  readonly updates = new WarUpdates(this);
+  readonly memberUpdater = new WarUpdates(this);
   /**
    * Reminders for members who leave hospital or jail: `<ReminderButton reminders={war.releaseReminders}
    * subject={playerId} />`.
    */
   readonly releaseReminders = createReleaseReminders(this);
-  /** Resolves when the stored values are loaded. Changes wait for that. */
+  /** Resolves when the stored factions and settings are loaded. Changes wait for that. */
   readonly whenLoaded: Promise<void>;
   /**
-   * The time for filters and scores, in epoch seconds. Advances only once a minute and when a member leaves hospital or
-   * jail, so that the list isn't calculated every second.
+   * The current time for filters and scores, in epoch seconds. Advances only once a minute and when a member leaves
+   * hospital or jail, so that the list isn't calculated every second.
    */
-  private _filterAndScoreTime = clock.epochSeconds();
+  private _coarseNowSeconds = clock.epochSeconds();
   private readonly _rosterSaver = new ListSaver("war roster", async () => {
     await this.whenLoaded;
     await prefs.setWarFactions(this.factions.map(serializeFaction));
@@ -88,7 +88,7 @@ export class WarController {
         warSettings: observableRef,
         activeFilters: observableRef,
         playerRefresher: false,
-        updates: false,
+        memberUpdater: false,
         releaseReminders: false,
         whenLoaded: false,
         _rosterSaver: false,
@@ -98,9 +98,9 @@ export class WarController {
       },
       { autoBind: true },
     );
-    this.whenLoaded = this._loadRoster();
+    this.whenLoaded = this._loadRosterAndSettings();
     this._runOnceLoaded = deferChangesUntilLoaded(this.whenLoaded, "war settings");
-    ticker.every(1, this._updateCurrentTime);
+    ticker.everySeconds(1, this._updateCoarseNow);
   }
 
   // Reading the list of members
@@ -118,7 +118,7 @@ export class WarController {
     return this.factions.some(({ ID }) => ID === factionId);
   }
 
-  /** All members with their known data, including the hidden ones. */
+  /** All members, including hidden ones, with spies, notes and other data about them. */
   get allMemberData(): readonly MemberData[] {
     const context = getStrengthContext();
     return this.members.map((member) => collectMemberData(member, context));
@@ -129,26 +129,24 @@ export class WarController {
   getSmartScore(member: MemberData): SmartScore {
     return calculateSmartScore(member, this.warSettings, {
       ranges: this.attributeRanges,
-      now: this._filterAndScoreTime,
+      nowSeconds: this._coarseNowSeconds,
     });
   }
 
-  /** The settings without filters for values that are unknown for all members. */
+  /** The settings without filters for battle stats that are unknown for all members, as they would hide everybody. */
   get effectiveSettings(): WarSettings {
     return removeFiltersForUnknownStats(this.warSettings, this.allMemberData);
   }
 
-  /** The visible members in the user's order, pinned ones first. Used for cards, attack series, updates and sharing. */
+  /** The members that pass all filters, in the user's order, pinned ones first. */
   get visibleMembers(): readonly MemberData[] {
-    const context = { playerLocation: this.playerLocation, now: this._filterAndScoreTime };
+    const context = { playerLocation: this.playerLocation, now: this._coarseNowSeconds };
     return this.sortMembers(
-      this._membersOfVisibleFactions.filter((member) =>
-        passesAllFilters(member, this, this.effectiveSettings, context),
-      ),
+      this._membersOfVisibleFactions.filter((member) => isMemberVisible(member, this, this.effectiveSettings, context)),
     );
   }
 
-  /** Returns the members to share with others, in the same order. The user's filters don't apply. */
+  /** Returns the members whose stats the user shares, in the user's order. Filters don't apply to them. */
   getMembersToShare(includesHidden: boolean): readonly MemberData[] {
     return this.sortMembers(
       includesHidden ? this.allMemberData : this._membersOfVisibleFactions.filter(({ member }) => !member.hidden),
@@ -160,7 +158,7 @@ export class WarController {
     const sort = (group: readonly MemberData[]) =>
       sortMembers(group, this.currentSort, this.warSettings, {
         score: (member) => this.getSmartScore(member).total,
-        now: this._filterAndScoreTime,
+        now: this._coarseNowSeconds,
       });
     return [
       ...sort(members.filter(({ member }) => member.pinned)),
@@ -201,10 +199,12 @@ export class WarController {
     this._setAndSave({ showChainWidget }, () => prefs.setShowChainWidgetInWars(showChainWidget));
   }
 
+  /** Pins a member to the top of the list, or unpins them. */
   pinMember(playerId: number, isPinned: boolean) {
     this.changeMember(playerId, (member) => ({ ...member, pinned: isPinned }));
     unawaited(this._rosterSaver.saveNow(), "war roster");
   }
+  /** Hides a member, or shows them again. */
   hideMember(playerId: number, isHidden: boolean) {
     this.changeMember(playerId, (member) => ({ ...member, hidden: isHidden }));
     unawaited(this._rosterSaver.saveNow(), "war roster");
@@ -212,7 +212,7 @@ export class WarController {
   /** Hides all members of a faction, or shows them again. */
   async filterFaction(factionId: number) {
     await this.whenLoaded;
-    this.updates.stopUpdates();
+    this.memberUpdater.stopVisibleRuns();
     this._setFactions(
       this.factions.map((faction) => (faction.ID === factionId ? { ...faction, hidden: !faction.hidden } : faction)),
     );
@@ -224,7 +224,7 @@ export class WarController {
     const isAlreadyAdded = () => this.hasFaction(Number(factionId));
     if (isAlreadyAdded()) return { success: false };
     if (!isPlayerId(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
-    this.updates.stopUpdates();
+    this.memberUpdater.stopVisibleRuns();
     const [attacks, faction] = await Promise.all([
       ApiCallsV1.getAttacks(),
       ApiCallsV1.getFaction(factionId),
@@ -238,20 +238,20 @@ export class WarController {
     if (isAlreadyAdded()) return { success: false };
     this._setFactions([
       ...this.factions,
-      replaceMembers(
+      copyFactionWithMembers(
         faction,
-        getMembersWithIds(faction).map((member) => addFightResults(member, attacks)),
+        convertMembersToList(faction).map((member) => addFightResults(member, attacks)),
       ),
     ]);
     await this._rosterSaver.saveNow();
-    this.updates.fetchBattleScores();
+    this.memberUpdater.fetchBattleScores();
     return { success: true, name: faction.name ?? factionId };
   }
 
   /** Removes a faction. Returns a function that restores the faction with its members' data and reminders. */
   async removeFaction(factionId: number): Promise<() => Promise<void>> {
     await this.whenLoaded;
-    this.updates.stopUpdates();
+    this.memberUpdater.stopVisibleRuns();
     const removedFactions = this.factions.filter(({ ID }) => ID === factionId);
     const removedReminders = this.releaseReminders.plannedReminders.filter(({ subject }) =>
       removedFactions.some(({ members }) => members.has(String(subject))),
@@ -259,15 +259,18 @@ export class WarController {
     this._setFactions(this.factions.filter(({ ID }) => ID !== factionId));
     // Doesn't wait for the save, so that the user can undo the change at once.
     unawaited(this._rosterSaver.saveNow(), "war roster");
-    unawaited(this.updates.checkMembership(true), "war roster");
+    unawaited(this.memberUpdater.updateMembershipIfDue(true), "war roster");
     return async () => {
       if (this.hasFaction(factionId)) return;
       this._setFactions([...this.factions, ...removedFactions]);
-      await Promise.all([this._rosterSaver.saveNow(), this.releaseReminders.restoreReminders(removedReminders)]);
+      await Promise.all([
+        this._rosterSaver.saveNow(),
+        this.releaseReminders.restoreCancelledReminders(removedReminders),
+      ]);
     };
   }
 
-  /** Turns off all filters. The ranges in the settings are kept. */
+  /** Turns off the filter buttons and the range filters. The chosen ranges are kept. */
   turnOffFilters() {
     this.changeSettings({ filtersEnabled: false });
     this.setOnlineFilter(0);
@@ -282,7 +285,7 @@ export class WarController {
     this.turnOffFilters();
   }
 
-  /** Clears fight results and comparisons, because they belong to the former user. The factions stay. */
+  /** Clears the former user's fight results and comparisons with the members. The factions stay. */
   async clearFightResults() {
     await this.whenLoaded;
     const clearResults = (member: Member) => ({ ...member, ...unknownFightResults, statsComparisonSuccess: false });
@@ -310,11 +313,14 @@ export class WarController {
     });
     this._rosterSaver.saveLater();
   }
-  /** Replaces a faction and its members with new data from the game. */
+  /** Replaces a faction and its members with new data from the game. Keeps whether the faction is hidden. */
   replaceFaction(newFaction: FactionModel, members: readonly Member[]) {
     this.factions = this.factions.map((faction) =>
       faction.ID === newFaction.ID
-        ? replaceMembers({ ...newFaction, hidden: faction.hidden, name: newFaction.name ?? faction.name }, members)
+        ? copyFactionWithMembers(
+            { ...newFaction, hidden: faction.hidden, name: newFaction.name ?? faction.name },
+            members,
+          )
         : faction,
     );
     this._rosterSaver.saveLater();
@@ -324,11 +330,11 @@ export class WarController {
   }
 
   /**
-   * Refreshes attacked members after a series of attacks in the browser. The caller may clear its array of ids right
-   * after the call.
+   * Refreshes attacked members after a series of attacks in the browser, with a short delay. The caller may clear its
+   * array of ids right after the call.
    */
   updateSomeMembersAfterAttack(playerIds: readonly string[]) {
-    return this.updates.updateAfterAttacks(playerIds);
+    return this.memberUpdater.updateAfterAttacks(playerIds);
   }
 
   private get _membersOfVisibleFactions(): readonly MemberData[] {
@@ -358,13 +364,14 @@ export class WarController {
     });
   }
 
-  private _updateCurrentTime() {
+  private _updateCoarseNow() {
     const now = clock.epochSeconds();
     const isNewlyReleased = (member: Member) =>
-      isReleased(member, now) && !isReleased(member, this._filterAndScoreTime);
-    // Also updates the time if the clock was set back, as when the app learns the game's time after its start.
-    if (now < this._filterAndScoreTime || now - this._filterAndScoreTime >= 60 || this.members.some(isNewlyReleased))
-      this._filterAndScoreTime = now;
+      isReleasedSinceUpdate(member, now) && !isReleasedSinceUpdate(member, this._coarseNowSeconds);
+    // Also updates the time if the clock was set back, which happens when the app learns the game's time after its
+    // start.
+    if (now < this._coarseNowSeconds || now - this._coarseNowSeconds >= 60 || this.members.some(isNewlyReleased))
+      this._coarseNowSeconds = now;
   }
 
   private _setFactions(factions: readonly FactionModel[]) {
@@ -378,8 +385,8 @@ export class WarController {
     });
   }
 
-  private async _loadRoster() {
-    const factions = await readEntries("war_factions_unreadable", await prefs.getWarFactions(), parseFaction);
+  private async _loadRosterAndSettings() {
+    const factions = await readEntries("war_factions_unreadable", await prefs.getWarFactions(), parseStoredFaction);
     const sort = await prefs.getWarMembersSort();
     const values = {
       factions,

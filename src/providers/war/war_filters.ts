@@ -1,14 +1,14 @@
 import { isInRange } from "../../models/chaining/range.ts";
 import { type WarRangeKey, WarSettings, type WarSortType, warWeightKeys } from "../../models/chaining/war_settings.ts";
-import { getUnattackableReason, homeCity, isTraveling } from "../../services/player_location.ts";
+import { getNeverAttackableReason, homeCity, isTraveling } from "../../services/player_location.ts";
 import { estimateBands, maxFairFight } from "../strength/strength.ts";
 import { getHospitalSecondsLeft, type MemberData } from "./member_data.ts";
-import { isReleased } from "./release_reminders.ts";
+import { isReleasedSinceUpdate } from "./release_reminders.ts";
 
 /** State of a filter with two options: 0 means off, 1 and 2 are the options. */
 export type FilterChoice = 0 | 1 | 2;
 
-/** The filter buttons above the list of members. */
+/** The states of the filter buttons above the list of members. */
 export interface QuickFilters {
   /** 1 shows online and idle members, 2 shows offline ones. */
   onlineFilterStatus: FilterChoice;
@@ -31,7 +31,7 @@ function passesQuickFilters(
   const { onlineFilterStatus, okayRedFilterStatus, countryFilterActive, travelingFilterStatus } = filters;
   const { status, lastAction } = member;
   const isOffline = lastAction.status?.includes("Offline") ?? false;
-  const isInHospitalOrJail = status.color === "red" && !isReleased(member, now);
+  const isInHospitalOrJail = status.color === "red" && !isReleasedSinceUpdate(member, now);
   const isFlying = isTraveling(status.state);
   const isAway = location !== homeCity || isFlying;
   return (
@@ -87,7 +87,7 @@ export type BattleStatRangeKey = keyof typeof battleStatGetters;
 export const battleStatRangeKeys = Object.keys(battleStatGetters) as BattleStatRangeKey[];
 
 /** Returns the highest value among the members, or 0 if it is unknown for all. */
-export const getHighestBattleStat = (range: BattleStatRangeKey, members: readonly MemberData[]): number =>
+export const getHighestStatAmongMembers = (range: BattleStatRangeKey, members: readonly MemberData[]): number =>
   members.reduce((maximum, member) => Math.max(maximum, battleStatGetters[range](member)), 0);
 
 /**
@@ -96,31 +96,32 @@ export const getHighestBattleStat = (range: BattleStatRangeKey, members: readonl
  */
 export function removeFiltersForUnknownStats(settings: WarSettings, members: readonly MemberData[]): WarSettings {
   const unknownRanges = battleStatRangeKeys.filter(
-    (name) => settings[name] && getHighestBattleStat(name, members) === 0,
+    (name) => settings[name] && getHighestStatAmongMembers(name, members) === 0,
   );
   return { ...settings, ...Object.fromEntries(unknownRanges.map((name) => [name, null])) };
 }
 
-/** Settings that hold a range filter. `lastActionRange` is stored, but has no effect. */
+/** Names of the settings that hold a range filter. `lastActionRange` isn't listed, because it has no effect. */
 const rangeFilterKeys = Object.keys(WarSettings.fields).filter(
   (name) => name.endsWith("Range") && name !== "lastActionRange",
 ) as WarRangeKey[];
 
-/** Returns whether the filters in the settings can hide any member. */
+/** Returns whether any range filter is active. The filter buttons above the list don't count. */
 export const hasActiveRangeFilters = (settings: WarSettings): boolean =>
   settings.filtersEnabled && rangeFilterKeys.some((name) => settings[name]);
 
-/** Returns whether the settings change the list: by filters, or by the weights of the smart score. */
+/** Returns whether the settings change the list of members: by range filters, or by the weights of the smart score. */
 export const hasActiveFiltersOrWeights = (settings: WarSettings, sort: WarSortType): boolean =>
   (sort === "smartScore" && warWeightKeys.some((name) => settings[name] !== 0)) || hasActiveRangeFilters(settings);
 
-export const passesAllFilters = (
+/** Returns whether the list shows a member: one who isn't hidden, can be attacked, and passes all filters. */
+export const isMemberVisible = (
   memberData: MemberData,
   filters: QuickFilters,
   settings: WarSettings,
   { playerLocation, now }: { playerLocation: string; now: number },
 ): boolean =>
   !memberData.member.hidden &&
-  !getUnattackableReason(memberData.member.status.state) &&
+  !getNeverAttackableReason(memberData.member.status.state) &&
   passesQuickFilters(memberData, filters, { playerLocation, now }) &&
   passesRangeFilters(memberData, settings, now);

@@ -15,7 +15,7 @@ import { parseBounty, summarizeFights } from "../targets/fights.ts";
  * Returns a copy of the faction with the given members. Copies the faction's name and leaders to each member, because a
  * member's card can appear without the faction.
  */
-export function replaceMembers(faction: FactionModel, members: readonly Member[]): FactionModel {
+export function copyFactionWithMembers(faction: FactionModel, members: readonly Member[]): FactionModel {
   const factionDetails = {
     factionName: faction.name ?? "",
     factionLeader: faction.leader ?? 0,
@@ -28,16 +28,19 @@ export function replaceMembers(faction: FactionModel, members: readonly Member[]
 }
 
 /** Parses a stored faction. Returns undefined if the record has no faction id. */
-export function parseFaction(text: string): FactionModel | undefined {
+export function parseStoredFaction(text: string): FactionModel | undefined {
   const faction = FactionModel.fromJson(readJsonObject(text));
-  return faction.ID ? replaceMembers(faction, getMembersWithIds(faction)) : undefined;
+  return faction.ID ? copyFactionWithMembers(faction, convertMembersToList(faction)) : undefined;
 }
 
-/** Returns the members with their ids, which the game's response contains only as keys. */
-export const getMembersWithIds = ({ members }: FactionModel): Member[] =>
+/** Returns the members as a list, and sets their ids, which the game's response contains only as keys. */
+export const convertMembersToList = ({ members }: FactionModel): Member[] =>
   [...members].filter(([id]) => isPlayerId(id)).map(([id, member]) => ({ ...member, memberId: Number(id) }));
 
-/** Adds the user's own fight results to a new member, from the attacks and the target list. */
+/**
+ * Completes a member whom the app didn't know yet: adds the user's own fight results, from the attacks and the target
+ * list, and the values for sorting.
+ */
 export function addFightResults(member: Member, attacks: AttackModel | ApiError): Member {
   const { memberId: playerId, level, status } = member;
   const knownTarget = find("TargetsProvider")?.findTarget(playerId) ?? member;
@@ -54,7 +57,7 @@ export function addFightResults(member: Member, attacks: AttackModel | ApiError)
   };
 }
 
-const getFightResults = (member: Member, attacks: AttackModel | ApiError) =>
+const getFightResultsAgainst = (member: Member, attacks: AttackModel | ApiError) =>
   attacks instanceof ApiError
     ? {}
     : summarizeFights(attacks, { playerId: member.memberId, level: member.level }, member);
@@ -83,7 +86,7 @@ export function updateMemberFromFaction(
     ...(isStateUnchanged ? {} : { overrideEasyLife: false, bounty: "", bountyAmount: null }),
     hospitalSort: getHospitalEndSeconds(status),
     lastUpdated: clock.date(),
-    ...getFightResults(oldMember, attacks),
+    ...getFightResultsAgainst(oldMember, attacks),
   };
 }
 
@@ -94,9 +97,9 @@ export function updateMemberFromProfile(
   attacks: AttackModel | ApiError,
   ownStats: OwnPersonalStatsModel | ApiError,
 ): Member {
-  const status = { ...OtherProfileKuvo.statusOf(profile), details: member.status.details };
-  const memberUses = getUsedItemCounts(profile);
-  const ownUses = ownStats instanceof ApiError ? null : getOwnUsedItemCounts(ownStats);
+  const status = { ...OtherProfileKuvo.getStatus(profile), details: member.status.details };
+  const memberItemCounts = getUsedItemCounts(profile);
+  const ownItemCounts = ownStats instanceof ApiError ? null : getOwnUsedItemCounts(ownStats);
   return {
     ...member,
     name: profile.name,
@@ -105,28 +108,28 @@ export function updateMemberFromProfile(
     lifeCurrent: profile.lifeCurrent ?? -1,
     lifeMaximum: profile.lifeMaximum ?? -1,
     overrideEasyLife: true,
-    lastAction: { ...OtherProfileKuvo.lastActionOf(profile), timestamp: member.lastAction.timestamp },
+    lastAction: { ...OtherProfileKuvo.getLastAction(profile), timestamp: member.lastAction.timestamp },
     status,
     bounty: profile.bountyText ?? "",
     bountyAmount: parseBounty(profile.bountyText),
     hospitalSort: getHospitalEndSeconds(status),
     lastUpdated: clock.date(),
     statsEstimated: estimateStats(profile),
-    statsComparisonSuccess: memberUses !== null && ownUses !== null,
-    ...(memberUses && {
-      memberXanax: memberUses.xanax,
-      memberRefill: memberUses.refills,
-      memberEnhancement: memberUses.statEnhancers,
-      memberCans: memberUses.energyDrinks,
-      memberEcstasy: memberUses.ecstasy,
-      memberLsd: memberUses.lsd,
+    statsComparisonSuccess: memberItemCounts !== null && ownItemCounts !== null,
+    ...(memberItemCounts && {
+      memberXanax: memberItemCounts.xanax,
+      memberRefill: memberItemCounts.refills,
+      memberEnhancement: memberItemCounts.statEnhancers,
+      memberCans: memberItemCounts.energyDrinks,
+      memberEcstasy: memberItemCounts.ecstasy,
+      memberLsd: memberItemCounts.lsd,
     }),
-    ...(ownUses && {
-      myXanax: ownUses.xanax,
-      myRefill: ownUses.refills,
-      myEnhancement: ownUses.statEnhancers,
-      myCans: ownUses.energyDrinks,
+    ...(ownItemCounts && {
+      myXanax: ownItemCounts.xanax,
+      myRefill: ownItemCounts.refills,
+      myEnhancement: ownItemCounts.statEnhancers,
+      myCans: ownItemCounts.energyDrinks,
     }),
-    ...getFightResults(member, attacks),
+    ...getFightResultsAgainst(member, attacks),
   };
 }

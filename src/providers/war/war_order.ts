@@ -2,10 +2,10 @@ import type { WarSettings, WarSortType } from "../../models/chaining/war_setting
 import { sortPlayers } from "../sort_players.ts";
 import { getStrengthSourceRank } from "../strength/strength.ts";
 import { getOneWayFlightMinutes, type MemberData } from "./member_data.ts";
-import { isReleased } from "./release_reminders.ts";
+import { isReleasedSinceUpdate } from "./release_reminders.ts";
 
 /** The orders in which members can be sorted, each with its title in the menu. */
-export const warSorts: readonly (readonly [WarSortType, string])[] = [
+export const warSortTitles: readonly (readonly [WarSortType, string])[] = [
   ["levelDes", "Sort by level (des)"],
   ["levelAsc", "Sort by level (asc)"],
   ["respectDes", "Sort by respect (des)"],
@@ -43,7 +43,7 @@ export function sortMembers(
     showsOkayPlayersFirst: okayAtTop,
     okayPlayersSort: okayOrder,
     getName: ({ member }) => member.name,
-    isPlayerOkay: ({ member }) => (member.status.state ?? "Okay") === "Okay" || isReleased(member, now),
+    isPlayerOkay: ({ member }) => (member.status.state ?? "Okay") === "Okay" || isReleasedSinceUpdate(member, now),
     criterionBySort: {
       level: { getValue: ({ member }) => member.level ?? 0 },
       respect: { getValue: ({ member }) => member.respectGain },

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { WarSettings, type WarSortType } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import type { StrengthContext } from "../strength/strength.ts";
 import { collectMemberData, type MemberData } from "./member_data.ts";
 import { calculateAttributeRanges, calculateSmartScore } from "./smart_score.ts";
-import { passesAllFilters, type QuickFilters } from "./war_filters.ts";
+import { isMemberVisible, type QuickFilters } from "./war_filters.ts";
 import { sortMembers } from "./war_order.ts";
 
 let platform: TestPlatform;
@@ -29,7 +29,7 @@ const emptyMember = FactionModel.fromJson(
 ).members.get("1")!;
 interface MemberOptions extends Partial<Omit<Member, "status">> {
   name: string;
-  /** "Okay", "Hospital 90" (with the seconds left), "Traveling to Japan" or "In Mexico". */
+  /** The member's status: "Okay", "Hospital 90" (with the seconds left), "Traveling to Japan" or "In Mexico". */
   is?: string;
 }
 function createMember({ is = "Okay", ...more }: MemberOptions, place = 0): MemberData {
@@ -68,7 +68,7 @@ test.each<[WarSortType, string, Partial<WarSettings>?]>([
 ])("sorts members by %s: %s", (sort, expected, settings) => {
   const spy = { total: { value: 1000 }, strength: { value: 250 }, speed: { value: 250 } };
   const fullSpy = { ...spy, defense: { value: 250 }, dexterity: { value: 250 }, updatedAt: now };
-  register("SpiesController", { findSpy: (id: string) => (id === "4" ? fullSpy : undefined) } as never);
+  registerAndInit("SpiesController", { findSpy: (id: string) => (id === "4" ? fullSpy : undefined) } as never);
   expect(
     getNames(
       sortMembers(createMembers(), sort, { ...WarSettings.createEmpty(), ...settings }, { score: () => 0, now }),
@@ -84,12 +84,12 @@ test.each<[Partial<WarSettings>, MemberOptions, number]>([
   [{ weightFairFight: 1 }, { name: "", fairFight: 2 }, 0.5],
   [{ weightFairFight: 1, weightLevel: 0.5 }, { name: "", fairFight: 5, level: 50 }, 1.25],
   [{ weightLife: 0.4 }, { name: "", lifeCurrent: 50, lifeMaximum: 100 }, 0.2],
-  // Expects all points for a single member with a negative weight: the range is widened upwards, so the member's value
-  // is the lowest.
+  // With a single member, the range of values is widened upwards. The member's value is then the lowest, which a
+  // negative weight rewards with all points.
   [{ weightEstimatedStats: -1 }, { name: "", statsEstimated: "< 2k" }, 1],
 ])("with the weights %j, the member %j scores %d", (weights, memberOptions, total) => {
   const member = createMember(memberOptions);
-  const scoreContext = { ranges: calculateAttributeRanges([member]), now };
+  const scoreContext = { ranges: calculateAttributeRanges([member]), nowSeconds: now };
   expect(calculateSmartScore(member, { ...WarSettings.createEmpty(), ...weights }, scoreContext).total).toBeCloseTo(
     total,
     5,
@@ -105,9 +105,9 @@ test("doesn't count a member with one spied battle stat as weak", () => {
     dexterity: unknownValue,
     total: unknownValue,
   };
-  register("SpiesController", { findSpy: () => spy } as never);
+  registerAndInit("SpiesController", { findSpy: () => spy } as never);
   const member = createMember({ name: "ann" });
-  const scoreContext = { ranges: calculateAttributeRanges([member]), now };
+  const scoreContext = { ranges: calculateAttributeRanges([member]), nowSeconds: now };
   const getScore = (weights: Partial<WarSettings>) =>
     calculateSmartScore(member, { ...WarSettings.createEmpty(), ...weights }, scoreContext).total;
   expect([getScore({ weightStats: -1 }), getScore({ weightStrength: -1 })]).toEqual([0, 1]);
@@ -142,7 +142,7 @@ test.each<[string, Partial<QuickFilters>, Partial<WarSettings>, string]>([
   ].map(createMember);
   const settings = { ...WarSettings.createEmpty(), filtersEnabled: true, ...ranges };
   const passingMembers = members.filter((member) =>
-    passesAllFilters(member, { ...noQuickFilters, ...filters }, settings, { playerLocation: "Switzerland", now }),
+    isMemberVisible(member, { ...noQuickFilters, ...filters }, settings, { playerLocation: "Switzerland", now }),
   );
   expect(getNames(passingMembers)).toBe(expected);
 });

@@ -5,11 +5,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import type { LoggedRequest } from "../../../sandbox/control.ts";
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
-import { provide, register } from "../../config/registry.ts";
+import { provide, registerAndInit } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { warFeature as feature } from "../../pages/war/register.ts";
 import { prefs } from "../../services/prefs.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
@@ -32,9 +32,9 @@ beforeEach(async () => {
   game = await startSandbox({ stateFolder: folder });
   platform = await createTestPlatform({ localGame: game });
   clock.stopAt(Date.UTC(2026, 4, 4, 12));
-  standIn("UserController", { apiKey: game.key, playerId: 7 });
-  register("SettingsProvider", new SettingsProvider());
-  register("ApiCallerController", new ApiCallerController());
+  registerMock("UserController", { apiKey: game.key, playerId: 7 });
+  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInit("ApiCallerController", new ApiCallerController());
   war = new WarController();
   expect(await war.addFaction(enemyFactionId)).toMatchObject({ success: true });
 });
@@ -68,7 +68,7 @@ test("moves, cancels and restores a release reminder together with the member's 
       text: `${title}: ${body}`,
     }));
   await hospitalize(name!, 60);
-  await war.updates.updateQuickly();
+  await war.memberUpdater.updateQuickly();
   await war.releaseReminders.toggleReminder(memberId);
   expect(await getPlannedReminders()).toEqual([
     { id: memberId, ms: 45_000, text: `War target: ${name} is about to be released from hospital!` },
@@ -80,10 +80,10 @@ test("moves, cancels and restores a release reminder together with the member's 
 
   clock.step(44_000);
   await hospitalize(name!, 20);
-  await war.updates.updateQuickly();
+  await war.memberUpdater.updateQuickly();
   await vi.waitFor(async () => expect(await getPlannedReminders()).toMatchObject([{ id: memberId, ms: 5_000 }]));
   await controlGame("player", { player: name, hospital: 0 });
-  await war.updates.updateQuickly();
+  await war.memberUpdater.updateQuickly();
   await vi.waitFor(async () => expect(await getPlannedReminders()).toEqual([]));
   expect(war.releaseReminders.getEventTime(memberId)).toBeNull();
 });
@@ -100,23 +100,23 @@ test("shows a new hospital time, and adds and removes members who joined or left
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
   const getSecondsToRelease = () => war.getMember(first!.memberId)!.hospitalSort - clock.epochSeconds();
   await hospitalize(first!.name!, 3);
-  await war.updates.updateQuickly();
+  await war.memberUpdater.updateQuickly();
   expect(getSecondsToRelease()).toBe(3);
   clock.step(4_000);
   await hospitalize(first!.name!, 600);
-  await war.updates.updateQuickly();
+  await war.memberUpdater.updateQuickly();
   expect(getSecondsToRelease()).toBe(600);
 
   const others = war.members.filter(({ memberId }) => memberId !== second!.memberId);
   war.replaceFaction(war.factions[0]!, [{ ...first!, memberId: 9 }, ...others]);
-  const { updatedCount: updated } = await war.updates.updateQuickly();
+  const { updatedCount: updated } = await war.memberUpdater.updateQuickly();
   expect([updated, war.members.length, war.getMember(9)]).toEqual([99, 100, undefined]);
   await vi.waitFor(() => expect(war.getMember(second!.memberId)!.lifeMaximum).toBeGreaterThan(0));
 });
 
 test("sends no request about members of a faction that is removed during an update", async () => {
   const { members } = war;
-  const updating = war.updates.updateInBackground();
+  const updating = war.memberUpdater.updateInBackground();
   await war.removeFaction(Number(enemyFactionId));
   await updating;
   expect(members.filter(({ memberId }) => war.playerRefresher.getStatus(memberId))).toEqual([]);
@@ -128,7 +128,7 @@ test("keeps a pinned member pinned after a move to another enemy faction", async
   const [movedMember, ...others] = second!;
   war.replaceFaction(war.factions[1]!, others);
   war.replaceFaction(war.factions[0]!, [...first!, { ...movedMember!, pinned: true }]);
-  await war.updates.updateInBackground();
+  await war.memberUpdater.updateInBackground();
   expect(war.factions[1]!.members.get(String(movedMember!.memberId))).toMatchObject({ pinned: true });
 });
 
@@ -150,34 +150,36 @@ test("updates a faction's name and leader, and keeps the faction hidden", async 
     name: "Fox & Thorn",
     leader: leader!.memberId,
   }));
-  await war.updates.updateQuickly();
+  await war.memberUpdater.updateQuickly();
   expect(war.factions).toMatchObject([{ name: "Fox & Thorn", hidden: true }]);
   expect(war.members[5]).toMatchObject({ factionName: "Fox & Thorn", factionLeader: leader!.memberId });
 });
 
 test("names a faction that no longer exists, and keeps its members until the user removes it", async () => {
-  standIn("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true });
+  registerMock("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true });
   expect(await war.addFaction(otherEnemyFactionId)).toMatchObject({ success: true });
   const { getFaction } = ApiCallsV1;
   const emptyFaction = { ...war.factions[0]!, ID: 0, members: new Map() };
   vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) =>
     id === enemyFactionId ? emptyFaction : getFaction(id),
   );
-  await war.updates.updateQuickly();
-  expect(war.updates.lastError?.zendraErrorDetails).toBe("the game doesn't know the faction Fox & Thistle any more");
+  await war.memberUpdater.updateQuickly();
+  expect(war.memberUpdater.lastError?.zendraErrorDetails).toBe(
+    "the game doesn't know the faction Fox & Thistle any more",
+  );
   expect(war.members).toHaveLength(104);
   await war.removeFaction(Number(enemyFactionId));
-  await vi.waitFor(() => expect(war.updates.lastError).toBeNull());
+  await vi.waitFor(() => expect(war.memberUpdater.lastError).toBeNull());
 });
 
 test("keeps details from a full update in background updates, until the member's state changes", async () => {
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
-  for (const { memberId } of [first!, second!]) await war.updates.updateMember(memberId);
+  for (const { memberId } of [first!, second!]) await war.memberUpdater.updateMember(memberId);
   await hospitalize(second!.name!, 600);
-  await war.updates.updateInBackground();
+  await war.memberUpdater.updateInBackground();
   const hasDetails = (member: typeof first) => war.getMember(member!.memberId)!.overrideEasyLife;
   expect([hasDetails(first), hasDetails(second)]).toEqual([true, false]);
-  await war.updates.updateQuickly();
+  await war.memberUpdater.updateQuickly();
   expect(hasDetails(first)).toBe(false);
 });
 
@@ -185,11 +187,11 @@ test("checks for joined and left members every ten minutes, but only with a vali
   const getFaction = vi.spyOn(ApiCallsV1, "getFaction");
   const countRequestsOfCheck = async () => {
     getFaction.mockClear();
-    await war.updates.checkMembership();
+    await war.memberUpdater.updateMembershipIfDue();
     return getFaction.mock.calls.length;
   };
   expect(await countRequestsOfCheck()).toBe(0);
-  standIn("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true });
+  registerMock("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true });
   expect([await countRequestsOfCheck(), await countRequestsOfCheck()]).toEqual([1, 0]);
   clock.step(600_000);
   expect(await countRequestsOfCheck()).toBe(1);
@@ -204,13 +206,13 @@ test("ignores a response that is older than the known data", async () => {
     await slowResponse.promise;
     return factionResponse;
   });
-  const quickUpdate = war.updates.updateQuickly();
-  expect(war.updates.updateQuickly()).toBe(quickUpdate);
+  const quickUpdate = war.memberUpdater.updateQuickly();
+  expect(war.memberUpdater.updateQuickly()).toBe(quickUpdate);
   await vi.waitFor(async () =>
     expect((await fetchVisitedPaths()).some((path) => path.startsWith("/faction/9533"))).toBe(true),
   );
   await hospitalize(name!, 600);
-  expect(await war.updates.updateMember(memberId)).toBe(true);
+  expect(await war.memberUpdater.updateMember(memberId)).toBe(true);
   slowResponse.resolve();
   await quickUpdate;
   expect(war.getMember(memberId)).toMatchObject({ overrideEasyLife: true, status: { state: "Hospital" } });
@@ -225,10 +227,10 @@ test("takes only additional details from a profile that arrives after newer data
   const getProfile = vi
     .spyOn(ApiCallsV2, "getOtherUserProfile_v2")
     .mockImplementation(async ({ id }) => slowResponse.promise.then(() => profilesById.get(id!) as never));
-  const updates = ids.map(war.updates.updateMember);
+  const updates = ids.map(war.memberUpdater.updateMember);
   await vi.waitFor(() => expect(getProfile).toHaveBeenCalledTimes(2));
   await hospitalize(hospitalizedMember!.name!, 600);
-  await war.updates.updateInBackground();
+  await war.memberUpdater.updateInBackground();
   slowResponse.resolve();
   expect(await Promise.all(updates)).toEqual([true, true]);
   const createExpectedMember = (state: string, overrideEasyLife: boolean) => ({
@@ -248,7 +250,7 @@ test("refreshes attacked members after a reload, but only once", async () => {
   void war.updateSomeMembersAfterAttack([String(memberId)]);
   const reloadApp = async () => {
     ticker.removeAllCallbacks();
-    war = register("WarController", new WarController());
+    war = registerAndInit("WarController", new WarController());
     await feature.onStarted!();
     clock.step(15_000);
     ticker.tick();
@@ -257,7 +259,7 @@ test("refreshes attacked members after a reload, but only once", async () => {
   await vi.waitFor(() => expect(war.getMember(memberId)!.overrideEasyLife).toBe(true));
   const getProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
   await reloadApp();
-  await war.updates.updateQuickly();
+  await war.memberUpdater.updateQuickly();
   expect(getProfile).not.toHaveBeenCalled();
 });
 
@@ -280,7 +282,7 @@ test(`continues a full update slowly after a "too many requests" error, and says
   vi.useFakeTimers();
   clock.reset();
   const tickTimer = setInterval(() => ticker.tick(), 1000);
-  const fullUpdate = war.updates.updateFully();
+  const fullUpdate = war.memberUpdater.updateVisibleMembersFully();
   let hasFinished = false;
   void fullUpdate.finally(() => {
     hasFinished = true;
@@ -297,9 +299,9 @@ test(`continues a full update slowly after a "too many requests" error, and says
 
 test("stops a full update at once, even while requests are blocked", async () => {
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValue(new ApiError({ errorId: 5 }));
-  const fullUpdate = war.updates.updateFully();
-  await vi.waitFor(() => expect(war.updates.currentRefreshRun?.isPaused).toBe(true));
-  war.updates.stopUpdates();
+  const fullUpdate = war.memberUpdater.updateVisibleMembersFully();
+  await vi.waitFor(() => expect(war.memberUpdater.currentRefreshRun?.isWaitingForRequestLimit).toBe(true));
+  war.memberUpdater.stopVisibleRuns();
   expect(await fullUpdate).toMatchObject({ isStopped: true, doneCount: 0 });
-  expect(war.updates.currentRefreshRun).toBeNull();
+  expect(war.memberUpdater.currentRefreshRun).toBeNull();
 });

@@ -7,7 +7,7 @@ import { countryCheck } from "../../services/player_location.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { pause } from "../../utils/pause.ts";
+import { pauseForSeconds } from "../../utils/pause.ts";
 import { createPendingIdStore } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -23,15 +23,20 @@ import {
   tooManyRequestsErrorId,
 } from "../refresh/player_refresher.ts";
 import type { MemberData } from "./member_data.ts";
-import { addFightResults, getMembersWithIds, updateMemberFromFaction, updateMemberFromProfile } from "./war_members.ts";
+import {
+  addFightResults,
+  convertMembersToList,
+  updateMemberFromFaction,
+  updateMemberFromProfile,
+} from "./war_members.ts";
 
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
 /** Ids of attacked members who are still to be refreshed. They survive a reload of the app. */
 export const pendingAttackedMemberIds = createPendingIdStore("kuvo_attackedMembers");
-/** Maximum time without a check for members who have joined or left. */
+/** Age of the last successful quick update at which `updateMembershipIfDue` starts another one. */
 const membershipCheckIntervalMs = 10 * 60_000;
-const refreshOptions: RefreshOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
+const bulkRefreshOptions: RefreshOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
 
 /** The parts of `WarController` that updates need. */
 interface WarRoster {
@@ -49,6 +54,7 @@ interface WarRoster {
 
 /** Result of a quick update. With an error, some factions keep their old data. */
 interface QuickUpdateResult {
+  /** Number of members with new data, not counting those who have just joined. */
   updatedCount: number;
   error: ApiError | null;
 }
@@ -58,7 +64,7 @@ interface QuickUpdateResult {
  * member.
  */
 export class WarUpdates {
-  /** Why some factions are out of date, from the last update; null if none is. */
+  /** Why the last quick update couldn't update all factions; null if it could, or if a full update has succeeded since. */
   lastError: ApiError | null = null;
   /** The running updates that the user can see and stop, for all members or for attacked ones. */
   private _visibleRuns: readonly RefreshRun[] = [];
@@ -72,7 +78,7 @@ export class WarUpdates {
   private _requestCount = 0;
   /** Responses to this request and earlier ones are discarded, because another user has signed in since. */
   private _lastInvalidRequestNumber = 0;
-  /** Number of calls of `stopUpdates`. Shows a full update whether it was stopped before its first request. */
+  /** Number of calls of `stopVisibleRuns`. Lets a full update notice that it was stopped before its run existed. */
   private _stopCount = 0;
   /** For each member, the number of the request whose response was applied last. */
   private readonly _lastRequestNumberByMemberId = new Map<number, number>();
@@ -117,7 +123,7 @@ export class WarUpdates {
     return this._quickUpdate !== null;
   }
 
-  stopUpdates() {
+  stopVisibleRuns() {
     this._stopCount++;
     for (const run of this._visibleRuns) run.stop();
   }
@@ -127,7 +133,7 @@ export class WarUpdates {
    * Simultaneous calls share the same requests.
    */
   updateQuickly(): Promise<QuickUpdateResult> {
-    if (!this._quickUpdate) this.stopUpdates();
+    if (!this._quickUpdate) this.stopVisibleRuns();
     return this._startQuickUpdate();
   }
 
@@ -140,8 +146,8 @@ export class WarUpdates {
    * Updates the visible members one by one with all their details, in the list's order. Simultaneous calls share one
    * run.
    */
-  updateFully(): Promise<RefreshRun> {
-    this._fullUpdate ??= this._updateFully().finally(() =>
+  updateVisibleMembersFully(): Promise<RefreshRun> {
+    this._fullUpdate ??= this._runFullUpdate().finally(() =>
       runInAction(() => {
         this._fullUpdate = null;
       }),
@@ -151,24 +157,27 @@ export class WarUpdates {
 
   updateMember(playerId: number): Promise<boolean> {
     this.fetchBattleScores([playerId]);
-    return this._roster.playerRefresher.refreshOne(playerId, this._createMemberRefresh());
+    return this._roster.playerRefresher.refreshOne(playerId, this._createMemberRefreshFunction());
   }
 
   updateAfterAttacks(playerIds: readonly string[]): Promise<void> {
     const ids = [...playerIds];
     return pendingAttackedMemberIds.keepUntilDone(ids, async () => {
-      await pause(attackRefreshDelaySeconds);
+      await pauseForSeconds(attackRefreshDelaySeconds);
       await this._roster.whenLoaded;
       const members = ids.map(Number).filter((id) => this._roster.getMember(id));
       this.fetchBattleScores(members);
       await this._showRunUntilFinished(
-        this._roster.playerRefresher.refreshAll(members, this._createMemberRefresh(), refreshOptions),
+        this._roster.playerRefresher.refreshAll(members, this._createMemberRefreshFunction(), bulkRefreshOptions),
       );
     });
   }
 
-  /** Finds members who have joined or left, at most every ten minutes unless `isForced`. */
-  async checkMembership(isForced = false) {
+  /**
+   * Finds members who have joined or left, by a quick update in the background. Does nothing if the last one is less
+   * than ten minutes old, unless `isForced`.
+   */
+  async updateMembershipIfDue(isForced = false) {
     await this._roster.whenLoaded;
     if (this._roster.factions.length === 0) {
       this._clearLastError();
@@ -178,7 +187,10 @@ export class WarUpdates {
     if (isDue && find("UserController")?.isApiKeyValid) await this._startQuickUpdate(true);
   }
 
-  /** Fetches outdated battle scores in the background, if the user prefers them to estimates. */
+  /**
+   * Fetches missing and outdated battle scores in the background, if the user prefers them to the app's own estimates of
+   * battle stats.
+   */
   fetchBattleScores(playerIds = this._roster.members.map(({ memberId }) => memberId)) {
     if (playerIds.length > 0 && find("SettingsProvider")?.preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores at war");
@@ -224,7 +236,7 @@ export class WarUpdates {
             response instanceof ApiError ? response : createUnknownFactionError(HtmlParser.fix(name ?? String(ID)));
           return;
         }
-        const members = getMembersWithIds(response).map((newMember) => {
+        const members = convertMembersToList(response).map((newMember) => {
           const { memberId } = newMember;
           const oldMember = oldMembers.get(memberId);
           (oldMember ? updatedIds : newMemberIds).push(memberId);
@@ -243,24 +255,24 @@ export class WarUpdates {
     if (newMemberIds.length > 0)
       this._newMembersRefreshRun = this._roster.playerRefresher.refreshAll(
         newMemberIds,
-        this._createMemberRefresh(),
-        refreshOptions,
+        this._createMemberRefreshFunction(),
+        bulkRefreshOptions,
       );
     return { updatedCount: updatedIds.length, error };
   }
 
-  private async _updateFully(): Promise<RefreshRun> {
-    this.stopUpdates();
+  private async _runFullUpdate(): Promise<RefreshRun> {
+    this.stopVisibleRuns();
     const oldStopCount = this._stopCount;
     const { updatedCount, error } = await this._startQuickUpdate();
     const ids = this._roster.visibleMembers.map(({ member }) => member.memberId);
     const hasFailedForAll = error !== null && updatedCount === 0 && error.errorId !== tooManyRequestsErrorId;
     const run = hasFailedForAll
       ? this._roster.playerRefresher.refreshAll(ids, async () => error)
-      : this._roster.playerRefresher.refreshAll(ids, this._createMemberRefresh(), refreshOptions);
+      : this._roster.playerRefresher.refreshAll(ids, this._createMemberRefreshFunction(), bulkRefreshOptions);
     if (oldStopCount !== this._stopCount) run.stop();
     const stopWatching = when(
-      () => run.isSlowedDown || run.isPaused,
+      () => run.isSlowedDown || run.isWaitingForRequestLimit,
       () => showThrottlingToast(run),
     );
     await this._showRunUntilFinished(run);
@@ -292,23 +304,26 @@ export class WarUpdates {
     return true;
   }
 
-  /** Resets everything after the user has signed in or out, because fight results belong to each user. */
+  /**
+   * Stops all updates and discards their responses after another user has signed in, because the responses contain the
+   * former user's fight results.
+   */
   resetUpdates() {
-    this.stopUpdates();
+    this.stopVisibleRuns();
     this._newMembersRefreshRun?.stop();
     this._quickUpdate = null;
     this._userDataRequest = null;
     this._lastInvalidRequestNumber = this._requestCount;
     this.lastError = null;
     this._roster.setUserLocation("");
-    unawaited(this.checkMembership, "war roster");
+    unawaited(this.updateMembershipIfDue, "war roster");
   }
 
   /**
    * Returns a function that refreshes one member. The user's own attacks and statistics are fetched once for all
    * members.
    */
-  private _createMemberRefresh(): RefreshPlayerFunction {
+  private _createMemberRefreshFunction(): RefreshPlayerFunction {
     this._userDataRequest ??= Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]).finally(() => {
       this._userDataRequest = null;
     });

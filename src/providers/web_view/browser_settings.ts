@@ -10,7 +10,7 @@ import {
   createStoredField,
 } from "../settings_holder.ts";
 
-/** Side of the app on which the browser appears when the window is wide enough for both. */
+/** Side of the app on which the browser appears when the window is wide enough for both; "off" for no split screen. */
 export type WebViewSplitPosition = "right" | "left" | "off";
 
 const maxFabButtons = 6;
@@ -45,7 +45,7 @@ const settingFields = {
   fabDirection: createStoredField("kuvo_webviewFabDirection"),
   fabSavedPositionXY: createCustomField([100, 100], prefs.getWebviewFabPositionXY, prefs.setWebviewFabPositionXY),
   fabOnlyFullScreen: createStoredField("kuvo_webviewFabOnlyFullScreen"),
-  /** Number of actions of the floating button, from 2 to 6. Other numbers are ignored. */
+  /** Number of actions of the floating button, from 2 to 6. Setting another number has no effect. */
   fabButtonCount: createCustomField(
     4,
     async () => clampFabButtonCount(await prefs.getFabButtonCount()),
@@ -80,7 +80,7 @@ const settingFields = {
     prefs.getSplitScreenWebview,
     prefs.setSplitScreenWebview,
   ),
-  /** The side on which the user last had the browser. */
+  /** The browser's side when split screen was last on. Still known while `splitScreenPosition` is "off". */
   splitScreenSide: createChoiceField<Exclude<WebViewSplitPosition, "off">>(
     "left",
     ["right", "left"],

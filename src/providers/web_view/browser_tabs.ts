@@ -32,7 +32,7 @@ export interface NewTabOptions extends Partial<Omit<WebViewFull, "key" | "tabUid
   /** Whether the tab's web page is loaded only when the user opens the tab. */
   sleepTab?: boolean;
   /** Whether the browser switches to the new tab. */
-  inFront?: boolean;
+  shouldActivate?: boolean;
   isLocked?: boolean;
   isLockFull?: boolean;
   customName?: string;
@@ -87,8 +87,8 @@ export class BrowserTabs {
   tabsRestored = false;
   /** How often the browser's view was removed. A change ends a restore that is still running. */
   private _disposeCount = 0;
-  /** Whether the user opened a link in the main tab before the other tabs were restored. */
-  private _isMainTabRequested = false;
+  /** Whether the user has opened a link in the main tab. The restore of the other tabs then leaves that tab visible. */
+  private _hasOpenedMainTabLink = false;
   /** The previous state of tabs that are still going back or forward in their history. */
   private readonly _statesBeforeHistoryStep = new WeakMap<TabDetails, Partial<TabDetails>>();
 
@@ -102,12 +102,12 @@ export class BrowserTabs {
     this._browserVisibility = browser;
     makeAutoObservable<
       BrowserTabs,
-      "_disposeCount" | "_isMainTabRequested" | "_browserSettings" | "_browserVisibility" | "_statesBeforeHistoryStep"
+      "_disposeCount" | "_hasOpenedMainTabLink" | "_browserSettings" | "_browserVisibility" | "_statesBeforeHistoryStep"
     >(
       this,
       {
         _disposeCount: false,
-        _isMainTabRequested: false,
+        _hasOpenedMainTabLink: false,
         _browserSettings: false,
         _browserVisibility: false,
         _statesBeforeHistoryStep: false,
@@ -139,10 +139,10 @@ export class BrowserTabs {
 
   // Opening, showing and closing tabs.
 
-  /** Adds a tab at the end. The visible tab changes only with the option `inFront`. */
+  /** Adds a tab at the end. The browser switches to the new tab only with the option `shouldActivate`. */
   addTab(options: NewTabOptions = {}): TabDetails {
     const tab = this._insertTab(this.tabList.length, options);
-    if (options.inFront) this.activateTab(this.tabList.indexOf(tab));
+    if (options.shouldActivate) this.activateTab(this.tabList.indexOf(tab));
     this.saveTabs();
     return tab;
   }
@@ -209,7 +209,7 @@ export class BrowserTabs {
     const isWebViewVisible = this._browserVisibility.browserShowInForeground;
     const previousTab = this._visibleTab;
     if (previousTab) {
-      this._pausePage(previousTab);
+      this._pausePageIfAllowed(previousTab);
       unawaited(() => previousTab.webView?.publishTabState({ isActiveTab: false, isWebViewVisible }), "tab state");
     }
     this._visibleTab = tab;
@@ -224,7 +224,7 @@ export class BrowserTabs {
     }, "tab state");
   }
 
-  private _pausePage(tab: TabDetails) {
+  private _pausePageIfAllowed(tab: TabDetails) {
     if (!this._browserSettings.browserDoNotPauseWebview) unawaited(() => tab.webView?.pauseThisWebview(), "pause");
   }
 
@@ -253,11 +253,14 @@ export class BrowserTabs {
   }
   private _recreatePage(tab: TabDetails, isChainingBrowser: boolean, chainingPayload: ChainingPayload | null) {
     const { url, chatRemovalActive } = tab;
-    const page = { url, chatRemovalActive, isChainingBrowser, chainingPayload, key: createUuid() };
-    this._createPage(tab, { ...tab.pageProperties, ...page, allowDownloads: true, windowId: null });
+    const changedProperties = { url, chatRemovalActive, isChainingBrowser, chainingPayload, key: createUuid() };
+    this._createPage(tab, { ...tab.pageProperties, ...changedProperties, allowDownloads: true, windowId: null });
   }
 
-  /** Unloads tabs that haven't been used for a day. Stops at the first tab that has. */
+  /**
+   * Unloads tabs that haven't been used for a day, from left to right up to the first tab that has been used. Does
+   * nothing if the user has disabled that.
+   */
   sleepOldTabs() {
     if (!this._browserSettings.onlyLoadTabsWhenUsed) return;
     for (const tab of this.tabList.slice(1)) {
@@ -272,8 +275,8 @@ export class BrowserTabs {
     const { url, chatRemovalActive } = tab;
     tab.webView?.dispose();
     tab.webView = null;
-    // Removes the attack series from the page's options. The series has ended, because chaining tabs are never
-    // unloaded.
+    // Removes an ended series of attacks, which would otherwise start again when the tab is loaded. A tab with a running
+    // series is never unloaded.
     const noAttackSeries = { isChainingBrowser: false, chainingPayload: null };
     tab.pageProperties = {
       ...tab.pageProperties,
@@ -285,7 +288,10 @@ export class BrowserTabs {
     };
   }
 
-  /** Reloads the game's pages in all tabs: the visible one at once, others when the user opens them. */
+  /**
+   * Reloads the game's pages in all tabs: the visible tab and a running series of attacks at once, other tabs when the
+   * user opens them.
+   */
   reloadGamePages() {
     for (const tab of this.tabList) {
       if (!tab.webView || !isOnGameSite(tab.url)) continue;
@@ -303,7 +309,7 @@ export class BrowserTabs {
 
   // Removing unused tabs, and clearing the browser's data.
 
-  /** Closes tabs that haven't been used for some time, and switches to the main tab. */
+  /** Closes the tabs that haven't been used during `timeRange` ("any" closes all), and switches to the main tab. */
   wipeTabs(includeLockedTabs: boolean, timeRange: TabsWipeTimeRange) {
     this.activateTab(0);
     this._removeUnusedTabs(includeLockedTabs, timeRange);
@@ -321,7 +327,7 @@ export class BrowserTabs {
     this.saveTabs();
   }
 
-  /** Starts the daily removal of unused tabs. Called once after the tabs have been restored. */
+  /** Starts the daily removal of unused tabs if the user has enabled it. Called after the tabs have been restored. */
   assessPeriodidTabRemovalOnLaunch() {
     if (this._browserSettings.removeUnusedTabs) this._registerRemovalTask(false);
   }
@@ -352,8 +358,8 @@ export class BrowserTabs {
   }
 
   /**
-   * Closes all tabs but the main one, clears cache and cookies, and opens the game's home page there. Also works before
-   * the browser was opened.
+   * Closes all tabs but the main one, deletes cache, cookies and the saved login session, and opens the game's home page
+   * in the main tab. Also works before the browser was opened.
    */
   async clearCacheAndTabs() {
     const [mainTab] = this.tabList;
@@ -366,7 +372,7 @@ export class BrowserTabs {
     const { webViews } = platform();
     await webViews.clearCache();
     await webViews.deleteAllCookies();
-    await mainTab?.webView?.clearStorageAndOpenHomePage();
+    await mainTab?.webView?.clearLocalStorageAndOpenHomePage();
   }
 
   // Series of attacks, which only the main tab can run.
@@ -481,7 +487,7 @@ export class BrowserTabs {
     if (!tab) return;
     const hasNewTitle = tab.pageTitle !== title;
     tab.pageTitle = title;
-    if (tab !== this._visibleTab) this._pausePage(tab);
+    if (tab !== this._visibleTab) this._pausePageIfAllowed(tab);
     // Saves only changed titles, because every save writes all tabs, and some web pages update their title every
     // second.
     if (hasNewTitle) this.saveTabs();
@@ -507,7 +513,7 @@ export class BrowserTabs {
     addToOtherHistory: (tab: TabDetails) => void,
   ): boolean {
     const tab = this._visibleTab;
-    tab?.webView?.reportVisits?.();
+    tab?.webView?.reportPendingUrl?.();
     const url = tab?.[historyField].at(-1);
     if (!tab || url === undefined) {
       showBrowserToast({ text: `Can't go ${directionText.toLowerCase()}!`, seconds: 1 });
@@ -544,12 +550,12 @@ export class BrowserTabs {
     this.currentPage?.loadFromExterior(false, url);
   }
   loadMainTabUrl(url: string) {
-    this._isMainTabRequested = true;
+    this._hasOpenedMainTabLink = true;
     // Shows the tab first, because that replaces a web page that has crashed in the background.
     this.activateTab(0);
     this.tabList[0]?.webView?.loadFromExterior(false, url);
   }
-  /** Loads the visible tab's URL again after its web page has crashed. */
+  /** Loads the visible tab's URL again after its web page has crashed. Returns false if the tab has no URL. */
   reviveUrl(): boolean {
     if (!this._visibleTab?.url) return false;
     this.currentPage?.loadFromExterior(true, this._visibleTab.url);
@@ -614,7 +620,7 @@ export class BrowserTabs {
         this._insertTab(index + 1, { ...toNewTabOptions(entry), sleepTab }),
       );
       const lastVisibleTab = restoredTabs[lastVisibleIndex - 1];
-      const isMainTabUntouched = this.currentTab === 0 && !this._isMainTabRequested;
+      const isMainTabUntouched = this.currentTab === 0 && !this._hasOpenedMainTabLink;
       if (lastVisibleTab && options.recallLastSession && options.useTabsFullBrowser && isMainTabUntouched)
         this._showTab(lastVisibleTab);
       this.tabsRestored = true;
@@ -626,7 +632,7 @@ export class BrowserTabs {
   clearOnDispose() {
     this._disposeCount++;
     this.tabsRestored = false;
-    this._isMainTabRequested = false;
+    this._hasOpenedMainTabLink = false;
     this._closeTabs(() => true);
     this._visibleTab = null;
   }

@@ -1,5 +1,6 @@
 /**
- * Page scripts that hide or show the game's chat. They return a value, so that the caller can tell that they have run.
+ * Creates a page script that changes the style of the game's chat. The script returns a value, so that the caller can
+ * tell that it has run.
  */
 const createChatScript = (styleChange: string) =>
   `(() => {

@@ -7,8 +7,8 @@ export function isOnGameSite(url: string): boolean {
   return `.${new URL(url).hostname}`.endsWith(`.${domain}`);
 }
 
-/** Returns whether a URL logs its visitor in. Such URLs must not be saved with a tab. */
-export const isLoginUrl = (url: string) => url.includes("/citywatch-auth.php?");
+/** Returns whether a URL logs in anybody who opens it, by a secret in the URL. Such URLs must not be saved with a tab. */
+export const isAutoLoginUrl = (url: string) => url.includes("/citywatch-auth.php?");
 
 /** Returns the id of the player whose attack page a URL shows. */
 function getAttackedPlayerId({ pathname, searchParams }: URL): number | undefined {
@@ -18,15 +18,15 @@ function getAttackedPlayerId({ pathname, searchParams }: URL): number | undefine
   return /^\s*[+-]?\d+\s*$/.test(id) ? Number(id) : undefined;
 }
 
-const isGameHomePage = ({ pathname }: URL) => pathname === "/" || pathname === "/index.php";
+const hasHomePagePath = ({ pathname }: URL) => pathname === "/" || pathname === "/index.php";
 
-/** Returns whether two URLs show the same page of the game: the home page, or the attack page of one player. */
+/** Returns whether two URLs are equal, or both show the game's home page or the attack page of the same player. */
 export function areUrlsEquivalent(firstUrl: string, secondUrl: string): boolean {
   if (firstUrl === secondUrl) return true;
   if (!URL.canParse(firstUrl) || !URL.canParse(secondUrl)) return false;
   const [a, b] = [new URL(firstUrl), new URL(secondUrl)];
   if (a.origin !== b.origin) return false;
-  if (isGameHomePage(a) && isGameHomePage(b) && a.search === b.search) return true;
-  const player = getAttackedPlayerId(a);
-  return player !== undefined && player === getAttackedPlayerId(b);
+  if (hasHomePagePath(a) && hasHomePagePath(b) && a.search === b.search) return true;
+  const playerId = getAttackedPlayerId(a);
+  return playerId !== undefined && playerId === getAttackedPlayerId(b);
 }

@@ -35,7 +35,7 @@ export const toNewTabOptions = ({ tabKey, chat, url, pageTitle, ...saved }: Tabs
   chatRemovalActive: chat,
 });
 
-/** Parses the saved tabs. Unreadable ones are set aside, and the browser opens with the others. */
+/** Parses the saved tabs. Copies unreadable ones to a file and leaves them out. */
 export async function tabSaveModelFromJson(saved: string): Promise<TabsSave[]> {
   let entries: JsonValue[];
   try {

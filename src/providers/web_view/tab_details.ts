@@ -7,7 +7,7 @@ import { RateLimiter } from "../../utils/rate_limiter.ts";
  * loading it again.
  */
 export class TabDetails {
-  /** The options with which the tab's web page was created, or will be. */
+  /** The properties with which the tab's web page was created, or will be. */
   pageProperties: WebViewFull;
   webView: WebViewPage | null = null;
   /** Whether the tab's web page has reported a URL since it was created. */
@@ -22,10 +22,10 @@ export class TabDetails {
   /** Whether the tab hides the game's chat. */
   chatRemovalActive: boolean;
   isChainingBrowser: boolean;
-  /** When the tab was last shown, or else created, in epoch milliseconds. */
+  /** When the user last used or created the tab, in epoch milliseconds. */
   lastUsedTime = 0;
 
-  /** A locked tab keeps its position. With `isLockFull`, it also stays on its web page. */
+  /** A locked tab can't be closed or moved among unlocked tabs. With `isLockFull`, it also stays on its web page. */
   isLocked = false;
   isLockFull = false;
   customName = "";
@@ -34,7 +34,7 @@ export class TabDetails {
   /** Whether the tab strip shows the custom name. */
   customNameInTab = true;
 
-  /** How often the tab's web page was created again because it didn't start. Updated by `WebViewPage`. */
+  /** How often in a row the tab's web page was created again because it didn't start. Counted by the web page itself. */
   recoveryRebuilds = 0;
   /** Limits how often a crashed web page is created again automatically. */
   readonly rebuildLimiter = new RateLimiter(2, 150_000);
@@ -52,7 +52,10 @@ export class TabDetails {
   get tabUid() {
     return this.pageProperties.tabUid;
   }
-  /** Id with which the web view reports to its tab. Changes only when the web view is rebuilt after a problem. */
+  /**
+   * Id with which the web page reports to its tab. Changes when the web page is replaced, e.g. after a crash, but not
+   * when the tab is unloaded and loaded again.
+   */
   get webViewKey() {
     return this.pageProperties.key;
   }

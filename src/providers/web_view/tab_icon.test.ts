@@ -1,7 +1,7 @@
 import * as mdi from "@mdi/js";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { getGameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
 import { TabDetails } from "./tab_details.ts";
@@ -18,7 +18,7 @@ beforeAll(async () => {
     { originalName: "Home", name: "Start", url: getGameUrl(""), iconUrl: "home.png" },
     { originalName: "Rules", url: getGameUrl("rules.php"), iconUrl: "rules.png" },
   ];
-  register("ShortcutsProvider", { allShortcuts } as never);
+  registerAndInit("ShortcutsProvider", { allShortcuts } as never);
 });
 afterAll(() => platform.end());
 
@@ -35,28 +35,28 @@ const createTab = (url: string, isChainingBrowser = false) =>
   });
 
 test.each([
-  ["page.php?sid=attack&user2ID=7", { svgPath: mdi.mdiPistol }],
-  ["page.php?sid=attack&user2ID=6650", { svgPath: mdi.mdiPistol }],
-  ["profiles.php?XID=665", { svgPath: mdi.mdiAccount, color: "var(--pink)" }],
-  ["index.php", { svgPath: mdi.mdiHome }],
-  ["", { svgPath: mdi.mdiHome }],
-  ["rules.php?a=1", { svgPath: mdi.mdiAlphaKCircle, iconUrl: "rules.png" }],
-  ["index.php?x=1", { svgPath: mdi.mdiAlphaKCircle }],
-  ["https://example.com/", { svgPath: mdi.mdiEarth }],
-  ["https://example.com/?from=zendra.localhost", { svgPath: mdi.mdiEarth }],
+  ["page.php?sid=attack&user2ID=7", { svgPathData: mdi.mdiPistol }],
+  ["page.php?sid=attack&user2ID=6650", { svgPathData: mdi.mdiPistol }],
+  ["profiles.php?XID=665", { svgPathData: mdi.mdiAccount, color: "var(--pink)" }],
+  ["index.php", { svgPathData: mdi.mdiHome }],
+  ["", { svgPathData: mdi.mdiHome }],
+  ["rules.php?a=1", { svgPathData: mdi.mdiAlphaKCircle, iconUrl: "rules.png" }],
+  ["index.php?x=1", { svgPathData: mdi.mdiAlphaKCircle }],
+  ["https://example.com/", { svgPathData: mdi.mdiEarth }],
+  ["https://example.com/?from=zendra.localhost", { svgPathData: mdi.mdiEarth }],
 ])("chooses the icon of a tab by its URL: %s", (url, icon) => {
   expect(getTabIcon(createTab(url.startsWith("https:") ? url : getGameUrl(url)))).toEqual(icon);
 });
 
 test("shows icons for chaining tabs, community sites and missing tabs", () => {
   expect(getTabIcon(createTab(getGameUrl("gym.php"), true))).toEqual({
-    svgPath: mdi.mdiLinkVariant,
+    svgPathData: mdi.mdiLinkVariant,
     color: "var(--red)",
   });
   expect(getTabIcon(createTab(`${platform.config.serviceUrls.ovik}/player/1`))).toMatchObject({
-    svgPath: mdi.mdiChartBellCurve,
+    svgPathData: mdi.mdiChartBellCurve,
   });
-  expect(getTabIcon(undefined)).toEqual({ svgPath: mdi.mdiAlertCircle });
+  expect(getTabIcon(undefined)).toEqual({ svgPathData: mdi.mdiAlertCircle });
 });
 
 test("highlights the pages of the app's developers and the app's forum thread", () => {

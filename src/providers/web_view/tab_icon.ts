@@ -8,9 +8,9 @@ import type { TabDetails } from "./tab_details.ts";
 
 /** The icon of a tab. Without a colour, the text colour is used. */
 export interface TabIcon {
-  svgPath: string;
+  svgPathData: string;
   color?: string;
-  /** URL of an image that is shown instead of `svgPath`. It comes from the user's shortcut to the same page. */
+  /** URL of an image that is shown instead of `svgPathData`. It comes from the user's shortcut to the same page. */
   iconUrl?: string;
 }
 
@@ -90,20 +90,20 @@ const isGameHome = (url: string) =>
 
 /** Returns the icon of a tab. `tab` is undefined if the tab was closed before its icon was drawn. */
 export function getTabIcon(tab: TabDetails | undefined): TabIcon {
-  if (!tab) return { svgPath: mdi.mdiAlertCircle };
+  if (!tab) return { svgPathData: mdi.mdiAlertCircle };
   const { url } = tab;
-  if (tab.isChainingBrowser) return { svgPath: mdi.mdiLinkVariant, color: "var(--red)" };
-  const page = pageIcons.find(([, ...parts]) => parts.some((part) => url.includes(part)));
-  if (page) return { svgPath: page[0], color: getDeveloperHighlightColor(url) };
-  if (isGameHome(url)) return { svgPath: mdi.mdiHome };
-  for (const [service, path, color] of communitySiteIcons) {
+  if (tab.isChainingBrowser) return { svgPathData: mdi.mdiLinkVariant, color: "var(--red)" };
+  const [pageIcon] = pageIcons.find(([, ...parts]) => parts.some((part) => url.includes(part))) ?? [];
+  if (pageIcon) return { svgPathData: pageIcon, color: getDeveloperHighlightColor(url) };
+  if (isGameHome(url)) return { svgPathData: mdi.mdiHome };
+  for (const [service, svgPathData, color] of communitySiteIcons) {
     const address = platform().config.serviceUrls[service]?.replace(/^https?:\/\//, "");
-    if (address && url.includes(address)) return { svgPath: path, color };
+    if (address && url.includes(address)) return { svgPathData, color };
   }
-  if (!isOnGameSite(url)) return { svgPath: mdi.mdiEarth };
+  if (!isOnGameSite(url)) return { svgPathData: mdi.mdiEarth };
   const shortcuts = find("ShortcutsProvider")?.allShortcuts ?? [];
   const shortcut = shortcuts.find(
     ({ originalName, url: shortcutUrl }) => originalName !== "Home" && shortcutUrl !== "" && url.includes(shortcutUrl),
   );
-  return { svgPath: mdi.mdiAlphaKCircle, iconUrl: shortcut?.iconUrl };
+  return { svgPathData: mdi.mdiAlphaKCircle, iconUrl: shortcut?.iconUrl };
 }

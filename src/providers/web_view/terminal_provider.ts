@@ -9,7 +9,7 @@ export interface TerminalLine {
 const maxLines = 5000;
 /** Wait before new lines are shown, because web pages often write many at once. */
 const showDelayMs = 50;
-const linePrefixRegex = /^\[(IN|OUT|ERR)\]/;
+const messageKindRegex = /^\[(IN|OUT|ERR)\]/;
 
 /** Console output of one tab's web pages, and the code that the user ran there. */
 class Terminal {
@@ -29,8 +29,8 @@ class Terminal {
   }
 
   addOutput(entry: string) {
-    const texts = entry.split("\n\n").filter((text) => text !== "");
-    for (const text of texts.reverse()) this._allLines.push({ id: this._nextLineId++, text });
+    const paragraphs = entry.split("\n\n").filter((text) => text !== "");
+    for (const text of paragraphs.reverse()) this._allLines.push({ id: this._nextLineId++, text });
     if (this._allLines.length > 2 * maxLines) this._allLines = this._allLines.slice(-maxLines);
     this._timer ??= setTimeout(this._showLines, showDelayMs);
   }
@@ -57,7 +57,7 @@ export class TerminalProvider {
 
   /** Adds text to a tab's console output: a message from the web page, or code that the user ran there. */
   addInstruction(tabUid: string, text: string, { isError = false } = {}) {
-    const prefix = isError ? "[ERR] ! " : linePrefixRegex.test(text) ? "" : "[OUT] < ";
+    const prefix = isError ? "[ERR] ! " : messageKindRegex.test(text) ? "" : "[OUT] < ";
     const terminal = this._terminals.get(tabUid) ?? new Terminal();
     this._terminals.set(tabUid, terminal);
     terminal.addOutput(prefix + text);

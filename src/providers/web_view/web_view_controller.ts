@@ -24,7 +24,7 @@ export interface HandlerCaller {
 }
 
 /** A function of the app that web pages can call. */
-export type WebViewHandler = (args: unknown[], call: HandlerCaller) => unknown;
+export type WebViewHandler = (args: unknown[], caller: HandlerCaller) => unknown;
 
 const controllersByViewId = new Map<string, WebViewController>();
 let listenerRemovers: (() => void)[] = [];
@@ -59,10 +59,10 @@ function connectToPlatform() {
       "webView.dialog",
       createRequestHandler("webView.dialog", { accept: false }) as WebViewRequests["webView.dialog"],
     ),
-    setRequestHandler("webView.handler", (view, { name, args, ...call }) => {
+    setRequestHandler("webView.handler", (view, { name, args, ...caller }) => {
       const handler = controllersByViewId.get(view)?.handlers.get(name);
       if (!handler) throw new Error(`No handler named ${name}`);
-      return handler(args, call);
+      return handler(args, caller);
     }),
   ];
 }

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { provide, register, the } from "../../config/registry.ts";
+import { provide, registerAndInit, the } from "../../config/registry.ts";
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
 import { getGameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
@@ -47,7 +47,7 @@ function createFakePage(properties: WebViewFull) {
     convertToChainingBrowser: vi.fn(),
     nextChainAttack: vi.fn(),
     cancelChainingBrowser: vi.fn(async () => undefined),
-    clearStorageAndOpenHomePage: vi.fn(async () => undefined),
+    clearLocalStorageAndOpenHomePage: vi.fn(async () => undefined),
     dispose: () => setState("gone"),
   };
   function setState(state: typeof page.state) {
@@ -58,8 +58,8 @@ function createFakePage(properties: WebViewFull) {
 type FakePage = ReturnType<typeof createFakePage>;
 
 const createFakeEngine = () => ({
-  resumeAll: vi.fn(async () => undefined),
-  pauseAll: vi.fn(async () => undefined),
+  resumeAllTabs: vi.fn(async () => undefined),
+  pauseAllTabs: vi.fn(async () => undefined),
   deleteAllCookies: vi.fn(async () => undefined),
   clearCache: async () => undefined,
   restoreGameSession: vi.fn(async () => undefined),
@@ -81,7 +81,7 @@ async function startApp(folder?: string) {
   engine = createFakeEngine();
   Object.defineProperty(platform, "webViews", { value: engine });
   provide("SettingsProvider", () => new SettingsProvider());
-  register("PeriodicExecutionController", new PeriodicExecutionController());
+  registerAndInit("PeriodicExecutionController", new PeriodicExecutionController());
   provide("WebViewPages", () => ({
     create(properties) {
       const page = createFakePage(properties);
@@ -101,14 +101,14 @@ async function createBrowserView({ recallLastSession = true, useTabsFullBrowser 
   await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
 }
 
-/** Kills the app and starts it again. */
+/** Starts the app again with the saved data, as after it was killed. */
 async function restartApp() {
   const { folder } = platform;
   await prefs.getWebViewMainTab();
   await startApp(folder);
 }
 
-/** Creates tabs 0 to 3, whose names are their positions. */
+/** Opens the browser with the main tab and a further tab for each name, which becomes the tab's path and title. */
 async function openTabs(...names: string[]) {
   await createBrowserView();
   for (const name of names) browser.addTab({ url: getGameUrl(name), pageTitle: name });
@@ -153,7 +153,7 @@ test("restores all tabs after the app was killed", async () => {
   await createBrowserView();
   expect(browser.tabList.slice(1).map(toComparableTab)).toEqual(savedTabs.slice(1));
   expect(getCurrentTab()).toMatchObject({ tabUid: uid, url: getGameUrl("two"), historyBack: [getGameUrl("one")] });
-  // Expects only the visible tab to have loaded its web page.
+  // Expects only the main tab and the visible tab, 2, to be loaded.
   expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, true, false, true]);
 });
 
@@ -277,7 +277,7 @@ test("removes the game's pages from all tabs after a logout, but keeps other web
 
 test("ends the former user's series of attacks in the main tab", async () => {
   await browser.initialiseMain({ ...viewOptions, chainingPayload: chainingPayload });
-  browser.addTab({ inFront: true });
+  browser.addTab({ shouldActivate: true });
   browser.cancelChainingBrowser();
   browser.reloadGamePages();
   browser.activateTab(0);
@@ -348,7 +348,7 @@ test.each(["open", "not open yet"])(
     expect(engine.deleteAllCookies).toHaveBeenCalled();
     expect(engine.deleteStoredGameSession).toHaveBeenCalled();
     if (state === "open") {
-      expect(getPage(0).clearStorageAndOpenHomePage).toHaveBeenCalled();
+      expect(getPage(0).clearLocalStorageAndOpenHomePage).toHaveBeenCalled();
       reportVisit(getGameUrl(""));
     }
     await restartApp();
@@ -485,7 +485,8 @@ test.each<[BrowserTapType, string]>([
 test("opens links in another browser if the user has chosen that", async () => {
   await openTabs();
   await prefs.setDefaultBrowser("external");
-  // Opens the link without full screen, because browsers allow only one such action per tap.
+  // Uses a long tap, which normally switches to full screen. Here it must not, because the user's browser allows only
+  // one of the two per tap: opening a window or full screen.
   await browser.openBrowserPreference("long", "https://example.com/");
   clock.step(1500);
   await browser.openBrowserPreference("short", "strange:thing");
@@ -566,11 +567,13 @@ test("pauses pages while the browser is hidden, and resumes them when it is show
   browser.browserShowInForeground = true;
   browser.browserShowInForeground = false;
   await waitForPromises();
-  expect([engine.pauseAll, onBrowserClosed].map((call) => vi.mocked(call).mock.calls.length)).toEqual([1, 1]);
+  expect([engine.pauseAllTabs, onBrowserClosed].map((call) => vi.mocked(call).mock.calls.length)).toEqual([1, 1]);
 
   browser.browserShowInForeground = true;
   await waitForPromises();
-  const lastCalls = [engine.pauseAll, engine.resumeAll].map((call) => vi.mocked(call).mock.invocationCallOrder.at(-1)!);
+  const lastCalls = [engine.pauseAllTabs, engine.resumeAllTabs].map(
+    (call) => vi.mocked(call).mock.invocationCallOrder.at(-1)!,
+  );
   expect(lastCalls[0]).toBeLessThan(lastCalls[1]!);
   expect([getPage(0).state, getPage(1).state]).toEqual(["running", "paused"]);
 
@@ -605,10 +608,10 @@ test("never pauses pages if the user wants them to run", async () => {
   browser.browserShowInForeground = true;
   browser.browserShowInForeground = false;
   await waitForPromises();
-  expect([engine.pauseAll, getPage(0).state]).toEqual([expect.anything(), "running"]);
-  expect(engine.pauseAll).not.toHaveBeenCalled();
+  expect([engine.pauseAllTabs, getPage(0).state]).toEqual([expect.anything(), "running"]);
+  expect(engine.pauseAllTabs).not.toHaveBeenCalled();
   browser.setKeepPagesRunning(false);
-  expect(engine.pauseAll).toHaveBeenCalled();
+  expect(engine.pauseAllTabs).toHaveBeenCalled();
 });
 
 test("shows chats again after full screen, except those that the user hides", async () => {
@@ -623,7 +626,8 @@ test("shows chats again after full screen, except those that the user hides", as
   expect([getPage(0), getPage(1)].map((page) => page.runScript.mock.calls.length)).toEqual([2, 1]);
   expect([browser.fullScreenChatsRemoved, getPage(1).chatRemovalActive]).toEqual([false, true]);
 
-  // Removes the button for the chat. All chats must be shown, because the user couldn't show them without the button.
+  // Disables the button that hides and shows the chat. Full screen must then end with all chats shown, because the user
+  // couldn't show them without the button.
   the("SettingsProvider").changeChatRemoveEnabled(false);
   browser.removeAllChatsFullScreen();
   browser.showAllChatsFullScreen();
@@ -677,8 +681,8 @@ test("deletes the saved login after four refusals in a row, but not after connec
   const eraseUserPreferences = vi.fn(async () => {});
   const requestInitData = vi.fn(async (): Promise<(typeof responses)[keyof typeof responses]> => responses.yes);
   const auth = { lastAuthRedirect: startTime, authErrorCount: 0, requestZendraRecurrentInitData: requestInitData };
-  standIn("NativeUserProvider", { hasStoredLogin: true, eraseUserPreferences });
-  standIn("NativeAuthProvider", auth);
+  registerMock("NativeUserProvider", { hasStoredLogin: true, eraseUserPreferences });
+  registerMock("NativeAuthProvider", auth);
   const openBrowserWithResponses = async (...outcomes: (keyof typeof responses)[]) => {
     for (const outcome of outcomes) {
       requestInitData.mockResolvedValueOnce(responses[outcome]);

@@ -56,7 +56,7 @@ const createLastSessionViewOptions = (): BrowserViewOptions => ({
   chainingPayload: null,
 });
 
-const fullScreenSettingNames = {
+const fullScreenSettingByTap = {
   short: "fullScreenByShortTap",
   long: "fullScreenByLongTap",
   chainShort: "fullScreenByShortChainingTap",
@@ -126,7 +126,10 @@ export class WebViewProvider {
 
   // Opening URLs and showing the browser.
 
-  /** Opens a URL in the browser that the user prefers. */
+  /**
+   * Opens a URL in the browser that the user prefers: the app's, in full screen if the setting for this kind of `tap`
+   * says so, or an external one.
+   */
   async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenBrowserOptions = {}) {
     const lastRequest = this._lastBrowserOpenRequest;
     if (lastRequest?.url === url && isWithinLast(repeatedOpenBlockMs, lastRequest.at)) return;
@@ -136,7 +139,7 @@ export class WebViewProvider {
       return;
     }
     const settings = the("SettingsProvider");
-    this.setCurrentUiMode(settings[fullScreenSettingNames[tap]] ? "fullScreen" : "window");
+    this.setCurrentUiMode(settings[fullScreenSettingByTap[tap]] ? "fullScreen" : "window");
     analytics.logScreenView("browser_full");
     unawaited(assessNativeAuth(url), "native login");
     const inNewTab = tap === "deeplink" && settings.newTabByDeepLinkTap && settings.useTabsFullBrowser;
@@ -161,7 +164,7 @@ export class WebViewProvider {
       await this._browserTabs.waitForMainTab();
     }
     if (inNewTab) {
-      this._browserTabs.addTab({ url, inFront: true });
+      this._browserTabs.addTab({ url, shouldActivate: true });
     } else if (!isFirstOpening) {
       this._browserTabs.loadMainTabUrl(url);
     }
@@ -199,6 +202,7 @@ export class WebViewProvider {
     this._isSplitActive = active;
   }
 
+  /** Whether the browser is in front of the app. Setting this has no effect in split screen. */
   get browserShowInForeground(): boolean {
     return this._isBrowserInFront;
   }
@@ -272,13 +276,13 @@ export class WebViewProvider {
     else this.pauseAllWebviews();
   }
 
-  /** Resumes the visible web page and pauses all others. */
+  /** Resumes the visible web page, and pauses all others unless the user wants them to keep running. */
   resumeAllWebviews() {
     if (this._browserTabs.tabList.length === 0) return;
     // Marks the tab as used, because some pages of the game stay open for days without a reload.
     this._browserTabs.updateLastTabUse();
     const otherTabs = this._browserTabs.tabList.filter((_, index) => index !== this._browserTabs.currentTab);
-    const pendingCalls = [platform().webViews.resumeAll()];
+    const pendingCalls = [platform().webViews.resumeAllTabs()];
     if (!this._browserSettings.browserDoNotPauseWebview) {
       pendingCalls.push(...otherTabs.map(async ({ webView }) => webView?.pauseThisWebview()));
       log(`Resuming webviews (re-paused ${otherTabs.length})!`);
@@ -289,7 +293,7 @@ export class WebViewProvider {
   pauseAllWebviews() {
     if (this._browserTabs.tabList.length === 0 || this._browserSettings.browserDoNotPauseWebview) return;
     platform()
-      .webViews.pauseAll()
+      .webViews.pauseAllTabs()
       .catch((error) => reportWebViewError("Pausing", error));
   }
 
@@ -315,6 +319,7 @@ export class WebViewProvider {
     this._browserTabs.saveTabs();
   }
 
+  /** Hides the chat on all web pages if the browser is in full screen and the user wants that. */
   private _hideChatsInFullScreen() {
     if (this.currentUiMode === "fullScreen" && the("SettingsProvider").fullScreenRemovesChat) {
       this.removeAllChatsFullScreen();
@@ -375,7 +380,7 @@ export class WebViewProvider {
     for (const page of this._browserTabs.loadedPages) page.updatePullToRefresh(method);
   }
 
-  /** Shows a warning for a web page that is still open. At most one warning every three seconds. */
+  /** Shows a web page's warning, unless its tab has been closed. At most one warning every three seconds. */
   showEnergyWarningMessage(text: string, key: string) {
     if (
       !this._browserTabs.getTabFromKey(key)?.webView ||

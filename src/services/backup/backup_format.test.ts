@@ -149,8 +149,8 @@ test("removes the user's own fights from the lists of opponents, both when expor
 test("restores unknown settings, but skips and counts those above 1 MB", () => {
   const [long, tooLong] = ["x".repeat(999_000), ["x".repeat(600_000), "x".repeat(600_000)]];
   const backupText = JSON.stringify({ kuvo_targetsList: tooLong, long, tooLong });
-  const { settings: restoredSettings, skippedCount } = readBackup(backupText, "");
-  expect([[...restoredSettings.keys()], skippedCount]).toEqual([["kuvo_targetsList", "long"], 1]);
+  const { settings: restoredSettings, oversizedEntryCount } = readBackup(backupText, "");
+  expect([[...restoredSettings.keys()], oversizedEntryCount]).toEqual([["kuvo_targetsList", "long"], 1]);
 });
 
 test.each([

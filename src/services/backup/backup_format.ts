@@ -44,7 +44,7 @@ const metadataKeys = ["_backup_version", "_backup_timestamp", "_backup_protectio
 const userScriptsKey = "kuvo_userScriptsList";
 
 /**
- * Settings that identify the user, in addition to `playerSettings`. Shareable files leave them out, and importing such a
+ * Settings that identify the user, including all `playerSettings`. Shareable files leave them out, and importing such a
  * file never changes them. Some of the keys were only used by older versions.
  */
 const personalSettingKeys = new Set([
@@ -73,8 +73,8 @@ const personalSettingKeys = new Set([
   "pfa_lastKnownFaction",
 ]);
 
-/** Settings that describe this installation. Restoring another build number would look like an update of the app. */
-const installationSettingKeys = ["kuvo_appVersion"];
+/** Settings that backups contain but never restore. Another version number would look like an update of the app. */
+const neverRestoredSettingKeys = ["kuvo_appVersion"];
 
 // Removing private data from userscripts
 
@@ -232,12 +232,12 @@ function decryptBackup(text: string, key: string): JsonObject {
  * Converts a JSON value to a setting. Returns undefined if its type doesn't match the known setting or can't be stored.
  */
 function convertToSettingValue(key: string, value: JsonValue): SettingValue | undefined {
-  const plain = toPlainValue(value);
-  const isTexts = Array.isArray(plain) && plain.every((text) => typeof text === "string");
-  const typeName = typeof plain === "bigint" ? "number" : typeof plain;
-  if (!isTexts && !["boolean", "number", "string"].includes(typeName)) return undefined;
+  const plainValue = toPlainValue(value);
+  const isTextList = Array.isArray(plainValue) && plainValue.every((text) => typeof text === "string");
+  const typeName = typeof plainValue === "bigint" ? "number" : typeof plainValue;
+  if (!isTextList && !["boolean", "number", "string"].includes(typeName)) return undefined;
   const isSameType = !Object.hasOwn(defaultSettings, key) || typeof defaultSettings[key as SettingKey] === typeName;
-  return isSameType ? (plain as SettingValue) : undefined;
+  return isSameType ? (plainValue as SettingValue) : undefined;
 }
 
 const isOversizedUnknownSetting = (key: string, value: JsonValue) =>
@@ -248,17 +248,17 @@ export interface BackupContent {
   settings: Map<string, SettingValue>;
   /** Number of entries in the file, including those that aren't restored. */
   entryCount: number;
-  /** Number of unknown entries that are too long to be restored. */
-  skippedCount: number;
+  /** Number of entries that aren't restored because they are unknown to this version and too long. */
+  oversizedEntryCount: number;
   /** Whether the file isn't encrypted, so that anybody may have made it. */
   isUnencrypted: boolean;
 }
 
 /** Reads a backup file. Throws if the key is wrong or the file isn't a backup. */
 export function readBackup(text: string, key: string): BackupContent {
-  const plain = parsePlainBackup(text);
-  const isUnencrypted = plain !== null;
-  const { entries } = plain ?? decryptBackup(text, key);
+  const unencryptedBackup = parsePlainBackup(text);
+  const isUnencrypted = unencryptedBackup !== null;
+  const { entries } = unencryptedBackup ?? decryptBackup(text, key);
   const restoredSettings = new Map<string, SettingValue>();
   let skippedCount = 0;
   for (const [name, value] of entries) {
@@ -266,7 +266,7 @@ export function readBackup(text: string, key: string): BackupContent {
     if (settingValue !== undefined && isOversizedUnknownSetting(name, value)) skippedCount++;
     else if (settingValue !== undefined) restoredSettings.set(name, settingValue);
   }
-  for (const name of [...metadataKeys, ...installationSettingKeys]) restoredSettings.delete(name);
+  for (const name of [...metadataKeys, ...neverRestoredSettingKeys]) restoredSettings.delete(name);
   if (isUnencrypted) {
     for (const name of personalSettingKeys) restoredSettings.delete(name);
     removeScriptApiKeysFromSettings(restoredSettings, true);
@@ -275,7 +275,7 @@ export function readBackup(text: string, key: string): BackupContent {
     // are the same.
     if (restoredSettings.has(userScriptsKey)) restoredSettings.set("kuvo_userScriptsGlobalDisableState", "");
   }
-  return { settings: restoredSettings, entryCount: entries.size, skippedCount, isUnencrypted };
+  return { settings: restoredSettings, entryCount: entries.size, oversizedEntryCount: skippedCount, isUnencrypted };
 }
 
 /** Whether the backup would replace the user's userscripts by those of another player. */
@@ -298,7 +298,7 @@ export const hasKnownSettings = ({ settings: restoredSettings }: BackupContent) 
 
 /** Returns a file name such as "kuvo_settings_private_20260314_090507.kuvo". */
 export function getBackupFileName(mode: BackupExportMode, at: Date): string {
-  const two = (part: number) => String(part).padStart(2, "0");
-  const day = `${at.getFullYear()}${two(at.getMonth() + 1)}${two(at.getDate())}`;
-  return `kuvo_settings_${mode}_${day}_${two(at.getHours())}${two(at.getMinutes())}${two(at.getSeconds())}.kuvo`;
+  const pad = (part: number) => String(part).padStart(2, "0");
+  const day = `${at.getFullYear()}${pad(at.getMonth() + 1)}${pad(at.getDate())}`;
+  return `kuvo_settings_${mode}_${day}_${pad(at.getHours())}${pad(at.getMinutes())}${pad(at.getSeconds())}.kuvo`;
 }

@@ -1,5 +1,5 @@
 import { platform } from "../../platform/platform.ts";
-import { pause } from "../../utils/pause.ts";
+import { pauseForSeconds } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -24,7 +24,7 @@ export type ImportOutcome = keyof typeof outcomeToasts;
 const showOutcomeToast = (outcome: ImportOutcome) => void showToast({ ...outcomeToasts[outcome], subject: "backup" });
 export const showImportFailure = () => showOutcomeToast("failed");
 
-/** Shows the result of an import. Returns whether the backup was restored. */
+/** Shows the result of an import that the host has just finished, if any. Returns whether a backup was restored. */
 export async function showStoredImportOutcome(): Promise<boolean> {
   const { keyValue } = platform();
   const outcome = (await keyValue.get(importOutcomeKey)) as ImportOutcome | undefined;
@@ -32,7 +32,7 @@ export async function showStoredImportOutcome(): Promise<boolean> {
   showOutcomeToast(outcome);
   // Waits for the toast's time before deleting the result, so that the client shows the toast again after an early
   // reload.
-  const readingTime = pause(outcomeToasts[outcome].seconds);
+  const readingTime = pauseForSeconds(outcomeToasts[outcome].seconds);
   unawaited(
     readingTime.then(() => keyValue.remove(importOutcomeKey)),
     "outcome of an import",

@@ -3,7 +3,7 @@ import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
-import { cancelAlertsOfOtherPlayers } from "../alerts_of_other_players.ts";
+import { cancelNotificationsOfOtherPlayers } from "../notifications_of_other_players.ts";
 import { backgroundSettingKeys } from "../prefs.ts";
 import { PrefsDatabase } from "../prefs_database.ts";
 import {
@@ -29,7 +29,10 @@ export const PrefsBackupService = {
     return backupText;
   },
 
-  /** Hands the file to the host, which restores it before the reloaded client reads its first setting. */
+  /**
+   * Stores the file in the host, which restores it when the client is reloaded next, before the client reads any
+   * setting. The caller has to reload the client.
+   */
   async scheduleImport(text: string, key: string) {
     const { keyValue } = platform();
     await keyValue.set("kuvo_pendingBackupData", text);
@@ -85,18 +88,18 @@ async function signOutPreviousPlayer(newPlayerId: number, host: HostServices) {
   unawaited(push.deleteToken(), "push address");
   const cloudUser = await cloud.getCurrentUser().catch(() => null);
   if (cloudUser) unawaited(cloud.deleteDocument("players", cloudUser.uid), "alert document");
-  const closeTabs = async () => {
+  const logOutAndCloseTabs = async () => {
     await webViews.endGameSession();
     for (const view of await webViews.getViewIds()) await webViews.dispose(view);
   };
   const all = Promise.all([
     logFailure(cloud.signOut(), "cloud user"),
-    logFailure(closeTabs(), "browser"),
+    logFailure(logOutAndCloseTabs(), "browser"),
     logFailure(host.gameLogin.deleteStoredLogin(newPlayerId), "login"),
     logFailure(host.awards.signOut(), "awards"),
     logFailure(liveUpdates.end("travel"), "flight"),
     logFailure(liveUpdates.end("racing"), "race"),
-    logFailure(cancelAlertsOfOtherPlayers(newPlayerId), "alerts"),
+    logFailure(cancelNotificationsOfOtherPlayers(newPlayerId), "alerts"),
   ]);
   await logFailure(withTimeout(all, maxSignOutMs, new Error("It takes too long")), "things");
 }

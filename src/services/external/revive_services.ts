@@ -45,7 +45,7 @@ interface ReviveService {
   path: string;
   createRequestBody(request: ReviveRequest): Record<string, JsonWritable>;
   /** Returns the result for the user. May throw if the response is malformed. */
-  parseOutcome(reply: ReviveResponse, request: ReviveRequest): ReviveOutcome;
+  parseOutcome(response: ReviveResponse, request: ReviveRequest): ReviveOutcome;
   failureText: string;
 }
 
@@ -63,21 +63,21 @@ function createMessageResponseParser(
   name: string,
   fixedTexts: Record<number, string> = {},
 ): Pick<ReviveService, "parseOutcome" | "failureText"> {
-  const failed = getUnknownErrorText(name);
+  const unknownErrorText = getUnknownErrorText(name);
   return {
-    failureText: failed,
+    failureText: unknownErrorText,
     parseOutcome({ status, body }) {
-      const replyMessage = readJsonObject(body).text("message", null);
+      const serviceMessage = readJsonObject(body).text("message", null);
       const isAccepted = status === 200;
-      const text = { ...fixedTexts, 500: failed }[status] ?? replyMessage;
-      return { isAccepted, text: text ?? (isAccepted ? `Request has been sent to ${name}.` : failed) };
+      const text = { ...fixedTexts, 500: unknownErrorText }[status] ?? serviceMessage;
+      return { isAccepted, text: text ?? (isAccepted ? `Request has been sent to ${name}.` : unknownErrorText) };
     },
   };
 }
 
 /** Creates one of the two services that use the same request format and status codes. */
 function createVendorReviveService(name: string): ReviveService {
-  const failed = getUnknownErrorText(name);
+  const unknownErrorText = getUnknownErrorText(name);
   const refusalTexts: Record<number, string> = {
     400: "Error: bad payload sent",
     401: `Error: request denied, please contact ${name} leadership`,
@@ -87,7 +87,7 @@ function createVendorReviveService(name: string): ReviveService {
   };
   return {
     path: "/request",
-    failureText: failed,
+    failureText: unknownErrorText,
     createRequestBody: ({ profile: { playerId, name: username } }) => ({
       vendor: name,
       zendraid: playerId,
@@ -96,7 +96,7 @@ function createVendorReviveService(name: string): ReviveService {
       type: "revive",
     }),
     parseOutcome({ status, body }, { price }) {
-      if (status !== 200) return { isAccepted: false, text: refusalTexts[status] ?? failed };
+      if (status !== 200) return { isAccepted: false, text: refusalTexts[status] ?? unknownErrorText };
       const text = readJsonObject(body).bool("contract")
         ? `Contract request has been sent to ${name}. Thank you!`
         : `Request has been sent to ${name}. Please pay your reviver ${price}. Thank you!`;

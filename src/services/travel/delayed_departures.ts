@@ -14,8 +14,8 @@ export const getDepartureReminderId = ({ country, itemId }: Pick<DelayedDepartur
   Number(`211${countries.findIndex(([name]) => name === country)}${itemId}`);
 
 /**
- * Returns the country and the item that a reminder's id stands for. Item ids never begin with 0, so the digits have
- * only one meaning.
+ * Returns the country and the item that a reminder's id stands for, or null if the reminder isn't for a delayed
+ * departure. Item ids never begin with 0, so the digits have only one meaning.
  */
 export function parseDepartureReminderId(reminderId: number): { countryName: string; itemId: string } | null {
   const [, country, itemId] = /^211(10|\d)([1-9]\d*)$/.exec(String(reminderId)) ?? [];
@@ -27,8 +27,8 @@ const maxDelayMinutes = 30;
 const minReminderLeadMs = 300_000;
 
 /**
- * Returns by how many minutes the reminder can still be moved. If it is too late for all delays, only the longest one
- * is offered.
+ * Returns the delays in minutes that the user can still choose for the departure; negative ones are earlier than
+ * planned. If it is too late for all of them, returns only the longest one.
  */
 export function getPossibleDelayMinutes(departureTime: number, now: number): number[] {
   const valid = delayChoicesInMinutes.filter((delay) => departureTime + delay * 60_000 > now + minReminderLeadMs);

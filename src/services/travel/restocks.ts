@@ -14,7 +14,7 @@ export interface StockHistory {
   averageSoldOutSeconds: number;
   /** Percentage of restocks that came after about the average time; 0 if too few restocks are known. */
   restockReliabilityPercent: number;
-  /** When the item was last sold out, in epoch seconds; 0 if never. */
+  /** When the item last ran out of stock, in epoch seconds; 0 if unknown. */
   lastSoldOutAt: number;
 }
 
@@ -46,12 +46,12 @@ export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: Clo
 }
 
 /**
- * Maximum average sold-out time of items whose restock can be reported as overdue. For slower items, the next one is
- * predicted instead.
+ * Maximum average sold-out time of items whose late restock is reported as overdue. For slower items, a late restock is
+ * taken as missed, and the one after it is predicted.
  */
 const maxAverageSecondsForOverdue = 5 * 3600;
 
-/** Returns when the next restock is expected, in epoch milliseconds, or null if unknown. */
+/** Returns when the next restock is expected, in epoch milliseconds, and whether it is late. Null means unknown. */
 export function predictRestock(
   { averageSoldOutSeconds, lastSoldOutAt }: StockHistory,
   now: number,

@@ -12,7 +12,7 @@ const sessionRestoreSteps = [
   "Creating new session",
 ];
 
-const stepIcons = {
+const iconByStepStatus = {
   pending: <Icon path={mdiRadioboxBlank} />,
   active: <CircularProgress size={18} thickness={5} color="inherit" />,
   completed: <Icon path={mdiCheckCircle} />,
@@ -23,7 +23,10 @@ interface LoadingProps {
   isCreatingUser: boolean;
 }
 
-/** Shows the steps in which the user's cloud account is restored, and the seconds left. */
+/**
+ * Shows the steps in which the user's cloud account is restored, and the seconds left. The current step depends only on
+ * the time left, not on the real progress.
+ */
 export default function AuthenticationLoadingWidget({ secondsLeft, isCreatingUser }: LoadingProps) {
   const activeStepIndex = isCreatingUser
     ? sessionRestoreSteps.length - 1
@@ -59,7 +62,7 @@ export default function AuthenticationLoadingWidget({ secondsLeft, isCreatingUse
             stepIndex === activeStepIndex ? "active" : stepIndex < activeStepIndex ? "completed" : "pending";
           return (
             <li key={stepLabel} className={stepStatus} aria-current={stepStatus === "active" ? "step" : undefined}>
-              {stepIcons[stepStatus]}
+              {iconByStepStatus[stepStatus]}
               {stepLabel}
             </li>
           );

@@ -2,11 +2,12 @@ import { the } from "../../config/registry.ts";
 import { DialogQueue } from "../../services/dialog_queue.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
+import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { runFlags } from "../../utils/run_flags.ts";
 
 const weekSeconds = 604_800;
 const dayMs = 86_400_000;
+/** Minimum time since the last backup and since the last reminder. */
 const minReminderIntervalMs = 90 * dayMs;
 
 /** Returns the days since the last backup, or 0 if there is no backup. Null: no reminder is due. */
@@ -34,9 +35,9 @@ async function showReminder(days: number) {
  * Shows the backup reminder if it is due, at most once after each start. Skipped right after an update, when other
  * dialogs appear.
  */
-export async function enqueueBackupReminder() {
+export async function enqueueBackupReminderIfDue() {
   try {
-    if (runFlags.appUpdatedThisRun || !the("UserController").isApiKeyValid) return;
+    if (currentRunInfo.appUpdatedThisRun || !the("UserController").isApiKeyValid) return;
     if (!the("SettingsProvider").autoBackupReminderEnabled) return;
     const days = await getDaysSinceBackupIfReminderDue();
     if (days !== null) DialogQueue.enqueue(() => showReminder(days), "Backup Reminder", 5);

@@ -10,7 +10,12 @@ import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 import { BackupKeyField } from "./backup_key_field.tsx";
 import { storeReminderShownTime } from "./backup_reminder.ts";
-import { saveBackupFile, showBackupErrorToast, showBackupInfoToast, showBackupSuccessToast } from "./local_backup.ts";
+import {
+  createAndSaveBackup,
+  showBackupErrorToast,
+  showBackupInfoToast,
+  showBackupSuccessToast,
+} from "./local_backup.ts";
 
 const getReminderTexts = (days: number) =>
   days < 1
@@ -39,7 +44,7 @@ export default function BackupReminderDialog({ days }: { days: number }) {
     }
     setIsCreating(true);
     try {
-      if (!(await saveBackupFile(key.trim()))) {
+      if (!(await createAndSaveBackup(key.trim()))) {
         showBackupInfoToast("Backup was cancelled by user");
         return;
       }

@@ -10,7 +10,7 @@ import {
   useOnlineBackup,
 } from "./online_backup_dialog.tsx";
 
-/** Restores the user's lists from their online backup. */
+/** Lets the user restore their shortcuts, userscripts and targets from their online backup. */
 const BackupRestoreDialog = observer(() => {
   const { close } = usePageHandle();
   const backup = useOnlineBackup();

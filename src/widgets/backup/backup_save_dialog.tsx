@@ -3,12 +3,16 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { ChosenBackupGroups } from "../../providers/backup/online_backup.ts";
-import { assessIncoming, backupGroups, countUnreadableEntries } from "../../providers/backup/online_backup_groups.ts";
+import {
+  assessIncoming,
+  backupGroups,
+  countUnreadableLocalEntries,
+} from "../../providers/backup/online_backup_groups.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { usePageHandle } from "../common/page_handle.ts";
 import { BackupGroupRow, OnlineBackupDialog, useOnlineBackup } from "./online_backup_dialog.tsx";
 
-/** Uploads the user's lists as an online backup. */
+/** Lets the user upload their shortcuts, userscripts and targets as an online backup. */
 const BackupSaveDialog = observer(() => {
   const { close } = usePageHandle();
   const backup = useOnlineBackup();
@@ -37,9 +41,9 @@ const BackupSaveDialog = observer(() => {
             {assessIncoming(backup.backedUpSettings, group) && (
               <small className="k-red">EXISTING SAVE (OVERWRITE)</small>
             )}
-            {countUnreadableEntries(group) > 0 && (
+            {countUnreadableLocalEntries(group) > 0 && (
               <small className="k-red">
-                {countUnreadableEntries(group)} can't be read on this device and will be missing
+                {countUnreadableLocalEntries(group)} can't be read on this device and will be missing
               </small>
             )}
           </BackupGroupRow>

@@ -71,7 +71,7 @@ const SharingSettings = observer(({ sharing, passwordError, onPasswordChange }: 
 });
 
 const FetchSharedBackupForm = observer(
-  ({ backup, onFound: onBackupFound }: { backup: OnlineBackup; onFound(copy: JsonObject): void }) => {
+  ({ backup, onFound: onBackupFound }: { backup: OnlineBackup; onFound(sharedSettings: JsonObject): void }) => {
     const [id, setId] = useState("");
     const [password, setPassword] = useState("");
     const [errors, setErrors] = useState({ id: "", password: "" });
@@ -130,8 +130,8 @@ const BackupShareDialog = observer(() => {
   const [chosenGroups] = useState(() => new ChosenBackupGroups([]));
   const [sharedBackup, setSharedBackup] = useState<JsonObject | null>(null);
   const [passwordError, setPasswordError] = useState("");
-  const { sharingSettings } = backup;
-  useEffect(() => sharing.applyCloudSettings(sharingSettings), [sharing, sharingSettings]);
+  const { cloudSharingSettings } = backup;
+  useEffect(() => sharing.applyCloudSettings(cloudSharingSettings), [sharing, cloudSharingSettings]);
 
   const saveSharing = async () => {
     const password = sharing.password.trim();

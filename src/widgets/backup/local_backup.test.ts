@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { restoreBackupFromFile } from "./local_backup.ts";
 
@@ -12,10 +12,10 @@ test.each([
   ["settings.kuvo (1).txt", true],
   ["letter.txt", false],
 ])("recognizes a backup file by its name: %s (%s)", async (name, isBackupName) => {
-  app = await testApp();
+  app = await createTestApp();
   const toasts = recordToasts(({ text }) => text);
   const openDialog = vi.fn(async () => undefined);
-  standIn("Navigation", { openDialog: openDialog as never });
+  registerMock("Navigation", { openDialog: openDialog as never });
   vi.spyOn(app.clientDevice, "pickFiles").mockResolvedValue([{ name, bytes: new TextEncoder().encode("c29tZQ==") }]);
   await restoreBackupFromFile();
   expect([openDialog.mock.calls.length, toasts.length]).toEqual(isBackupName ? [1, 0] : [0, 1]);

@@ -29,8 +29,8 @@ const backupMimeType = "application/octet-stream";
 
 const storeBackupTime = () => prefs.setAutoBackupLastLocalCreated(clock.now());
 
-/** Saves a backup as a file. Returns false if the user reports that the file wasn't saved. */
-export async function saveBackupFile(key: string, mode: BackupExportMode = "private"): Promise<boolean> {
+/** Creates a backup and saves it as a file. Returns false if the user reports that the file wasn't saved. */
+export async function createAndSaveBackup(key: string, mode: BackupExportMode = "private"): Promise<boolean> {
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
   await platform().clientDevice.saveFile(name, text, backupMimeType);
@@ -39,7 +39,8 @@ export async function saveBackupFile(key: string, mode: BackupExportMode = "priv
   return true;
 }
 
-async function shareBackupFile(key: string, mode: BackupExportMode): Promise<boolean> {
+/** Creates a backup and hands it to another app. Returns false if the user cancels or the browser can't do it. */
+async function createAndShareBackup(key: string, mode: BackupExportMode): Promise<boolean> {
   const { clientDevice } = platform();
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
@@ -63,15 +64,15 @@ export async function createLocalBackup() {
     return;
   }
   try {
-    const isSaved = await (to === "local" ? saveBackupFile : shareBackupFile)(key, mode);
+    const isSaved = await (to === "local" ? createAndSaveBackup : createAndShareBackup)(key, mode);
     if (isSaved) showBackupSuccessToast("Backup saved");
   } catch (error) {
     showBackupErrorToast(`Error creating backup: ${errorText(error)}`);
   }
 }
 
-/** Returns null if the file isn't text or is larger than any backup. */
-export function decodeBackupFile(bytes: Uint8Array): string | null {
+/** Converts the bytes of a file to text. Returns null if the file isn't text or is larger than any backup. */
+export function decodeBackupText(bytes: Uint8Array): string | null {
   if (bytes.length > maxBackupBytes) return null;
   try {
     return decodeUtf8(bytes);
@@ -84,10 +85,11 @@ export interface BackupSummary {
   /** Number of settings in the file. */
   settingCount: number;
   isShareable: boolean;
+  /** Whether the file contains userscripts that may be another player's, because it isn't encrypted. */
   hasScriptsOfOthers: boolean;
   /** Number of scripts in the file that will run after the import. */
   runningScriptCount: number;
-  /** Number of entries that are left out because they are too long. */
+  /** Number of entries that aren't restored, because this version doesn't know them and they are larger than 1 MB. */
   skippedCount: number;
 }
 
@@ -97,7 +99,7 @@ export const summarizeBackup = (text: string, content: BackupContent): BackupSum
   isShareable: inspectBackup(text).mode === "shareable",
   hasScriptsOfOthers: hasScriptsOfOthers(content),
   runningScriptCount: countEnabledScripts(content),
-  skippedCount: content.skippedCount,
+  skippedCount: content.oversizedEntryCount,
 });
 
 /** Decrypts and checks a backup. If it can't be restored, shows an error and returns null. */
@@ -123,7 +125,8 @@ export async function restoreBackupAndReload(text: string, key: string) {
   try {
     await PrefsBackupService.scheduleImport(text, key);
   } catch (error) {
-    // Reports the failed import. The host has ended meanwhile, so the app will reload by itself.
+    // Shows an error but doesn't reload: after a restart of the host, which makes this step fail, the app reloads by
+    // itself.
     showImportFailure();
     throw error;
   }
@@ -146,7 +149,7 @@ export async function restoreBackupFromFile() {
     return;
   }
   const invalidFileError = "Invalid key or corrupt file";
-  const text = decodeBackupFile(file.bytes);
+  const text = decodeBackupText(file.bytes);
   if (text === null) {
     showBackupErrorToast(file.bytes.length > maxBackupBytes ? "This file is too large for a backup" : invalidFileError);
     return;

@@ -14,7 +14,7 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { LoadingMessage } from "../common/status_messages.tsx";
 import "./backup.css";
 
-/** Loads the user's online backup, and keeps it up to date while the dialog is open. */
+/** Loads the user's online backup when the dialog opens. Closing the dialog cancels a restore that is still loading. */
 export function useOnlineBackup(): OnlineBackup {
   const [backup] = useState(() => new OnlineBackup());
   useEffect(() => {
@@ -46,12 +46,12 @@ export const OnlineBackupDialog = observer(({ icon, title, backup, onClose, acti
     onClose={onClose}
     actions={
       <>
-        {backup.isFetched && !backup.loadError && action}
+        {backup.isFetchDone && !backup.loadError && action}
         <Button onClick={onClose}>Close</Button>
       </>
     }
   >
-    {!backup.isFetched ? (
+    {!backup.isFetchDone ? (
       <LoadingMessage text="Fetching server info..." />
     ) : backup.loadError ? (
       <div className="bk-content k-red" role="alert">
@@ -94,7 +94,7 @@ export function BackupGroupRow({ group, selectedGroups, onChange, children }: Ba
   );
 }
 
-function showOverwritingHelp(group: BackupPrefs) {
+function showOverwritingHelpToast(group: BackupPrefs) {
   const list = backupGroupTexts[group][2];
   const text = `If enabled, your ${list} will be erased and a new list will be built from the server\n\nIf disabled, incoming ${list} will be added to the existing ones when possible (avoiding repetitions)`;
   showToast({ text, color: toastColors.blue, seconds: 10, subject: "overwriting" });
@@ -106,7 +106,7 @@ interface BackupImportProps {
   isFromOtherPlayer?: boolean;
 }
 
-/** Lets the user choose which groups of an online backup to restore. */
+/** Lets the user choose which groups of an online backup to restore, and whether they replace the current lists. */
 export const BackupImportWidget = observer(
   ({ backedUpSettings, chosenGroups, isFromOtherPlayer }: BackupImportProps) => {
     const onGroupToggle = (group: BackupPrefs, isChosen: boolean) => {
@@ -128,7 +128,7 @@ export const BackupImportWidget = observer(
                 <SwitchRow
                   isIndented
                   label="Overwrite existing"
-                  onInfoTap={() => showOverwritingHelp(group)}
+                  onInfoTap={() => showOverwritingHelpToast(group)}
                   value={chosenGroups.overwrittenGroups.includes(group)}
                   onChange={(on) => chosenGroups.setGroupOverwritten(group, on)}
                 />

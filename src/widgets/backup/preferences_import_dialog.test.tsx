@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestPlatform } from "../../../host/testing.ts";
 import { createBackupText } from "../../services/backup/backup_format.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { PageHandleContext } from "../common/page_handle.ts";
 import ConfirmRestoreDialog from "./confirm_restore_dialog.tsx";
 import type { BackupSummary } from "./local_backup.ts";
@@ -32,7 +32,7 @@ test.each([
 test("warns about scripts in an encrypted backup after decrypting it, before anything is restored", async () => {
   const platform = await createTestPlatform();
   const openDialog = vi.fn(async () => false);
-  standIn("Navigation", { openDialog: openDialog as never });
+  registerMock("Navigation", { openDialog: openDialog as never });
   const setValue = vi.spyOn(platform.keyValue, "set");
   const storedSettings = new Map([["kuvo_userScriptsList", '[{"name":"Theirs","enabled":true}]']]);
   const bytes = new TextEncoder().encode(createBackupText(storedSettings, "key", "private", 5));

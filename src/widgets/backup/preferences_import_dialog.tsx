@@ -10,7 +10,7 @@ import { BackupKeyField } from "./backup_key_field.tsx";
 import { BackupWarnings } from "./confirm_restore_dialog.tsx";
 import {
   type BackupSummary,
-  decodeBackupFile,
+  decodeBackupText,
   readSummaryOrShowError,
   restoreBackupAndReload,
   showBackupErrorToast,
@@ -19,7 +19,7 @@ import {
 
 /** Returns what can be read from a file without its key, or null if the file isn't a backup. */
 function inspectBackupFile(bytes: Uint8Array) {
-  const text = decodeBackupFile(bytes);
+  const text = decodeBackupText(bytes);
   if (text === null || !looksLikeBackup(text)) return null;
   let summary: BackupSummary | null = null;
   try {
@@ -30,7 +30,7 @@ function inspectBackupFile(bytes: Uint8Array) {
   return { text, summary, ...inspectBackup(text) };
 }
 
-/** Imports a backup file that the user has opened with the app. The file may be of any kind. */
+/** Imports a backup file that the user has opened with the app. Shows an error if the file isn't a backup. */
 export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }) {
   const { close } = usePageHandle();
   const [file] = useState(() => inspectBackupFile(bytes));

@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import type { BackupExportMode } from "../../services/backup/backup_format.ts";
-import { enqueueBackupReminder } from "./backup_reminder.ts";
+import { enqueueBackupReminderIfDue } from "./backup_reminder.ts";
 import type { BackupSummary } from "./local_backup.ts";
 
 declare module "../../config/pages.ts" {
@@ -10,7 +10,7 @@ declare module "../../config/pages.ts" {
     BackupKeyDialog: object;
     /** Asks whether a backup file was saved, because browsers don't report that. */
     ConfirmBackupSavedDialog: { name: string };
-    /** `days`: days since the last backup, or 0 if they aren't counted. */
+    /** `days`: days since the last backup, or 0 if there is no backup. */
     BackupReminderDialog: { days: number };
     BackupRestoreDialog: object;
     BackupSaveDialog: object;
@@ -43,5 +43,5 @@ export const backupFeature: Feature = {
     PreferencesImportDialog: () => import("./preferences_import_dialog.tsx"),
     PrefsLocalAfterImportDialog: () => import("./after_import_dialog.tsx"),
   },
-  onStarted: enqueueBackupReminder,
+  onStarted: enqueueBackupReminderIfDue,
 };

@@ -22,7 +22,7 @@ export const ChainWidget = observer(() => {
   const isSelectedTab = useContext(IsSelectedTabContext);
   const canBeVisible = !useIsAppHidden() && isSelectedTab;
   useEffect(
-    () => (canBeVisible ? runWhileVisible(widgetRef.current!, chainStatus.keepChainUpdated) : undefined),
+    () => (canBeVisible ? runEffectWhileVisible(widgetRef.current!, chainStatus.keepChainUpdated) : undefined),
     [chainStatus, canBeVisible],
   );
   const { apiFailed, watcherActive, panicModeActive, offersPanicMode, watchDefcon, pulseColor } = chainStatus;
@@ -55,8 +55,8 @@ export const ChainWidget = observer(() => {
         )}
       </span>
       <div>
-        <ChainTimer />
-        <EnergyBars />
+        <ChainTimerAndHits />
+        <EnergyAndTickBars />
       </div>
       <IconButton
         icon={mdiCogOutline}
@@ -71,7 +71,7 @@ export const ChainWidget = observer(() => {
  * Calls `onVisible` when the element becomes visible, and the function that it returns when the element is hidden
  * again. Hidden sections and pages stay mounted, but must not send requests to the game.
  */
-function runWhileVisible(element: HTMLElement, onVisible: () => () => void): () => void {
+function runEffectWhileVisible(element: HTMLElement, onVisible: () => () => void): () => void {
   let onHidden: (() => void) | undefined;
   const observer = new IntersectionObserver((entries) => {
     onHidden?.();
@@ -84,7 +84,7 @@ function runWhileVisible(element: HTMLElement, onVisible: () => () => void): () 
   };
 }
 
-const ChainTimer = observer(() => {
+const ChainTimerAndHits = observer(() => {
   const {
     apiFailed,
     isChainLoading: isLoading,
@@ -131,7 +131,8 @@ const ChainTimer = observer(() => {
 /** Maximum age of the energy data. Older data is shown as unknown. */
 const maxEnergyAgeSeconds = 90;
 
-const EnergyBars = observer(() => {
+/** Shows the user's energy, and a thin bar that fills until they get more energy. */
+const EnergyAndTickBars = observer(() => {
   const { statusModel } = the("OwnStatusController");
   const isEnergyOutdated = useClockValue((now) => now / 1000 - (statusModel?.serverTime ?? 0) > maxEnergyAgeSeconds);
   if (!statusModel) return null;
@@ -163,7 +164,7 @@ const showActivatedToast = (text: string) =>
 const showDeactivatedToast = (text: string) =>
   showToast({ text, color: toastColors.orange, seconds: 5, subject: watcherToastSubject });
 
-const getWatcherConditionsText = (keepsScreenOn: boolean) =>
+const getKeepAppOpenHint = (keepsScreenOn: boolean) =>
   keepsScreenOn
     ? "It warns you only while the app is open. Your phone screen will remain on, consider plugging it in."
     : "It warns you only while this page is open and in sight.";
@@ -172,8 +173,7 @@ async function startWatcher() {
   requestNotificationPermission();
   const chainStatus = the("ChainStatusController");
   const keepsScreenOn = await chainStatus.activateWatcher();
-  if (chainStatus.watcherActive)
-    showActivatedToast(`Chain watcher activated!\n\n${getWatcherConditionsText(keepsScreenOn)}`);
+  if (chainStatus.watcherActive) showActivatedToast(`Chain watcher activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
 }
 
 function stopWatcher() {
@@ -181,6 +181,7 @@ function stopWatcher() {
   showDeactivatedToast("Chain watcher deactivated!");
 }
 
+/** Starts the panic mode, and the chain watcher if it isn't active yet. */
 async function startPanicMode() {
   const chainStatus = the("ChainStatusController");
   chainStatus.activatePanicMode();
@@ -191,9 +192,7 @@ async function startPanicMode() {
   requestNotificationPermission();
   const keepsScreenOn = await chainStatus.activateWatcher();
   if (chainStatus.panicModeActive)
-    showActivatedToast(
-      `Chain watcher and panic mode have been activated!\n\n${getWatcherConditionsText(keepsScreenOn)}`,
-    );
+    showActivatedToast(`Chain watcher and panic mode have been activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
 }
 
 function stopPanicMode() {

@@ -7,7 +7,8 @@ export const IsSelectedTabContext = createContext(true);
 
 /**
  * Calls `onLeave` when the user goes to another tab or section, since the view stays mounted then. Being covered, for
- * example by the browser, doesn't count as leaving. Only for `observer` components.
+ * example by the browser, doesn't count as leaving. `onLeave` must stay the same function, because a new one causes a
+ * call. Only for `observer` components.
  */
 export function useOnLeaveTab(onLeave: () => void) {
   const isTabSelected = useContext(IsSelectedTabContext) && the("DrawerPageState").currentSection === "chaining";

@@ -1,6 +1,6 @@
 import Button from "@mui/material/Button";
 import { flushSync } from "react-dom";
-import { layoutPartSelector } from "../../utils/layout_parts.ts";
+import { getLayoutPartSelector } from "../../utils/layout_parts.ts";
 
 interface Props {
   name: string;
@@ -21,7 +21,7 @@ export const AddButton = ({ name, isAdded, onAdd }: Props) => (
       const { top } = button.getBoundingClientRect();
       flushSync(onAdd);
       const movedByPx = button.getBoundingClientRect().top - top;
-      button.closest(layoutPartSelector("scroller"))?.scrollBy(0, movedByPx);
+      button.closest(getLayoutPartSelector("scroller"))?.scrollBy(0, movedByPx);
     }}
   >
     {isAdded ? "ADDED" : "ADD"}

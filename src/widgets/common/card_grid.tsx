@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { getRemPixels } from "../../utils/rem.ts";
 import { CardLayout, dividerId, findMostCommonNumber, getScrollShift } from "./card_layout.ts";
 import { useStableWhileTouched } from "./use_stable_while_touched.ts";
@@ -29,7 +29,7 @@ interface Props<T> {
   /** The first `count` items stand in a group of their own, with a divider below them. */
   topGroup?: { count: number; divider: ReactNode };
   /** Minimum width of a card in rem, so that large text gets wider cards. */
-  minCardWidth?: number;
+  minCardWidthRem?: number;
   children(item: T, index: number): ReactNode;
 }
 
@@ -42,7 +42,14 @@ interface Props<T> {
  * (`useStableWhileTouched`). Cards that change their place glide to the new one. The page's `footer` is usually a
  * `FilterBar` (`src/widgets/list_sheet/`).
  */
-export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, minCardWidth = 22, children }: Props<T>) {
+export function CardGrid<T>({
+  scroller,
+  items: latestItems,
+  getId,
+  topGroup,
+  minCardWidthRem = 22,
+  children,
+}: Props<T>) {
   const listRef = useRef<HTMLDivElement>(null);
   const resizeObserver = useRef<ResizeObserver>(null);
   const [sizes] = useState(() => new CardSizes(scroller));
@@ -64,10 +71,10 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
     const { listWidth: width, remPx, getHeight } = sizes;
     return new CardLayout(
       ids,
-      { listWidth: width, minCardWidth: minCardWidth * remPx, getHeight },
+      { listWidth: width, minCardWidth: minCardWidthRem * remPx, getHeight },
       stableOrder.topGroupSize,
     );
-  }, [ids, stableOrder.topGroupSize, sizes, measurementCount, minCardWidth]);
+  }, [ids, stableOrder.topGroupSize, sizes, measurementCount, minCardWidthRem]);
   const lastLayout = useRef<CardLayout>(null);
 
   // Draws the cards on the screen first, and the hidden ones around it in a second, deferred render.
@@ -110,7 +117,7 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
   useLayoutEffect(() => {
     const list = listRef.current!;
     for (const card of list.children) resizeObserver.current?.observe(card);
-    drawnIds.current = new Set(getCardElements(list).map(({ dataset }) => dataset.id!));
+    drawnIds.current = new Set(getCardAndDividerElements(list).map(({ dataset }) => dataset.id!));
     if (sizes.measureCards(list)) {
       // Requests a new layout, because the cards were laid out with outdated heights. React renders them again before
       // the browser paints.
@@ -122,8 +129,8 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
     if (!formerLayout || formerLayout === layout) return;
     const scrollShift = getScrollShift(formerLayout, layout, scrollOffset.current, scroller.clientHeight);
     if (scrollShift !== 0) {
-      const top = scroller.getBoundingClientRect().top - list.getBoundingClientRect().top;
-      scroller.scrollTop += scrollOffset.current + scrollShift - top;
+      const currentOffset = scroller.getBoundingClientRect().top - list.getBoundingClientRect().top;
+      scroller.scrollTop += scrollOffset.current + scrollShift - currentOffset;
       updateDrawnRange();
     }
     animateCardMoves(list, formerLayout, layout, scrollShift);
@@ -144,18 +151,14 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
     renderedCards.splice(cardIndexes.filter((index) => index < stableOrder.topGroupSize!).length, 0, divider);
   }
   return (
-    <div
-      ref={listRef}
-      className="k-lanes"
-      {...layoutPartAttribute("movingItems")}
-      style={{ height: layout.totalHeight }}
-    >
+    <div ref={listRef} className="k-lanes" {...markLayoutPart("movingItems")} style={{ height: layout.totalHeight }}>
       {renderedCards}
     </div>
   );
 }
 
-const getCardElements = (list: HTMLElement) => [...(list.children as HTMLCollectionOf<HTMLElement>)];
+/** Returns the elements of the drawn cards and of the divider, in which `data-id` holds the item's id. */
+const getCardAndDividerElements = (list: HTMLElement) => [...(list.children as HTMLCollectionOf<HTMLElement>)];
 
 /** Measures the list's width and the heights of the drawn cards. */
 class CardSizes {
@@ -187,7 +190,7 @@ class CardSizes {
       return true;
     }
     let hasChanged = false;
-    for (const card of getCardElements(list)) {
+    for (const card of getCardAndDividerElements(list)) {
       const id = card.dataset.id!;
       const height = card.offsetHeight;
       if (height !== this.getHeight(id)) hasChanged = true;
@@ -198,14 +201,14 @@ class CardSizes {
   }
 }
 
-function animateCardMoves(list: HTMLElement, formerLayout: CardLayout, newLayout: CardLayout, shift: number) {
+function animateCardMoves(list: HTMLElement, formerLayout: CardLayout, newLayout: CardLayout, scrollShift: number) {
   if (window.matchMedia("(prefers-reduced-motion: reduce)").matches) return;
-  const cards = getCardElements(list);
+  const cards = getCardAndDividerElements(list);
   const cardMoves = cards.flatMap((card) => {
     const [from, to] = [formerLayout, newLayout].map((layout) => layout.getPositionById(card.dataset.id!));
     // Skips cards that come from more than a screen away.
-    if (!from || !to || Math.abs(from.top + shift - to.top) > window.innerHeight) return [];
-    return [{ card, x: from.left - to.left, y: from.top + shift - to.top }];
+    if (!from || !to || Math.abs(from.top + scrollShift - to.top) > window.innerHeight) return [];
+    return [{ card, x: from.left - to.left, y: from.top + scrollShift - to.top }];
   });
   // Skips the animation if more than half of the cards are new, for example after a search.
   if (cardMoves.length * 2 < cards.length) return;

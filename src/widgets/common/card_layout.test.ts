@@ -22,7 +22,7 @@ test.each([
     200,
   ],
   ["so that an open card moves only its own column", makeLayout("Abcde", desktopSize), [0, 0, 300, 100, 400], 500],
-  // The second row begins below the divider, although the first row has a free column.
+  // The cards after the top group begin below the divider, although there is a free column above it.
   ["with a top group above the divider", makeLayout("abcd", desktopSize, 1, 20), [0, 128, 128, 228], 328],
   ["all below the divider when the top group is empty", makeLayout("ab", phoneSize, 0), [52, 152], 252],
 ])("positions cards %s", (_, layout, tops, totalHeight) => {

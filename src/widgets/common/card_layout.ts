@@ -19,8 +19,8 @@ interface LayoutSizes {
 
 /**
  * Computes the positions of the cards in a `CardGrid`. Cards are distributed from left to right to as many columns as
- * fit. Each column stacks its cards directly below each other, so an opened card moves only the cards of its own column. The first
- * `topGroupSize` cards form a group of their own above a divider; null means no divider.
+ * fit. Each column stacks its cards directly below each other, so an opened card moves only the cards of its own column.
+ * The first `topGroupSize` cards form a group of their own above a divider; null means no divider.
  */
 export class CardLayout {
   readonly cardIds: readonly string[];
@@ -31,6 +31,7 @@ export class CardLayout {
   private readonly _columnCount: number;
   private readonly _topGroupSize: number;
   private readonly _cardTops: number[] = [];
+  /** Where each card ends, including the gap below it. */
   private readonly _cardBottoms: number[] = [];
   private _indexById: ReadonlyMap<string, number> | undefined;
 
@@ -109,13 +110,13 @@ export function findMostCommonNumber(values: Iterable<number>): [value: number, 
 
 /**
  * Returns by how many pixels the list has to scroll after a new layout, so that the visible cards stay in place.
- * `scrollOffset` is the scroll position, `height` the visible height.
+ * `scrollOffset` is the scroll position before that.
  */
 export function getScrollShift(
   formerLayout: CardLayout,
   newLayout: CardLayout,
   scrollOffset: number,
-  height: number,
+  visibleHeight: number,
 ): number {
   // Doesn't scroll at the top of the list, where the user wants to see the new first cards.
   if (scrollOffset <= 0) return 0;
@@ -132,10 +133,10 @@ export function getScrollShift(
   };
   // Keeps the card at the top edge of the screen in place after a card was opened or closed.
   if (formerLayout.cardIds === newLayout.cardIds) return findCommonShift(formerLayout.findIdsAtOffset(scrollOffset));
-  const isTopVisible = (top: number) => top >= scrollOffset && top < scrollOffset + height;
+  const isTopVisible = (top: number) => top >= scrollOffset && top < scrollOffset + visibleHeight;
   if (formerLayout.dividerTop !== null && isTopVisible(formerLayout.dividerTop)) return findCommonShift([dividerId]);
   const visibleIndexes = formerLayout
-    .findIndexesBetween(scrollOffset, scrollOffset + height)
+    .findIndexesBetween(scrollOffset, scrollOffset + visibleHeight)
     .filter((index) => isTopVisible(formerLayout.getPositionByIndex(index).top));
   return findCommonShift(visibleIndexes.map((index) => formerLayout.cardIds[index]!));
 }

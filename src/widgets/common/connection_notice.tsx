@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } fro
 import { find } from "../../config/registry.ts";
 import type { HostConnection } from "../../platform/host_connection.ts";
 import { reloadClient } from "../../services/reload_client.ts";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { isTextField } from "../../utils/text_field.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { noAutoCorrectProps } from "./no_auto_correct.ts";
@@ -16,7 +16,7 @@ declare module "../../config/registry.ts" {
 
 const subscribeToNothing = () => () => undefined;
 
-/** Returns whether the connection to the host is lost. */
+/** Returns whether the connection to the host is lost and being restored. */
 export function useIsConnectionLost(): boolean {
   const state = find("HostConnection")?.state;
   return useSyncExternalStore(
@@ -34,7 +34,7 @@ export function ConnectionNotice({ connection }: { connection: HostConnection })
   if (state === "connecting") return null;
   if (state === "open") return <SlowHostNotice connection={connection} />;
   if (state === "restarted") return <HostRestartedNotice />;
-  if (state === "overtaken") return <AppUsedElsewhereNotice />;
+  if (state === "overtaken") return <ReloadAfterUseElsewhereNotice />;
   if (state === "lost") {
     return (
       <div className="k-lost" role="status">
@@ -91,7 +91,7 @@ function SignInForm({ connection }: { connection: HostConnection }) {
   const [signInState, setSignInState] = useState<keyof typeof signInErrors | "asking" | null>(null);
   const signIn = async () => {
     setSignInState("asking");
-    const isSignedIn = await connection.signIn(addressOrCode).catch(() => null);
+    const isSignedIn = await connection.signInWithLink(addressOrCode).catch(() => null);
     if (!isSignedIn) setSignInState(isSignedIn === null ? "away" : "refused");
   };
   return (
@@ -137,7 +137,7 @@ function FullScreenCover({ children }: { children: ReactNode }) {
     <div
       ref={coverRef}
       className="k-cover"
-      {...layoutPartAttribute("movingItem")}
+      {...markLayoutPart("movingItem")}
       role="alertdialog"
       aria-label="Zendra Kuvo"
     >
@@ -149,10 +149,11 @@ function FullScreenCover({ children }: { children: ReactNode }) {
 const textFieldSelector = ":is(input, textarea, [contenteditable=true]):not([aria-hidden])";
 
 /**
- * Returns whether the user can edit this field. Fields on a page that is covered by another page or the browser count,
- * too. The hidden inputs in which select lists store their value don't.
+ * Returns whether the user can edit this field and has to submit its text. Fields on a page that is covered by another
+ * page or the browser count, too. The hidden inputs in which select lists store their value don't, nor do fields with
+ * `data-unsent="false"`.
  */
-const isEditableField = (field: HTMLInputElement) =>
+const canHaveUnsubmittedText = (field: HTMLInputElement) =>
   isTextField(field) &&
   !field.readOnly &&
   !field.disabled &&
@@ -160,13 +161,13 @@ const isEditableField = (field: HTMLInputElement) =>
   getComputedStyle(field).visibility !== "hidden";
 
 /**
- * Returns the fields with text that the user hasn't submitted yet. These are in dialogs and forms; all other fields
- * store their text at once. The attribute `data-unsent` marks exceptions.
+ * Returns the fields with text that the user hasn't submitted yet. These are in dialogs and forms, or have the attribute
+ * `data-unsent`. All other fields store their text at once.
  */
 const findUnsubmittedFields = () =>
   [
     ...document.querySelectorAll<HTMLInputElement>(`:is([role=dialog], form) :is(${textFieldSelector}), [data-unsent]`),
-  ].filter((field) => isEditableField(field) && field.value.trim() !== "");
+  ].filter((field) => canHaveUnsubmittedText(field) && field.value.trim() !== "");
 
 /** Returns whether any of the user's unsubmitted text is on a visible page, or null if there is none. */
 function getUnsubmittedTextVisibility(): "visible" | "hidden" | null {
@@ -226,7 +227,7 @@ function HostRestartedNotice() {
  * Shown when another device or window has used the app in the meantime. Nothing can be stored here any more, so the
  * user can copy unsubmitted text before the reload.
  */
-function AppUsedElsewhereNotice() {
+function ReloadAfterUseElsewhereNotice() {
   // Leaves out passwords and keys: they would be readable on the screen, and the user can enter them again.
   const [unsubmittedTexts] = useState(() => [
     ...new Set(

@@ -16,7 +16,7 @@ beforeEach(() => {
     if (!isHostUp) throw new TypeError("Failed to fetch");
     return new Response();
   });
-  // React also prints errors to the console that an error boundary has caught.
+  // Silences the console, because React also prints errors there that an error boundary has caught.
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   logLines = [];
   stopListeningToLog = onLog(({ text }) => logLines.push(text));

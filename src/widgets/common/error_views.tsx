@@ -1,7 +1,7 @@
 import Modal from "@mui/material/Modal";
 import { useEffect } from "react";
 import { reloadClient } from "../../services/reload_client.ts";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { FileLoadError, isHostReachable } from "../../utils/load_app_files.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -68,7 +68,7 @@ export function ErrorBar({ viewError, text }: { viewError: ViewError; text: stri
 
 /** Replaces the whole app after an error. */
 export const FullScreenError = ({ error }: { error: unknown }) => (
-  <div className="k-cover" {...layoutPartAttribute("movingItem")} role="alert">
+  <div className="k-cover" {...markLayoutPart("movingItem")} role="alert">
     <div>
       <h1>Something went wrong</h1>
       <p>{errorText(error)}</p>

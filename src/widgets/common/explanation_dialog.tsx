@@ -8,8 +8,8 @@ interface Props {
   icon?: string | null;
   title: string;
   paragraphs: readonly string[];
-  /** Seconds until the user can close the dialog. */
-  lockedSeconds?: number;
+  /** Seconds until the user can press the close button. "Back" and Escape close the dialog at once. */
+  closeButtonLockSeconds?: number;
   /** Whether a tap outside closes the dialog, too. */
   dismissible?: boolean;
   /** Text of the close button. */
@@ -47,9 +47,16 @@ function takeFirstParagraphs(paragraphs: readonly string[]): readonly string[] {
 
 /** Dialog that explains something to the user. A long text is shortened, with a "More" button for the rest. */
 export function ExplanationDialog(props: Props) {
-  const { icon = mdiTab, title, paragraphs, lockedSeconds = 0, dismissible = false, closeLabel = "Close" } = props;
+  const {
+    icon = mdiTab,
+    title,
+    paragraphs,
+    closeButtonLockSeconds = 0,
+    dismissible = false,
+    closeLabel = "Close",
+  } = props;
   const { close } = usePageHandle();
-  const secondsLeft = useCountdown(lockedSeconds);
+  const secondsLeft = useCountdown(closeButtonLockSeconds);
   const [isExpanded, setIsExpanded] = useState(false);
   const visibleParagraphs = isExpanded ? paragraphs : takeFirstParagraphs(paragraphs);
   return (

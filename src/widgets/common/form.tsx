@@ -118,17 +118,17 @@ interface SwitchRowProps extends ControlRowProps {
   value: boolean;
   onChange(value: boolean): void;
   disabled?: boolean;
-  /** Whether the setting hides something while it is on. The switch is then red instead of the usual colour. */
-  hidesWhenOn?: boolean;
+  /** Whether the switch is red while it is on, because the setting then hides something. */
+  isRedWhenOn?: boolean;
 }
 
-export function SwitchRow({ value, onChange, disabled, hidesWhenOn, ...row }: SwitchRowProps) {
+export function SwitchRow({ value, onChange, disabled, isRedWhenOn, ...row }: SwitchRowProps) {
   const id = useId();
   return (
     <FormRow {...row} labelId={id} controlId={`${id}-switch`}>
       <Switch
         id={`${id}-switch`}
-        className={hidesWhenOn ? "k-hides" : undefined}
+        className={isRedWhenOn ? "k-hides" : undefined}
         checked={value}
         disabled={disabled}
         onChange={(_, on) => onChange(on)}

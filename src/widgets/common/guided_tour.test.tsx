@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { startGuidedTour } from "./guided_tour.ts";
 
 afterEach(() => {
@@ -11,9 +11,9 @@ afterEach(() => {
 test("starts a tour only when nothing covers its target any more", async () => {
   document.body.innerHTML = "<main><button>Bars</button></main>";
   const addShowCase = vi.fn();
-  standIn("SettingsProvider", { showCases: [], addShowCase });
-  standIn("Navigation", { dialogs: [] });
-  const recovery = standIn("AuthRecovery", observable({ recoveryScreen: "waiting" as const }));
+  registerMock("SettingsProvider", { showCases: [], addShowCase });
+  registerMock("Navigation", { dialogs: [] });
+  const recovery = registerMock("AuthRecovery", observable({ recoveryScreen: "waiting" as const }));
   startGuidedTour([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
   await new Promise((done) => setTimeout(done, 200));
   expect(addShowCase).not.toHaveBeenCalled();
@@ -45,8 +45,8 @@ test("continues a tour when its target is rendered again, and ends it when the t
     target.getClientRects = () => [] as unknown as DOMRectList;
     notifyResize([{ target }]);
   };
-  standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
-  standIn("Navigation", { dialogs: [] });
+  registerMock("SettingsProvider", { showCases: [], addShowCase: () => {} });
+  registerMock("Navigation", { dialogs: [] });
   const formerTarget = renderTarget();
   startGuidedTour([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
@@ -60,16 +60,16 @@ test("continues a tour when its target is rendered again, and ends it when the t
 
 test("moves a tour's highlight when its target moves", async () => {
   document.body.innerHTML = "<main><button>Bars</button></main>";
-  standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
-  standIn("Navigation", { dialogs: [] });
+  registerMock("SettingsProvider", { showCases: [], addShowCase: () => {} });
+  registerMock("Navigation", { dialogs: [] });
   // Disables animations, so that only the tour's timer can move the highlight.
   vi.stubGlobal("matchMedia", () => ({ matches: true }));
   let top = 100;
   document.querySelector("button")!.getBoundingClientRect = () => new DOMRect(10, top, 50, 20);
   startGuidedTour([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
-  const expectHighlightAt = (from: number) =>
+  const expectHighlightAt = (targetTop: number) =>
     vi.waitFor(() =>
-      expect(document.querySelector(".driver-overlay path")?.getAttribute("d")).toContain(`M11,${from - 4} `),
+      expect(document.querySelector(".driver-overlay path")?.getAttribute("d")).toContain(`M11,${targetTop - 4} `),
     );
   await expectHighlightAt(100);
   top = 135;
@@ -79,14 +79,14 @@ test("moves a tour's highlight when its target moves", async () => {
 test("repeats a tour that was interrupted by a dialog, from the step where it stopped", async () => {
   document.body.innerHTML = "<main><button>Bars</button><button>Clock</button></main>";
   const shownStepIds = new Set<string>();
-  standIn("SettingsProvider", {
+  registerMock("SettingsProvider", {
     get showCases() {
       return [...shownStepIds];
     },
     addShowCase: (id) => void shownStepIds.add(id),
     removeShowCase: (id) => void shownStepIds.delete(id),
   });
-  const navigation = standIn("Navigation", observable({ dialogs: [] as never[] }));
+  const navigation = registerMock("Navigation", observable({ dialogs: [] as never[] }));
   const setOpenDialogs = (dialogs: unknown[]) => runInAction(() => Object.assign(navigation, { dialogs }));
   const tourSteps = ["Bars", "Clock"].map((id, index) => ({
     id,
@@ -108,8 +108,8 @@ test("repeats a tour that was interrupted by a dialog, from the step where it st
 
 test("ignores a tap outside that began before the tour appeared, and ends the tour on a later one", async () => {
   document.body.innerHTML = "<main><button>Bars</button></main>";
-  standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
-  standIn("Navigation", { dialogs: [] });
+  registerMock("SettingsProvider", { showCases: [], addShowCase: () => {} });
+  registerMock("Navigation", { dialogs: [] });
   const performanceNow = vi.spyOn(performance, "now").mockReturnValue(5000);
   onTestFinished(() => performanceNow.mockRestore());
   startGuidedTour([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);

@@ -14,15 +14,19 @@ export interface TourStep {
   text: string;
 }
 
-/** Taps outside end the tour only after this time. Earlier taps were meant for what the tour has just covered. */
+/**
+ * Taps outside end the tour only when its first step has been visible for this time. Earlier taps were meant for what
+ * the tour has just covered.
+ */
 const ignoreOutsideTapsMs = 500;
 
-const isElementVisible = (target: string | Element) =>
+/** Returns whether the element exists and isn't hidden. It may be outside the scrolled area. */
+const isElementRendered = (target: string | Element) =>
   ((typeof target === "string" ? document.querySelector(target) : target)?.getClientRects().length ?? 0) > 0;
 
 /**
- * Starts a guided tour of the steps that the user hasn't seen yet. Steps whose target isn't visible are shown another
- * time.
+ * Starts a guided tour of the steps that the user hasn't seen yet. Steps whose target is hidden are shown another time.
+ * Does nothing while a dialog or menu is open.
  */
 export function startGuidedTour(tourSteps: readonly TourStep[]) {
   const settings = the("SettingsProvider");
@@ -30,12 +34,12 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
   const getUnseenSteps = () => {
     if (navigation.dialogs.length > 0 || findTopLayer()) return [];
     return tourSteps.filter(
-      ({ id, targetSelector }) => !settings.showCases.includes(id) && isElementVisible(targetSelector),
+      ({ id, targetSelector }) => !settings.showCases.includes(id) && isElementRendered(targetSelector),
     );
   };
   if (getUnseenSteps().length === 0) return;
   unawaited(async () => {
-    // Waits until the user's session is restored, because the view for that covers the tour's targets.
+    // Waits while the user's cloud account is being restored, because the recovery screen covers the tour's targets.
     await when(() => !find("AuthRecovery")?.recoveryScreen);
     const [{ driver }] = await importAppFile(() => Promise.all([import("driver.js"), import("./guided_tour.css")]));
     const unseenSteps = getUnseenSteps();
@@ -43,7 +47,7 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
     for (const { id } of unseenSteps) settings.addShowCase(id);
     const steps: DriveStep[] = unseenSteps.map(({ targetSelector, title, text }) => ({
       element: targetSelector,
-      popover: { title, description: escapeHtml(text) },
+      popover: { title, description: convertTextToHtml(text) },
     }));
     const tourOptions = {
       animate: !window.matchMedia("(prefers-reduced-motion: reduce)").matches,
@@ -58,8 +62,8 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
     // hide the target.
     const targetObserver = new ResizeObserver(([resizeEntry]) => {
       const stepIndex = tour.getActiveIndex() ?? 0;
-      if (isElementVisible(resizeEntry!.target)) return;
-      if (isElementVisible(unseenSteps[stepIndex]!.targetSelector)) tour.moveTo(stepIndex);
+      if (isElementRendered(resizeEntry!.target)) return;
+      if (isElementRendered(unseenSteps[stepIndex]!.targetSelector)) tour.moveTo(stepIndex);
       else tour.destroy();
     });
     let acceptTapsAfter = Number.POSITIVE_INFINITY;
@@ -81,7 +85,7 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
         targetObserver.disconnect();
         if (target) targetObserver.observe(target);
       },
-      // Starts the time for ignored taps when the step is visible, which takes a while on slow phones.
+      // Starts the time for ignored taps when the first step is visible, which takes a while on slow phones.
       onHighlighted: () => {
         acceptTapsAfter = Math.min(acceptTapsAfter, performance.now() + ignoreOutsideTapsMs);
         refreshTimer = setInterval(tour.refresh, 200);
@@ -105,5 +109,6 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
   }, "tour");
 }
 
-/** Escapes a text for the tour's popover, which expects HTML. */
-const escapeHtml = (text: string) => text.trim().replace(/&/g, "&amp;").replace(/</g, "&lt;").replaceAll("\n", "<br>");
+/** Converts plain text to HTML for the tour's popover. Line breaks become `<br>`. */
+const convertTextToHtml = (text: string) =>
+  text.trim().replace(/&/g, "&amp;").replace(/</g, "&lt;").replaceAll("\n", "<br>");

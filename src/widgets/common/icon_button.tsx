@@ -19,8 +19,8 @@ interface Props {
    */
   isSmall?: boolean;
   /**
-   * Shows the label beside the icon where the app bar is wide enough. A string is shown instead of the label and must
-   * be part of it, because users of voice control say what they see.
+   * Visible text beside the icon, shown only in an app bar that is wide enough. True shows the label. A string must be
+   * part of the label, because users of voice control say what they see.
    */
   caption?: boolean | string;
   className?: string;

@@ -1,7 +1,7 @@
 import "./list_dialog.css";
 import Dialog from "@mui/material/Dialog";
 import { type ReactNode, useId } from "react";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 
 interface Props {
   title: string;
@@ -30,7 +30,7 @@ export function ListDialog({ title, onClose, dismissible = true, actions, childr
     >
       <h2 id={id}>{title}</h2>
       {children}
-      <p className="k-list-actions" {...layoutPartAttribute("uncoveredButtons")}>
+      <p className="k-list-actions" {...markLayoutPart("uncoveredButtons")}>
         {actions}
       </p>
     </Dialog>

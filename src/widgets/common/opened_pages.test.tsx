@@ -1,9 +1,9 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { registerPage } from "../../config/pages.ts";
-import { clearRegistry, register } from "../../config/registry.ts";
+import { clearRegistry, registerAndInit } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { Broadcast } from "../../utils/broadcast.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 import { MenuButton } from "./menu_button.tsx";
@@ -11,10 +11,10 @@ import { getPageComponent, OpenedDialogs, OpenedPages } from "./opened_pages.tsx
 
 afterEach(cleanup);
 
-/** Creates a registry in which only "back" requests work. */
+/** Clears the registry and adds only the settings, with nothing but the "back" requests, which are returned. */
 function createRegistry() {
   clearRegistry();
-  return standIn("SettingsProvider", { goBackRequests: new Broadcast<true>() }).goBackRequests;
+  return registerMock("SettingsProvider", { goBackRequests: new Broadcast<true>() }).goBackRequests;
 }
 
 test("finds a page's component only while it is registered, also after a new start of the app", async () => {
@@ -42,7 +42,7 @@ test(`shows that a section and a page over it are loading; "back" closes the pag
       return { default: () => <p>The page</p> };
     });
   }
-  const navigation = register("Navigation", new Navigation());
+  const navigation = registerAndInit("Navigation", new Navigation());
   const Section = getPageComponent("section:about")!;
   render(
     <>
@@ -63,7 +63,7 @@ test(`shows that a section and a page over it are loading; "back" closes the pag
 test("moves the focus into an opened page and back to where it was, unless another field has the focus by then", async () => {
   createRegistry();
   registerPage("AlternativeKeysPage", async () => ({ default: () => <p>The page</p> }));
-  const navigation = register("Navigation", new Navigation());
+  const navigation = registerAndInit("Navigation", new Navigation());
   const openPage = () => void navigation.open("AlternativeKeysPage", {});
   render(
     <>
@@ -101,7 +101,7 @@ test("shows an urgent page over an open dialog, and the dialog's state is kept",
   registerPage("AlternativeKeysPage", async () => ({ default: () => dialog }));
   registerPage("WebViewPanic", async () => ({ default: () => <button type="button">Attack</button> }));
   registerPage("ShortcutsPage", async () => ({ default: () => <button type="button">Add</button> }));
-  const navigation = register("Navigation", new Navigation());
+  const navigation = registerAndInit("Navigation", new Navigation());
   render(
     <>
       <OpenedPages />
@@ -111,7 +111,7 @@ test("shows an urgent page over an open dialog, and the dialog's state is kept",
   act(() => void navigation.openDialog("AlternativeKeysPage", {}));
   fireEvent.change(await screen.findByRole("textbox"), { target: { value: "95" } });
   act(() => void navigation.open("WebViewPanic", {} as never, true));
-  // `findByRole` ignores elements that an open dialog hides from screen readers.
+  // `findByRole` only finds the page's button if the dialog below the page doesn't hide it from screen readers.
   await screen.findByRole("button", { name: "Attack" });
   expect(screen.queryByRole("textbox")).toBeNull();
   act(() => void navigation.open("ShortcutsPage", {}));
@@ -128,8 +128,8 @@ test("keeps the button that stops an alarm reachable when an urgent page opens",
     { id: "1", kind: "alarm", message: "Hospital" },
     { id: "2", kind: "timer", message: "Hospital" },
   ] as const;
-  const alarms = standIn("RingingAlarms", { ringingAlarms, stopAllAlarms: vi.fn() });
-  const navigation = register("Navigation", new Navigation());
+  const alarms = registerMock("RingingAlarms", { ringingAlarms, stopAllAlarms: vi.fn() });
+  const navigation = registerAndInit("Navigation", new Navigation());
   render(
     <>
       <OpenedPages />

@@ -70,8 +70,8 @@ interface PageLayerProps {
 }
 
 /**
- * Moves the keyboard focus into a page that opens, even if its file doesn't load. Gives the focus back to the former
- * element when the page closes.
+ * Contains one of the opened pages; only the last one is visible. Moves the keyboard focus into a page that opens, even
+ * if its file doesn't load, and back to the former element when the page closes.
  */
 function PageLayer({ name, isOnTop, coversDialogs, children }: PageLayerProps) {
   const layerRef = useRef<HTMLDivElement>(null);

@@ -1,7 +1,7 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { PageDialog } from "./page_dialog.tsx";
 
 let platform: TestPlatform;
@@ -17,8 +17,8 @@ afterEach(async () => {
 test("shows a full disk on a page dialog that covers the whole phone", () => {
   const phoneMediaQuery = { matches: true, addEventListener: () => undefined, removeEventListener: () => undefined };
   vi.spyOn(window, "matchMedia").mockReturnValue(phoneMediaQuery as never);
-  standIn("SettingsProvider", { appBarTop: true });
+  registerMock("SettingsProvider", { appBarTop: true });
   render(<PageDialog title="Quick items">...</PageDialog>);
-  act(() => platform.context.emit("storage", { writeError: "full", damagedFiles: [] }));
+  act(() => platform.context.emit("storage", { writeErrorCause: "full", damagedFiles: [] }));
   expect(screen.getByRole("status").textContent).toContain("disk is full");
 });

@@ -4,7 +4,7 @@ import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useId } from "react";
 import { the } from "../../config/registry.ts";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { IconButton } from "./icon_button.tsx";
 import { usePageHandle } from "./page_handle.ts";
 import { PageTitle } from "./page_title.tsx";
@@ -49,7 +49,7 @@ export const PageDialog = observer(
         }}
       >
         <div className={`k-page ${the("SettingsProvider").appBarTop ? "" : "k-low"}`}>
-          <header className="k-bar" {...layoutPartAttribute("titleBar")}>
+          <header className="k-bar" {...markLayoutPart("titleBar")}>
             <IconButton icon={mdiArrowLeft} label="Back" onTap={() => close()} />
             <PageTitle id={titleId} title={title} />
             {actions}
@@ -57,7 +57,7 @@ export const PageDialog = observer(
           {fixedContent}
           <main
             className="k-scroll"
-            {...layoutPartAttribute("scroller")}
+            {...markLayoutPart("scroller")}
             tabIndex={isScrollable ? -1 : undefined}
             style={isScrollable ? undefined : { overflow: "hidden" }}
           >

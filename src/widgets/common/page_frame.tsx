@@ -2,7 +2,7 @@ import { mdiArrowLeft, mdiMenu } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, type Ref, useEffect, useId, useRef } from "react";
 import { the } from "../../config/registry.ts";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { NotificationBell } from "../notifications/notification_bell.tsx";
 import { focusPage } from "./focus_page.ts";
 import { IconButton } from "./icon_button.tsx";
@@ -50,7 +50,7 @@ export const PageFrame = observer((props: Props) => {
 
   return (
     <div ref={pageRef} className={`k-page ${settings.appBarTop ? "" : "k-low"}`}>
-      <header className="k-bar" {...layoutPartAttribute("titleBar")}>
+      <header className="k-bar" {...markLayoutPart("titleBar")}>
         {barContent ?? (
           <>
             {id === undefined ? (
@@ -69,7 +69,7 @@ export const PageFrame = observer((props: Props) => {
       {fixedContent}
       <main
         className="k-scroll"
-        {...layoutPartAttribute("scroller")}
+        {...markLayoutPart("scroller")}
         aria-labelledby={titleId}
         ref={scrollRef}
         tabIndex={isScrollable ? -1 : undefined}

@@ -7,18 +7,18 @@ interface Props {
 }
 
 /** Returns the approximate width of a text, in average letters. "M" and "W" count as one and a half. */
-const estimateWidth = (text: string) => text.length + (text.match(/[MW]/g)?.length ?? 0) / 2;
+const estimateWidthInLetters = (text: string) => text.length + (text.match(/[MW]/g)?.length ?? 0) / 2;
 
 /** Title in an app bar. CSS chooses the largest font size that fits beside the bar's buttons. */
 export function PageTitle({ title, id }: Props) {
   const text = typeof title === "string" ? title : "";
-  const longestWordWidth = Math.max(...text.split(" ").map(estimateWidth));
+  const longestWordWidth = Math.max(...text.split(" ").map(estimateWidthInLetters));
   return (
     <h1 id={id} className="k-grow">
       {text ? (
         <span
           className="k-clamp"
-          style={{ "--letters": estimateWidth(text), "--longest": longestWordWidth } as CSSProperties}
+          style={{ "--letters": estimateWidthInLetters(text), "--longest": longestWordWidth } as CSSProperties}
         >
           {text}
         </span>

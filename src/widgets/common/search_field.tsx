@@ -16,8 +16,8 @@ export function SearchField({ placeholder, value, onChange, maxLength }: Props) 
   const inputRef = useRef<HTMLInputElement>(null);
   const clearText = ({ detail }: MouseEvent) => {
     onChange("");
-    // Moves the focus to the field after a key press, because the button disappears and keyboard users would lose their
-    // place. After a tap the field isn't focused, because phones would open their keyboard.
+    // Focuses the field if the "Clear" button was pressed with the keyboard, because the button disappears and keyboard
+    // users would lose their place. After a tap the field isn't focused, because phones would open their keyboard.
     if (detail === 0) inputRef.current?.focus();
   };
   return (

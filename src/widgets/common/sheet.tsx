@@ -3,7 +3,7 @@ import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useState } from "react";
 import { find } from "../../config/registry.ts";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 
 interface Props {
   open: boolean;
@@ -79,7 +79,7 @@ export const Sheet = observer(({ open, onClose, height, isAboveFilterBar = false
     <div
       ref={setContainer}
       className="k-sheet"
-      {...layoutPartAttribute("sheet")}
+      {...markLayoutPart("sheet")}
       data-stands={(isBesidePage && open) || undefined}
     >
       <SwipeableDrawer
@@ -106,7 +106,7 @@ export const Sheet = observer(({ open, onClose, height, isAboveFilterBar = false
           },
           paper: {
             "aria-label": label,
-            ...(open && !isBesidePage && layoutPartAttribute("uncoveredButtons")),
+            ...(open && !isBesidePage && markLayoutPart("uncoveredButtons")),
             sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...paperStyle },
           },
         }}

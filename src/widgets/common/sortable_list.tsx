@@ -22,7 +22,7 @@ import { Icon } from "./icon.tsx";
 interface Props {
   /** The ids of the rows, in their order. */
   ids: string[];
-  /** `toIndex` is the row's new index, counted without the moved row. */
+  /** Called after a row was dropped at another place, with its former and its new index. */
   onMove(fromIndex: number, toIndex: number): void;
   children: ReactNode;
 }
@@ -61,7 +61,10 @@ export function SortableList({ ids, onMove, children }: Props) {
   );
 }
 
-/** Makes a row sortable. The row spreads `row` on its element and places `dragHandle` at its end. */
+/**
+ * Makes a row of a `SortableList` movable. Returns the props for the row's element (`row`) and the button that moves
+ * the row (`handle`), which belongs at its end.
+ */
 export function useSortableRow(id: string, name: string) {
   const { setNodeRef, setActivatorNodeRef, attributes, listeners, transform, transition, isDragging } = useSortable({
     id,
@@ -78,7 +81,7 @@ export function useSortableRow(id: string, name: string) {
     // Prevents text selection by a long press on iPhones, which support only this prefixed property.
     WebkitUserSelect: "none",
   };
-  const dragHandle = (
+  const handle = (
     <button
       type="button"
       ref={setActivatorNodeRef}
@@ -92,5 +95,5 @@ export function useSortableRow(id: string, name: string) {
   );
   // Suppresses the browser's context menu, which would end the drag that a long press has started.
   const onContextMenu = (event: MouseEvent) => event.preventDefault();
-  return { isDragging, handle: dragHandle, row: { ref: setNodeRef, style, onContextMenu, ...listeners } };
+  return { isDragging, handle, row: { ref: setNodeRef, style, onContextMenu, ...listeners } };
 }

@@ -2,10 +2,10 @@ import Button from "@mui/material/Button";
 import { useEffect, useState } from "react";
 import { platform } from "../../platform/platform.ts";
 import type { StorageState } from "../../platform/stores.ts";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const storageTroubleMessages = {
+const writeErrorMessages = {
   full: "Your newest changes aren't stored yet: your computer's disk is full. Make some room there. Until then, leave Zendra Kuvo running, or they are lost.",
   refused:
     "Your newest changes aren't stored yet: Zendra Kuvo may not write into its data folder. Allow it on your computer. Until then, leave Zendra Kuvo running, or they are lost.",
@@ -14,24 +14,24 @@ const storageTroubleMessages = {
 
 /** Warns while the user's changes can't be stored. Otherwise lists stored files that were damaged. */
 export function StorageNotice() {
-  const [state, setState] = useState<StorageState>({ writeError: null, damagedFiles: [] });
+  const [state, setState] = useState<StorageState>({ writeErrorCause: null, damagedFiles: [] });
   useEffect(() => {
     const stopListening = platform().on("storage", setState);
     unawaited(platform().storage.emitState(), "storage");
     return stopListening;
   }, []);
 
-  const { writeError, damagedFiles } = state;
-  if (writeError) {
+  const { writeErrorCause, damagedFiles } = state;
+  if (writeErrorCause) {
     return (
-      <p className="k-storage" {...layoutPartAttribute("storageNotice")} role="status">
-        {storageTroubleMessages[writeError]}
+      <p className="k-storage" {...markLayoutPart("storageNotice")} role="status">
+        {writeErrorMessages[writeErrorCause]}
       </p>
     );
   }
   if (damagedFiles.length === 0) return null;
   return (
-    <div className="k-storage" {...layoutPartAttribute("storageNotice")} role="status">
+    <div className="k-storage" {...markLayoutPart("storageNotice")} role="status">
       <p>
         Some of your stored data was damaged. What can be read is there; a copy for repair lies on your computer:
         {damagedFiles.map((path) => (

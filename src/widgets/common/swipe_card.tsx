@@ -24,9 +24,9 @@ interface Props {
 }
 
 /**
- * The positions between which a trackpad swipe moves a card: start actions uncovered, closed, end actions uncovered.
+ * The states of a card: which side is uncovered, or null for none. A trackpad swipe moves on to the neighbouring state.
  */
-const cardPositionsFromLeft: readonly (SwipeSide | null)[] = ["start", null, "end"];
+const openSidesFromLeft: readonly (SwipeSide | null)[] = ["start", null, "end"];
 /** Maximum pause in ms between the wheel events of one trackpad swipe. A swipe opens or closes only one side. */
 const maxWheelPauseMs = 150;
 let lastWheelEventAt = 0;
@@ -45,16 +45,16 @@ const getActionsFraction = (actions: readonly CardAction[]) => Math.min(actions.
  * offers the same actions. On devices without a mouse, a keyboard's Tab key uncovers them.
  */
 export function SwipeCard({ name, startActions = [], endActions = [], children }: Props) {
-  const [open, setOpen] = useState<SwipeSide | null>(null);
+  const [openSide, setOpenSide] = useState<SwipeSide | null>(null);
   const actionsFractions = { start: getActionsFraction(startActions), end: getActionsFraction(endActions) };
   const { start: startFraction, end: endFraction } = actionsFractions;
   const { shift, handlers } = useCardSwipe({
-    openSide: open,
-    onOpenSide: setOpen,
+    openSide,
+    onOpenSideChange: setOpenSide,
     startActionsFraction: startFraction,
     endActionsFraction: endFraction,
   });
-  const openOffset = open && `${(open === "start" ? 100 : -100) * actionsFractions[open]}%`;
+  const openOffset = openSide && `${(openSide === "start" ? 100 : -100) * actionsFractions[openSide]}%`;
   const cardOffset = shift === null ? openOffset : `${shift}px`;
   const onPointerDown = (event: PointerEvent) => {
     // Ignores touches on charts, which handle them themselves.
@@ -65,12 +65,12 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
     const isSameSwipe = timeStamp - lastWheelEventAt < maxWheelPauseMs;
     lastWheelEventAt = timeStamp;
     if (isSameSwipe || Math.abs(deltaX) <= Math.abs(deltaY)) return;
-    const newSide = cardPositionsFromLeft[cardPositionsFromLeft.indexOf(open) + Math.sign(deltaX)];
-    if (newSide === null || (newSide && actionsFractions[newSide] > 0)) setOpen(newSide);
+    const newSide = openSidesFromLeft[openSidesFromLeft.indexOf(openSide) + Math.sign(deltaX)];
+    if (newSide === null || (newSide && actionsFractions[newSide] > 0)) setOpenSide(newSide);
   };
   const hasCardMenu = hasMouse();
   const closeAndRun = (run: () => void) => {
-    setOpen(null);
+    setOpenSide(null);
     run();
   };
   const renderActions = (side: SwipeSide, actions: readonly CardAction[]) =>
@@ -79,8 +79,8 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
         className={`k-pane ${side}`}
         style={{ width: `${actionsFractions[side] * 100}%` }}
         aria-hidden={hasCardMenu}
-        onFocus={() => setOpen(side)}
-        onBlur={() => setOpen(null)}
+        onFocus={() => setOpenSide(side)}
+        onBlur={() => setOpenSide(null)}
       >
         {actions.map(({ icon, label, color, run }) => (
           <button

@@ -4,9 +4,9 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, isValidElement, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { find } from "../../config/registry.ts";
-import { layoutPartAttribute, layoutPartSelector } from "../../utils/layout_parts.ts";
+import { getLayoutPartSelector, markLayoutPart } from "../../utils/layout_parts.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
-import { isReplacedBy, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { isReplacementFor, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { getBottomBarsHeight } from "../webviews/screen/bar_heights.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { getDialogContainer } from "./theme.ts";
@@ -18,9 +18,9 @@ interface Toast extends ToastRequest {
 }
 
 /**
- * Maximum number of short messages at a time. Toasts with a button, a view of their own or no time limit don't count.
+ * Maximum number of plain toasts at a time. Toasts with a button, a view of their own or no time limit don't count.
  */
-const maxShortToasts = 3;
+const maxPlainToasts = 3;
 const closingAnimationMs = 200;
 
 class ToastList {
@@ -36,10 +36,10 @@ class ToastList {
   addToast(request: ToastRequest): () => void {
     const id = ++this._lastId;
     // Whether a toast already shows this text. The new toast then replaces it.
-    const isDuplicate = (one: Toast) => isShortToast(one) && one.text === request.text && one.title === request.title;
-    const others = this.toasts.filter((one) => !isDuplicate(one) && !isReplacedBy(request, one));
+    const isDuplicate = (one: Toast) => isPlainToast(one) && one.text === request.text && one.title === request.title;
+    const others = this.toasts.filter((one) => !isDuplicate(one) && !isReplacementFor(request, one));
     this.toasts = [...others, { ...request, id, isClosing: false }];
-    for (const old of this.toasts.filter(isShortToast).slice(0, -maxShortToasts)) this.closeToast(old.id);
+    for (const old of this.toasts.filter(isPlainToast).slice(0, -maxPlainToasts)) this.closeToast(old.id);
     if (request.seconds !== null) this._scheduleClosing(id, (request.seconds ?? 3) * 1000);
     return () => this.closeToast(id);
   }
@@ -70,7 +70,8 @@ class ToastList {
   }
 }
 
-const isShortToast = ({ seconds, action, content, isClosing }: Toast) =>
+/** Returns whether a toast is only a text that disappears by itself. */
+const isPlainToast = ({ seconds, action, content, isClosing }: Toast) =>
   seconds !== null && !action && !content && !isClosing;
 
 const toastList = new ToastList();
@@ -83,8 +84,8 @@ export const closeTimedToasts = toastList.closeTimedToasts;
  *
  * Any code can show one with `showToast` (`src/utils/toasts.ts`), or with `showBrowserToast` for what the user does in
  * the in-app browser. A toast with a `subject` replaces an earlier one about the same subject, such as "set" and then
- * "cancelled". Toasts with `isAtTop` are for urgent news and appear at the upper edge over everything. `copyText` copies
- * a text and shows a toast with the result.
+ * "cancelled". Toasts with `isAtTop` are for urgent news and appear at the upper edge over everything. `copyText`
+ * copies a text and shows a toast with the result.
  *
  * Toasts are rendered outside of the app's root element, because an open dialog hides everything in there from screen
  * readers.
@@ -92,14 +93,14 @@ export const closeTimedToasts = toastList.closeTimedToasts;
 const Toasts = () =>
   createPortal(
     <>
-      <ToastStacks />
+      <BottomToastStacks />
       <TopToastStack />
     </>,
     document.body,
   );
 
 /** The toasts at the lower edge. In split screen, toasts about the browser appear on the browser's side. */
-const ToastStacks = observer(() => {
+const BottomToastStacks = observer(() => {
   const browser = find("WebViewProvider");
   const lowerToasts = toastList.toasts.filter(({ isAtTop }) => !isAtTop);
   if (!browser?.webViewSplitActive) return <ToastStack toasts={lowerToasts} insetInline="0 0" />;
@@ -121,13 +122,13 @@ const ToastStacks = observer(() => {
 export default Toasts;
 
 const TopToastStack = observer(() => (
-  <div className="k-toasts k-at-top" {...layoutPartAttribute("movingItems")}>
+  <div className="k-toasts k-at-top" {...markLayoutPart("movingItems")}>
     {toastList.toasts.filter(({ isAtTop }) => isAtTop).map(renderToast)}
   </div>
 ));
 
 /** Height in pixels of the bars at the lower edge of the app's own pages. */
-const appBarHeightPx = 50;
+const appBottomBarHeightPx = 50;
 /** Height in pixels of the system's gesture bar on phones. The app's bars stand above it. */
 const getGestureBarHeight = () =>
   Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--inset-bottom")) || 0;
@@ -138,7 +139,7 @@ const moveAnimationMs = 200;
  * Elements that toasts must not cover: buttons and the focused field of a dialog, and whatever views mark as
  * `uncoveredButtons`.
  */
-const uncoveredSelector = `.MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, ${layoutPartSelector("uncoveredButtons")}`;
+const uncoveredSelector = `.MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, ${getLayoutPartSelector("uncoveredButtons")}`;
 
 /** Moves a stack of toasts up until it covers no important buttons. */
 function moveAboveButtons(stack: HTMLElement) {
@@ -150,8 +151,8 @@ function moveAboveButtons(stack: HTMLElement) {
   );
   // Lower edge of the app, above the storage warning if that is visible.
   const appBottom =
-    document.querySelector(layoutPartSelector("storageNotice"))?.getBoundingClientRect().top ?? window.innerHeight;
-  const lowestPosition = appBottom - getGestureBarHeight() - Math.max(appBarHeightPx, getBottomBarsHeight());
+    document.querySelector(getLayoutPartSelector("storageNotice"))?.getBoundingClientRect().top ?? window.innerHeight;
+  const lowestPosition = appBottom - getGestureBarHeight() - Math.max(appBottomBarHeightPx, getBottomBarsHeight());
   const uncoveredAreas = [...document.querySelectorAll(uncoveredSelector)]
     // Skips hidden elements, such as the filter sheet of a covered page.
     .filter((one) => one.checkVisibility() && !one.closest("[inert]"))
@@ -203,7 +204,7 @@ const ToastStack = observer(({ toasts, insetInline }: { toasts: readonly Toast[]
     <div
       ref={stackRef}
       className="k-toasts"
-      {...layoutPartAttribute("movingItems")}
+      {...markLayoutPart("movingItems")}
       aria-live="polite"
       style={{ insetInline }}
     >
@@ -239,7 +240,7 @@ function ToastView(toast: Toast) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: toasts disappear without a click, too
     <div
-      className={isShortToast(toast) ? "k-toast k-passing" : "k-toast"}
+      className={isPlainToast(toast) ? "k-toast k-passing" : "k-toast"}
       role="status"
       style={style}
       onClick={closeOnTap}

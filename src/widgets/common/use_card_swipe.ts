@@ -1,8 +1,11 @@
 import { type PointerEvent, useRef, useState } from "react";
 
 const minSwipePx = 10;
-/** Time in ms for which a released card is assumed to move on at its last speed. */
-const glideAfterReleaseMs = 120;
+/**
+ * A released card opens or closes as if it had moved on at its last speed for this time in ms. So a short, quick swipe
+ * is enough.
+ */
+const assumedGlideMs = 120;
 /**
  * Maximum time in ms between the last movement and the release of a moving finger. After a longer pause the finger
  * counts as still.
@@ -26,9 +29,9 @@ export function preventScrollDuringSwipe({ currentTarget }: PointerEvent, onlySw
 export type SwipeSide = "start" | "end";
 
 interface CardSwipeOptions {
-  /** Which side is uncovered while no finger touches the card. */
+  /** Which side is uncovered while no finger touches the card. Null: none. */
   openSide: SwipeSide | null;
-  onOpenSide(side: SwipeSide | null): void;
+  onOpenSideChange(side: SwipeSide | null): void;
   /** Called when the finger is lifted without a swipe. */
   onTap?(): void;
   /** Disables swiping while the card uses the finger for something else, such as sorting. */
@@ -44,7 +47,7 @@ interface CardSwipeOptions {
  */
 export function useCardSwipe({
   openSide,
-  onOpenSide,
+  onOpenSideChange,
   onTap,
   isDisabled,
   startActionsFraction = 0.25,
@@ -105,8 +108,8 @@ export function useCardSwipe({
         const [left, right] = getShiftRange(event);
         const finalShift =
           press.currentShift +
-          (event.timeStamp - press.movedAt < maxPauseBeforeReleaseMs ? press.speed * glideAfterReleaseMs : 0);
-        onOpenSide(finalShift > right / 2 ? "start" : finalShift < left / 2 ? "end" : null);
+          (event.timeStamp - press.movedAt < maxPauseBeforeReleaseMs ? press.speed * assumedGlideMs : 0);
+        onOpenSideChange(finalShift > right / 2 ? "start" : finalShift < left / 2 ? "end" : null);
       } else onTap?.();
       endSwipe(event);
     },

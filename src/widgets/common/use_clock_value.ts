@@ -10,7 +10,7 @@ export function useClockValue<T extends string | number | boolean | null | undef
 }
 
 function listenToClock(onStoreChange: () => void) {
-  const unsubscribers = [ticker.every(1, onStoreChange), clock.onAdjusted(onStoreChange)];
+  const unsubscribers = [ticker.everySeconds(1, onStoreChange), clock.onAdjusted(onStoreChange)];
   return () => {
     for (const stop of unsubscribers) stop();
   };

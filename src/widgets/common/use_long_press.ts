@@ -9,7 +9,7 @@ const maxClickDelayMs = 300;
  * Suppresses the click that ends a long press. It would hit whatever is under the finger by then, such as a dialog that
  * has just opened.
  */
-function suppressClick(pressedElement: EventTarget) {
+function suppressNextClick(pressedElement: EventTarget) {
   const suppressEvent = (event: Event) => {
     event.preventDefault();
     event.stopPropagation();
@@ -35,7 +35,7 @@ export function suppressClickAfterRelease(pressedElement: EventTarget) {
   const onRelease = ({ type }: Event) => {
     window.removeEventListener("pointerup", onRelease, true);
     window.removeEventListener("pointercancel", onRelease, true);
-    if (type !== "pointercancel") suppressClick(pressedElement);
+    if (type !== "pointercancel") suppressNextClick(pressedElement);
   };
   window.addEventListener("pointerup", onRelease, true);
   window.addEventListener("pointercancel", onRelease, true);
@@ -74,7 +74,7 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
       const isLongPress = pressRef.current.timer !== 0 && event.timeStamp - pressRef.current.since >= longPressMs;
       cancelLongPress();
       if (!isLongPress) return;
-      suppressClick(event.target);
+      suppressNextClick(event.target);
       onLongPress();
     },
     onKeyDown(event: KeyboardEvent) {

@@ -1,14 +1,16 @@
 import { useEffect, useRef, useState } from "react";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
-type RunRequest = (work: (cancelSignal: AbortSignal) => Promise<ToastRequest>) => Promise<boolean>;
+type RunRequest = (sendRequest: (cancelSignal: AbortSignal) => Promise<ToastRequest>) => Promise<boolean>;
 
 /**
  * Runs requests for a dialog and shows the outcome as a toast. `runRequest` returns true if the request has succeeded
- * and the dialog is still open. After a failure the dialog stays open with the user's input, so that they can try
- * again. Cancelled requests show no toast.
+ * and the dialog is still open; the dialog can then close itself. After a failure it should stay open with the user's
+ * input, so that they can try again. Cancelled requests show no toast.
  */
-export function useRequestWithToast(onCancel?: () => void): [isBusy: boolean, run: RunRequest, cancel: () => void] {
+export function useRequestWithToast(
+  onCancel?: () => void,
+): [isBusy: boolean, runRequest: RunRequest, cancelRequest: () => void] {
   const [isBusy, setIsBusy] = useState(false);
   const [abortController] = useState(() => new AbortController());
   const isMounted = useRef(false);

@@ -12,12 +12,12 @@ import AttacksPage from "../../pages/targets/attacks_page.tsx";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp({ withLocalGame: true });
+  app = await createTestApp({ withLocalGame: true });
   await prefs.setAwardsAllowed(true);
   const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: app.game.key });
   if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);

@@ -8,5 +8,5 @@ const retryIntervalSeconds = 30;
  * looking at.
  */
 export function useRetries(isDue: boolean, load: () => unknown) {
-  useEffect(() => (isDue ? ticker.every(retryIntervalSeconds, load) : undefined), [isDue, load]);
+  useEffect(() => (isDue ? ticker.everySeconds(retryIntervalSeconds, load) : undefined), [isDue, load]);
 }

@@ -1,5 +1,5 @@
 import { useEffect, useReducer, useRef } from "react";
-import { layoutPartSelector } from "../../utils/layout_parts.ts";
+import { getLayoutPartSelector } from "../../utils/layout_parts.ts";
 import { addTouchedList, removeTouchedList } from "../../utils/moved_items.ts";
 
 /** A list counts as still when it hasn't scrolled for this long. */
@@ -22,7 +22,7 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
     };
     const startTouch = ({ target }: Event) => {
       // Ignores touches in a sheet, so that its changes, such as another sort order, apply to the list at once.
-      if (target instanceof Element && target.closest(layoutPartSelector("sheet"))) return;
+      if (target instanceof Element && target.closest(getLayoutPartSelector("sheet"))) return;
       window.clearTimeout(idleTimer);
       markTouched();
       isPointerDown = true;

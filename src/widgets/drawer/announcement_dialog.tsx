@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 
-/** Shows an announcement from the cloud server to all users. */
+/** Shows an announcement that the cloud server sends to all users. */
 export default function AnnouncementDialog({ text }: { text: string }) {
   const { close } = usePageHandle();
   return (

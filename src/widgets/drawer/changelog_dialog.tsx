@@ -5,7 +5,7 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import { latestChanges } from "./latest_changes.ts";
 
-/** Shows what is new, once after an update. */
+/** Lists what is new in this version of the app. Opened once after an update. */
 export default function ChangelogDialog() {
   const { close } = usePageHandle();
   return (

@@ -12,8 +12,8 @@ import { useStream } from "../common/use_stream.ts";
 import { ZctClock } from "../common/zct_clock.tsx";
 import { NotificationBell } from "../notifications/notification_bell.tsx";
 
-/** Maximum number of API calls per minute that the app makes by itself. */
-const maxApiCallsPerMinute = 95;
+/** The app's own limit, at which the meter is full. The game's limit is 100, which the user's other tools share. */
+const appCallLimitPerMinute = 95;
 
 const themeButtons: [AppTheme, string, string][] = [
   ["light", mdiWhiteBalanceSunny, "Light"],
@@ -71,11 +71,11 @@ function ApiCallMeter() {
         <FillBar
           className="k-grow"
           size="thin"
-          fraction={callCount / maxApiCallsPerMinute}
+          fraction={callCount / appCallLimitPerMinute}
           color="#90A4AE"
           label="API calls"
         />
-        {callCount}/{maxApiCallsPerMinute}
+        {callCount}/{appCallLimitPerMinute}
       </div>
       {queueLength > 0 && (
         <p className="k-t11 k-quiet">
@@ -96,7 +96,7 @@ function MemoryMeter() {
       setMemoryUse(app?.totalPss && total ? { app: app.totalPss, device: total } : null);
     };
     unawaited(updateMemoryUse(), "memory");
-    return ticker.every(10, updateMemoryUse);
+    return ticker.everySeconds(10, updateMemoryUse);
   }, []);
   if (!memoryUse) return null;
   return (

@@ -5,6 +5,7 @@ import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller
 declare module "../../config/registry.ts" {
   interface SharedInstances {
     DrawerPageState: DrawerPageState;
+    /** Measures how long the user uses the app. */
     StatsController: StatsController;
   }
 }

@@ -31,8 +31,10 @@ export function HourlyActivityBars({ hourlyActivity }: Props) {
   );
 }
 
-/** Usual activity as a row with a field for each hour. The busiest hour is the darkest. */
-export function ActivityHeatmap({ hourlyActivity }: Props) {
+/**
+ * Row with a field for each hour of the day. The more active somebody usually is in an hour, the stronger its colour.
+ */
+export function HourlyActivityHeatmap({ hourlyActivity }: Props) {
   const currentHour = useCurrentGameHour();
   const [minActivity, maxActivity] = [Math.min(...hourlyActivity), Math.max(...hourlyActivity)];
   return (

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { find } from "../../config/registry.ts";
 import { LoadingSkeleton } from "../common/status_messages.tsx";
-import { ActivityHeatmap } from "./activity_charts.tsx";
+import { HourlyActivityHeatmap } from "./activity_charts.tsx";
 import { useFFScouterData } from "./use_ffscouter_data.ts";
 
 /** Shows at which hours a faction is usually active. */
@@ -11,6 +11,6 @@ export const FactionActivity = observer(({ factionId }: { factionId: number }) =
     factionId,
   );
   if (isLoading) return <LoadingSkeleton rows={1} />;
-  if (pattern?.hasData) return <ActivityHeatmap hourlyActivity={pattern.hourly()} />;
+  if (pattern?.hasData) return <HourlyActivityHeatmap hourlyActivity={pattern.hourly()} />;
   return <p className="k-t12 k-quiet">{pattern ? "No activity data" : "FFScouter sent no data"}</p>;
 });

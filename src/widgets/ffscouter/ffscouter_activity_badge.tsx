@@ -24,7 +24,7 @@ export const FFScouterActivityBadge = observer(({ playerId, name, isStronger = f
   return pattern?.hasData ? <ActivityLevelBadge pattern={pattern} name={name} isStronger={isStronger} /> : null;
 });
 
-const activityLevels = {
+const appearanceByActivityLevel = {
   usually: { tone: "red", text: "Usually online at this hour" },
   sometimes: { tone: "orange", text: "Sometimes online at this hour" },
   rarely: { tone: "green", text: "Rarely online at this hour" },
@@ -43,7 +43,7 @@ function ActivityLevelBadge({
     const onlineProbability = pattern.valueAt();
     return onlineProbability >= 0.6 ? "usually" : onlineProbability >= 0.3 ? "sometimes" : "rarely";
   });
-  const { tone, text } = activityLevels[activityLevel];
+  const { tone, text } = appearanceByActivityLevel[activityLevel];
   const openActivityDialog = () =>
     unawaited(the("Navigation").openDialog("FFScouterActivityDialog", { pattern, name }), "activity");
   return (

@@ -9,7 +9,7 @@ import "./ffscouter.css";
 const formatGameTime = (seconds: number | null) =>
   seconds === null ? "" : formatClockTime(getTimeParts(new Date(seconds * 1000), "zendraTime"), "h24");
 
-/** Shows what the battle score service knows about a player's flight. */
+/** Shows when a player's flight will probably land and what else FFScouter knows about it. */
 export default function FFScouterFlightDialog({ flight }: { flight: FFScouterFlight }) {
   const { close } = usePageHandle();
   const { earliestArrivalTime: earliest, latestArrivalTime: latest } = flight;

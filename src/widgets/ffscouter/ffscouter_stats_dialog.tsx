@@ -20,11 +20,14 @@ import { FFScouterStatsState } from "./ffscouter_stats_state.ts";
 
 interface Props {
   payload: { playerId: number };
-  /** Called after the user has disabled the service here. */
+  /** Called after the user has disabled FFScouter in this tab. */
   onDisable(): void;
 }
 
-/** Tab of the stats dialog with a player's data from the battle score service. */
+/**
+ * Content of the FFScouter tab in the stats dialog: FFScouter's estimate of how strong a player is, or a request for
+ * the user's consent.
+ */
 export const FFScouterStatsDialog = ({ payload: { playerId }, onDisable }: Props) => (
   <section className="k-score">
     <h2>FFSCOUTER</h2>
@@ -45,7 +48,7 @@ const FFScouterStatsContent = observer(({ playerId, onDisable }: { playerId: num
     case "error":
       return <RequestErrorMessage state={state} message={outcome.message} code={outcome.code} />;
     case "stats":
-      return <BattleScoreStats stats={outcome.stats} />;
+      return <BattleScoreDetails stats={outcome.stats} />;
   }
 });
 
@@ -58,7 +61,7 @@ const ConsentRequest = ({ state, onDisable }: { state: FFScouterStatsState; onDi
       <Button
         variant="contained"
         startIcon={<Icon path={mdiInformationOutline} />}
-        onClick={() => unawaited(state.openInfoDialog({}), "FFScouter")}
+        onClick={() => unawaited(state.openInfoAndReloadStats({}), "FFScouter")}
       >
         Review & Enable
       </Button>
@@ -84,7 +87,8 @@ const RequestErrorMessage = ({
   code: number | null;
 }) => {
   const isKeyUnregistered = code === ffScouterErrorCodes.keyNotRegistered;
-  const openSetup = () => unawaited(state.openInfoDialog({ openKeySetup: true, isKeyUnregistered }), "FFScouter");
+  const openSetup = () =>
+    unawaited(state.openInfoAndReloadStats({ openKeySetup: true, isKeyUnregistered }), "FFScouter");
   return (
     <div className="k-none">
       <b className="k-red" role="alert">
@@ -119,7 +123,7 @@ const RequestErrorMessage = ({
 
 const daySeconds = 86_400;
 
-function BattleScoreStats({ stats }: { stats: FFScouterPlayerStats }) {
+function BattleScoreDetails({ stats }: { stats: FFScouterPlayerStats }) {
   const { bsEstimate, bsEstimateHuman, fairFight, lastUpdated, distribution } = stats;
   const updatedAt = lastUpdated === null ? null : new Date(lastUpdated * 1000);
   return (

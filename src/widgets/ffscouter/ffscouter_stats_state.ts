@@ -8,14 +8,14 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 type StatsOutcome =
   | { is: "loading" }
-  /** The user hasn't agreed to use the service yet. */
+  /** The user has to agree to the use of FFScouter first. */
   | { is: "consent" }
-  /** The service is disabled for all users, or the configuration has no address for it. */
+  /** FFScouter is disabled for all users, or the configuration has no address for it. */
   | { is: "closed" }
   | { is: "stats"; stats: FFScouterPlayerStats }
   | { is: "error"; message: string; code: number | null };
 
-/** Loads a player's battle score for the stats dialog, each time the user opens it. */
+/** Loads FFScouter's estimate of a player's strength each time the user opens the stats dialog. */
 export class FFScouterStatsState {
   outcome: StatsOutcome = { is: "loading" };
   private readonly _playerId: number;
@@ -43,10 +43,10 @@ export class FFScouterStatsState {
   }
 
   /**
-   * Opens the info dialog above this one, then loads the score again: the user may have changed the key or their
-   * consent.
+   * Opens the dialog about FFScouter. When the user has closed it, loads the estimate again, because they may have
+   * changed the key or their consent there.
    */
-  async openInfoDialog(dialogProps: Pages["FFScouterInfoDialog"]) {
+  async openInfoAndReloadStats(dialogProps: Pages["FFScouterInfoDialog"]) {
     await the("Navigation").openDialog("FFScouterInfoDialog", dialogProps);
     await this.fetchStats();
   }

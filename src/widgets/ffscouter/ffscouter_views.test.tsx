@@ -1,13 +1,13 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { forgetFFScouterKeyRefusal } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";
 import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { onLog } from "../../utils/log.ts";
 import { IsSelectedTabContext } from "../chaining/chaining_tab.ts";
@@ -41,13 +41,13 @@ beforeEach(async () => {
     };
   };
   Object.defineProperty(platform, "http", { value: { request } });
-  settings = register("SettingsProvider", new SettingsProvider());
+  settings = registerAndInit("SettingsProvider", new SettingsProvider());
   settings.ffScouterEnabledStatus = 1;
-  const user = register("UserController", new UserController());
+  const user = registerAndInit("UserController", new UserController());
   user.setUserDetails({ ...user.basic!, playerId: 7, userApiKey: "SecretKey1234567" } as never);
-  register("FFScouterActivityController", new FFScouterActivityController());
-  register("FFScouterFlightsController", new FFScouterFlightsController());
-  standIn("Navigation", { openDialog });
+  registerAndInit("FFScouterActivityController", new FFScouterActivityController());
+  registerAndInit("FFScouterFlightsController", new FFScouterFlightsController());
+  registerMock("Navigation", { openDialog });
   openDialog.mockReset();
 });
 afterEach(async () => {

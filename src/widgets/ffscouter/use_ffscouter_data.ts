@@ -9,12 +9,12 @@ interface FFScouterData<T> {
 }
 
 /**
- * Loads data about a player or faction from the battle score service when the view appears. Only for `observer`
- * components: while the service is disabled, no request is sent and no data is returned.
+ * Loads FFScouter's data about a player or faction when the view appears. Only for `observer` components: while
+ * FFScouter is disabled, no request is sent and no data is returned.
  */
 export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined, id: number): FFScouterData<T> {
   const [loadedData, setLoadedData] = useState<{ id: number; answer: T | null }>();
-  // Whether the tab is selected. Returning to a tab repeats failed requests.
+  // Whether the view's tab in the chaining section is selected. Returning to the tab repeats failed requests.
   const isSelectedTab = useContext(IsSelectedTabContext);
   const keyVersion = isSelectedTab && cache !== undefined && getFFScouterKeyVersion();
   useEffect(() => {

@@ -21,8 +21,8 @@ import {
   createElement,
   createIcon,
   createProgressBar,
-  type ElementContent,
-  getLinkAttributes,
+  type ElementChild,
+  getWebLinkAttributes,
 } from "./widget_elements.ts";
 
 /** Actions of a widget's own buttons. */
@@ -43,13 +43,13 @@ const cooldownIcons = [
   ["medical", mdiMedicalBag],
   ["booster", mdiBottleTonicPlus],
 ] as const;
-const statusColors: Record<string, string> = { green: "#4caf50", red: "#f44336", blue: "#2196f3" };
+const cssColorsByGameColor: Record<string, string> = { green: "#4caf50", red: "#f44336", blue: "#2196f3" };
 
-export function createMainWidget(
+export function createMainWidgetElements(
   { values, gameSite }: WidgetUpdate,
-  isShort: boolean,
+  hasShortLayout: boolean,
   actions: WidgetActions,
-): ElementContent[] {
+): ElementChild[] {
   const getText = (key: string) => String(values[key] ?? "");
   const getNumber = (key: string) => Number(values[key] ?? 0);
 
@@ -75,7 +75,7 @@ export function createMainWidget(
   const createStatusDot = () =>
     createElement("i", {
       class: "k-dot",
-      style: `--state: ${statusColors[getText("status_color")] ?? "var(--quiet)"}`,
+      style: `--state: ${cssColorsByGameColor[getText("status_color")] ?? "var(--quiet)"}`,
     });
 
   const createReloadButton = (hasTime: boolean) => {
@@ -104,7 +104,7 @@ export function createMainWidget(
       `${key}:box:clicked`,
       `${name} ${getText(`${key}_text`)}`,
       "bar",
-      !isShort && createIcon(path, "s"),
+      !hasShortLayout && createIcon(path, "s"),
       progressBar,
     );
   };
@@ -154,12 +154,12 @@ export function createMainWidget(
       (_, index) => index + 1,
     );
     return shortcutNumbers.map((shortcutNumber) => {
-      const linkAttributes = getLinkAttributes(getText(`shortcut${shortcutNumber}_url`), gameSite);
+      const linkAttributes = getWebLinkAttributes(getText(`shortcut${shortcutNumber}_url`), gameSite);
       return createElement("a", { ...linkAttributes, class: "key k-cut" }, getText(`shortcut${shortcutNumber}_name`));
     });
   };
 
-  if (isShort) {
+  if (hasShortLayout) {
     const shortcutLinks = values.removeShortcutsOneRowLayout === true ? [] : createShortcuts(2);
     const lastElements = shortcutLinks.length > 0 ? shortcutLinks : [createChainBar()];
     return [

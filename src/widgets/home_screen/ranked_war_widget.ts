@@ -5,19 +5,19 @@ import {
   createElement,
   createIcon,
   createProgressBar,
-  type ElementContent,
-  getLinkAttributes,
+  type ElementChild,
+  getWebLinkAttributes,
 } from "./widget_elements.ts";
 
-export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): ElementContent[] {
+export function createRankedWarWidgetElements({ values, gameSite }: WidgetUpdate): ElementChild[] {
   const getText = (key: string) => String(values[key] ?? "");
   const getScore = (key: string) => Number(values[key] ?? 0);
   const userFaction = getText("rw_player_faction_tag") || "Your faction";
   const enemyFaction = getText("rw_enemy_faction_name");
 
   /**
-   * Full length of the score bars. This isn't simply the target, because the target is a lead, and both scores can be
-   * far above it.
+   * The score at which a bar is full. This isn't simply the target, because the target is a lead, and both scores can
+   * be far above it.
    */
   const maxScore = Math.max(...["rw_target_score", "rw_player_score", "rw_enemy_score"].map(getScore));
   const createScoreRow = (name: string, key: string, color: string) =>
@@ -27,11 +27,11 @@ export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): Eleme
       createElement("b", { class: "k-cut" }, name),
       createProgressBar(getScore(key), maxScore, color, formatInteger(getScore(key))),
     );
-  const createLine = (...parts: ElementContent[]) => createElement("p", { class: "k-cut" }, ...parts);
+  const createLine = (...parts: ElementChild[]) => createElement("p", { class: "k-cut" }, ...parts);
   const createGreyText = (content: string) => createElement("span", { class: "quiet" }, content);
   const createBoldText = (content: string) => createElement("b", {}, content);
 
-  const contentByState: Record<string, () => ElementContent[]> = {
+  const contentByState: Record<string, () => ElementChild[]> = {
     upcoming: () => [
       createIcon(mdiSwordCross, "l orange"),
       createElement(
@@ -91,7 +91,7 @@ export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): Eleme
   return [
     createElement(
       "a",
-      { ...getLinkAttributes(`${gameSite}/factions.php?step=your#/war/rank`, gameSite), class: "war" },
+      { ...getWebLinkAttributes(`${gameSite}/factions.php?step=your#/war/rank`, gameSite), class: "war" },
       ...(parts ?? []),
     ),
   ];

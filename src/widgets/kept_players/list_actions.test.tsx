@@ -3,9 +3,9 @@ import { afterEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { prefs } from "../../services/prefs.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { pauseAfterButtonChange } from "../../utils/pause.ts";
-import { ListActions } from "./list_actions.tsx";
+import { AddAndRefreshButtons } from "./list_actions.tsx";
 
 let app: TestApp;
 afterEach(async () => {
@@ -15,12 +15,12 @@ afterEach(async () => {
 });
 
 test("doesn't stop the refresh of a list on a double tap, but on a later tap", async () => {
-  app = await testApp();
+  app = await createTestApp();
   await prefs.setFriendsList(['{"player_id":5,"name":"Otter"}']);
   vi.spyOn(ApiCallsV1, "getFriends").mockReturnValue(new Promise(() => undefined));
   const { list } = the("FriendsProvider");
   await list.whenLoaded;
-  render(<ListActions list={list} successVerb="updated" onAdd={() => undefined} />);
+  render(<AddAndRefreshButtons list={list} successVerb="updated" onAdd={() => undefined} />);
   fireEvent.click(screen.getByRole("button", { name: "Refresh all" }));
   const stopButton = await screen.findByRole("button", { name: "Stop refreshing" });
   fireEvent.click(stopButton);

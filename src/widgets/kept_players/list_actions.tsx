@@ -31,7 +31,7 @@ function showRefreshOutcome(
 }
 
 /** Buttons to add a player to a list, and to refresh all players in it. */
-export const ListActions = ({ onAdd, ...refresh }: ListRefreshProps & { onAdd(): void }) => (
+export const AddAndRefreshButtons = ({ onAdd, ...refresh }: ListRefreshProps & { onAdd(): void }) => (
   <div className="pc-two">
     <Button variant="outlined" startIcon={<Icon path={mdiPlus} />} onClick={onAdd}>
       Add
@@ -43,14 +43,14 @@ export const ListActions = ({ onAdd, ...refresh }: ListRefreshProps & { onAdd():
 /** While the refresh is running, the button shows its progress, and a tap stops it. */
 const RefreshAllButton = observer((props: ListRefreshProps) => {
   const { list } = props;
-  const runningUpdate = list.runningRefresh;
-  const canStop = useCanCancelAfterDelay(runningUpdate);
-  if (runningUpdate) {
-    const stopRefresh = () => canStop && runningUpdate.stop();
+  const runningRefresh = list.runningRefresh;
+  const canStop = useCanCancelAfterDelay(runningRefresh);
+  if (runningRefresh) {
+    const stopRefresh = () => canStop && runningRefresh.stop();
     return (
       <Button variant="outlined" startIcon={<Icon path={mdiStop} />} onClick={stopRefresh} aria-label="Stop refreshing">
-        {runningUpdate.isPaused ? "Waiting for the game: " : ""}
-        {runningUpdate.doneCount}/{runningUpdate.totalCount}
+        {runningRefresh.isWaitingForRequestLimit ? "Waiting for the game: " : ""}
+        {runningRefresh.doneCount}/{runningRefresh.totalCount}
       </Button>
     );
   }

@@ -7,7 +7,7 @@ import { useEffect, useRef, useState } from "react";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import {
-  exportPlayerList,
+  createPlayerListBackup,
   type PlayerBackup,
   type PlayerBackupKey,
   type PlayerWithNoteBackup,
@@ -40,20 +40,20 @@ interface Props<P extends PlayerWithNoteBackup> {
   clearsFieldOnWrongIds?: boolean;
 }
 
-/** Passes the exported list to `onExported`, or shows an error if the list is empty. */
-async function exportList<P extends PlayerWithNoteBackup>(
+/** Passes the list as text to `saveText`, or shows an error if the list is empty. */
+async function exportListTo<P extends PlayerWithNoteBackup>(
   { list, jsonKey }: Props<P>,
-  onExported: (text: string) => Promise<unknown>,
+  saveText: (text: string) => Promise<unknown>,
 ) {
   await list.whenLoaded;
-  if (list.players.length > 0) await onExported(exportPlayerList(jsonKey, list));
+  if (list.players.length > 0) await saveText(createPlayerListBackup(jsonKey, list));
   else showToast({ text: `No ${list.name} to export!`, color: toastColors.red });
 }
 
 const showSuccessToast = (text: string) => showToast({ text, color: toastColors.green });
 
-const shareList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
-  exportList(props, async (text) => {
+const shareOrSaveList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
+  exportListTo(props, async (text) => {
     const { clientDevice } = platform();
     if ((await clientDevice.shareText(text)) !== "unavailable") return;
     // Saves the text as a file where the browser can't share it, as on most desktops.
@@ -63,7 +63,7 @@ const shareList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
   });
 
 const copyList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
-  exportList(props, async (text) => {
+  exportListTo(props, async (text) => {
     const copiedMessage = `${props.list.players.length} ${props.list.name} copied to clipboard!`;
     await copyText(text, { text: copiedMessage, color: toastColors.green });
   });
@@ -107,21 +107,22 @@ async function importBackup<P extends PlayerWithNoteBackup>(
       canClearText: false,
     };
   }
-  // The last error, unless the game has reported an incorrect id. After a connection error the ids may be right.
-  const connectionError = lastError?.errorId === incorrectIdErrorCode ? null : lastError;
+  // The last error, unless it says that an id is incorrect. After other errors, such as a lost connection, the same ids
+  // may succeed later.
+  const retryableError = lastError?.errorId === incorrectIdErrorCode ? null : lastError;
   if (updatedCount === 0) {
     const failureMessage = `Import of all ${totalCount} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`;
-    return connectionError ? createNothingImportedOutcome(connectionError) : createFailureOutcome(null, failureMessage);
+    return retryableError ? createNothingImportedOutcome(retryableError) : createFailureOutcome(null, failureMessage);
   }
   const suffix = replacesAll ? "" : " to the existing list";
   const failedCount = totalCount - updatedCount;
   const successMessage = `Imported ${updatedCount} new ${list.name}${suffix}`;
   if (failedCount === 0) return { message: `${successMessage}!`, tone: "green", canClearText: true };
-  const errorDetails = connectionError
-    ? `: ${connectionError.zendraErrorDetails}`
+  const errorDetails = retryableError
+    ? `: ${retryableError.zendraErrorDetails}`
     : "! Probably repeated or incorrect IDs?";
   return createFailureOutcome(
-    connectionError,
+    retryableError,
     `${successMessage}, but ${formatFailedCount(failedCount)}${errorDetails}`,
   );
 }
@@ -185,7 +186,7 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
             <Button
               variant="outlined"
               startIcon={<Icon path={mdiShareVariant} />}
-              onClick={() => unawaited(shareList(props), `share ${name}`)}
+              onClick={() => unawaited(shareOrSaveList(props), `share ${name}`)}
             >
               Export
             </Button>

@@ -2,12 +2,12 @@ import { expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { prefs } from "../../services/prefs.ts";
-import { testApp } from "../../testing.ts";
+import { createTestApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { removePlayerWithUndo } from "./remove_player.ts";
 
 test("keeps the note of a player who is restored before their removal is stored", async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   const toasts = recordToasts((toast) => toast);
   try {
     const storeTargets = vi.spyOn(prefs, "setTargetsList");

@@ -4,8 +4,8 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /**
- * Removes a player from a list at once. The toast has an "Undo" button, which restores the player in their former
- * place, with their note.
+ * Removes a player from a list at once, with `removesNote` also the user's note about them. Shows a toast with an
+ * "Undo" button, which restores both, the player in their former place.
  */
 export function removePlayerWithUndo<P extends { name: string | null }>(
   list: StoredPlayerList<P>,

@@ -4,10 +4,11 @@ import type { Range } from "../../models/chaining/range.ts";
 import { SwitchRow } from "../common/form.tsx";
 
 export interface RangeScale {
-  min: number;
-  max: number;
-  step: number;
-  /** The range after the filter is switched on. Absent: the whole scale. */
+  /** Ends and step of the slider. A position is the value itself, unless `toPosition` converts between them. */
+  minPosition: number;
+  maxPosition: number;
+  positionStep: number;
+  /** The range, in values, after the filter is switched on. Absent: the whole slider. Required with `toPosition`. */
   initialRange?: Range;
   format(value: number): string;
   /** Convert a value into a slider position and back, for scales with uneven steps. */
@@ -21,18 +22,27 @@ interface Props {
   /** Small buttons after the label. */
   labelButtons?: ReactNode;
   scale: RangeScale;
+  /** The values that pass the filter. Null: the filter is off. */
   range: Range | null;
   onChange(range: Range | null): void;
 }
 
 const returnUnchanged = (value: number) => value;
 
-/** Filters a list by a range, which the user sets with two slider knobs. Disabled if the scale has no length. */
-export function RangeRow({ label, help, labelButtons, scale, range, onChange }: Props) {
-  const { min, max, step, format, toPosition = returnUnchanged, toValue = returnUnchanged, initialRange } = scale;
-  const isScaleAdjustable = min < max;
-  const toSliderPosition = (value: number) => Math.min(max, Math.max(min, toPosition(value)));
-  const [from, to] = range ? [toSliderPosition(range.start), toSliderPosition(range.end)] : [min, max];
+/** Switch for a filter by a range, and the slider that sets the range. Disabled if the scale has no length. */
+export function SwitchableRangeRow({ label, help, labelButtons, scale, range, onChange }: Props) {
+  const {
+    minPosition,
+    maxPosition,
+    positionStep,
+    format,
+    toPosition = returnUnchanged,
+    toValue = returnUnchanged,
+    initialRange,
+  } = scale;
+  const isScaleAdjustable = minPosition < maxPosition;
+  const toSliderPosition = (value: number) => Math.min(maxPosition, Math.max(minPosition, toPosition(value)));
+  const [from, to] = range ? [toSliderPosition(range.start), toSliderPosition(range.end)] : [minPosition, maxPosition];
   const formatPosition = (position: number) => format(toValue(position));
   return (
     <div className="ls-range">
@@ -42,7 +52,7 @@ export function RangeRow({ label, help, labelButtons, scale, range, onChange }: 
         labelButtons={isScaleAdjustable && labelButtons}
         disabled={!isScaleAdjustable}
         value={isScaleAdjustable && range !== null}
-        onChange={(on) => onChange(on ? (initialRange ?? { start: min, end: max }) : null)}
+        onChange={(on) => onChange(on ? (initialRange ?? { start: minPosition, end: maxPosition }) : null)}
       />
       {isScaleAdjustable && range && (
         <>
@@ -53,9 +63,9 @@ export function RangeRow({ label, help, labelButtons, scale, range, onChange }: 
           <span className="ls-slider">
             <Slider
               value={[from, to]}
-              min={min}
-              max={max}
-              step={step}
+              min={minPosition}
+              max={maxPosition}
+              step={positionStep}
               getAriaLabel={(knob) => `${label}: ${knob === 0 ? "from" : "to"}`}
               getAriaValueText={formatPosition}
               onChange={(_, next) => {
@@ -84,8 +94,8 @@ const positionToMinutes = (position: number) => maxHospitalMinutes * position **
 
 /** Scale for the minutes left in hospital, with small steps for short times and large steps for long ones. */
 export const hospitalMinutesScale = {
-  min: 0,
-  max: 1,
+  minPosition: 0,
+  maxPosition: 1,
   format: formatMinutes,
   toPosition: minutesToPosition,
   toValue: positionToMinutes,

@@ -25,7 +25,7 @@ test("shows both directions of a sort order side by side in wide windows, except
       help={{ statsDes: "Spied first", statsAsc: "Spied first" }}
       hospitalOptions={<p>Options</p>}
       onChoose={() => undefined}
-      onFavorite={() => undefined}
+      onToggleFavorite={() => undefined}
     />,
   );
   const sharedRows = [...container.querySelectorAll(".ls-two")];

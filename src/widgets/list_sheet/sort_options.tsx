@@ -37,12 +37,12 @@ interface SortOptionsProps<T extends string> {
   /** Shown below an order by hospital time while that order is selected. */
   hospitalOptions: ReactNode;
   onChoose(sort: T): void;
-  onFavorite(sort: T): void;
+  onToggleFavorite(sort: T): void;
 }
 
 /** Radio buttons for the sort orders of a list, with the user's favourites first. */
 export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
-  const { sorts, selectedSort, favoriteSorts, help, hospitalOptions, onChoose, onFavorite } = props;
+  const { sorts, selectedSort, favoriteSorts, help, hospitalOptions, onChoose, onToggleFavorite } = props;
   const isWide = useMediaQuery("(min-width: 700px)", { noSsr: true });
   const renderOption = ([sort, label]: SortOption<T>) => {
     const isFavorite = favoriteSorts.includes(sort);
@@ -63,7 +63,7 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
           label={`Favorite: ${label}`}
           isPressed={isFavorite}
           className={isFavorite ? "k-orange" : ""}
-          onTap={() => onFavorite(sort)}
+          onTap={() => onToggleFavorite(sort)}
         />
       </div>
     );

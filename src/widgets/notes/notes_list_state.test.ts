@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { NotesListState } from "./notes_list_state.ts";
 
@@ -21,7 +21,7 @@ beforeEach(async () => {
     createNote("124", null, "green", 2),
   ];
   await platform.settings.put("kuvo_playerNotes", JSON.stringify(notes));
-  await register("PlayerNotesController", new PlayerNotesController()).whenLoaded;
+  await registerAndInit("PlayerNotesController", new PlayerNotesController()).whenLoaded;
 });
 afterEach(() => platform.end());
 

@@ -1,21 +1,21 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register, the } from "../../config/registry.ts";
+import { registerAndInit, the } from "../../config/registry.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import PlayerNotesDialog from "./player_notes_dialog.tsx";
 
 let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
-  await register("PlayerNotesController", new PlayerNotesController()).whenLoaded;
+  await registerAndInit("PlayerNotesController", new PlayerNotesController()).whenLoaded;
 });
 afterEach(async () => {
   cleanup();
   await platform.end();
 });
 
-/** Opens the dialog as after a reload of the app. */
+/** Renders the dialog anew, as after a reload of the app, and returns its text field. */
 function openNoteField(playerId: string): HTMLTextAreaElement {
   cleanup();
   render(<PlayerNotesDialog playerId={playerId} playerName="Otter" />);

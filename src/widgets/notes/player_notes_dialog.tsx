@@ -5,7 +5,7 @@ import TextField from "@mui/material/TextField";
 import { type CSSProperties, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { type NoteColor, noColorCode, noteColors } from "../../providers/notes/player_note.ts";
+import { cssColorsByNoteColor, type NoteColorCode, noColorCode } from "../../providers/notes/player_note.ts";
 import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -67,13 +67,13 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
       onClose={closeWithoutSaving}
     >
       <div className="n-chips">
-        {Object.entries(noteColors).map(([name, { fill }]) => (
+        {Object.entries(cssColorsByNoteColor).map(([name, { fill }]) => (
           <button
             key={name}
             type="button"
             className="k-tap"
             style={{ "--c": fill } as CSSProperties}
-            aria-label={name as NoteColor}
+            aria-label={name as NoteColorCode}
             aria-pressed={color === name}
             onClick={() => updateDraft({ text, color: color === name ? noColorCode : name })}
           >

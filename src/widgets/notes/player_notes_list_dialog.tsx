@@ -15,7 +15,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { Virtuoso } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
-import { getNoteColor, getPlayerDisplayName, type PlayerNote } from "../../providers/notes/player_note.ts";
+import { getNoteCssColors, getPlayerDisplayName, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -111,7 +111,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
         <section className="k-card n-card">
           <button type="button" className="k-tap" onClick={editNote}>
             <span className="k-line">
-              <i className="k-dot" style={{ background: getNoteColor(color)?.fill ?? "#9E9E9E" }} />
+              <i className="k-dot" style={{ background: getNoteCssColors(color)?.fill ?? "#9E9E9E" }} />
               <b className="k-cut">{getPlayerDisplayName(note)}</b>
               <span className="k-t12 k-quiet">[{playerId}]</span>
               <span className="k-t12 k-quiet k-end">{formatNoteDate(updatedAt)}</span>

@@ -1,26 +1,27 @@
 import { mdiAlarm } from "@mdi/js";
 import Button from "@mui/material/Button";
+import type { Pages } from "../../config/pages.ts";
 import { platform } from "../../platform/platform.ts";
-import type { ExactAlarmSettings } from "../../services/exact_alarms.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 
-const askNextTimeSetting = 1;
-const neverAskAgainSetting = 2;
+/** Answers as stored in `exactPermissionDialogShownAndroid`. */
+const askNextTimeAnswer = 1;
+const neverAskAgainAnswer = 2;
 
 /** Explains why the app needs the permission for exact alarms, on devices that haven't granted it yet. */
-export default function AlarmPermissionsDialog({ settings }: { settings: ExactAlarmSettings }) {
+export default function AlarmPermissionsDialog({ settingsForAnswer }: Pages["AlarmPermissionsDialog"]) {
   const { close } = usePageHandle();
   const closeWithAnswer = (answer: number) => {
-    settings.exactPermissionDialogShownAndroid = answer;
+    settingsForAnswer.exactPermissionDialogShownAndroid = answer;
     close();
   };
   const openSettings = async () => {
     try {
       await platform().notifications.requestExactAlarms();
     } finally {
-      closeWithAnswer(neverAskAgainSetting);
+      closeWithAnswer(neverAskAgainAnswer);
     }
   };
   return (
@@ -36,12 +37,12 @@ export default function AlarmPermissionsDialog({ settings }: { settings: ExactAl
             <br />
             settings
           </Button>
-          <Button onClick={() => closeWithAnswer(askNextTimeSetting)}>
+          <Button onClick={() => closeWithAnswer(askNextTimeAnswer)}>
             Remind me
             <br />
             next time
           </Button>
-          <Button onClick={() => closeWithAnswer(neverAskAgainSetting)}>Disregard</Button>
+          <Button onClick={() => closeWithAnswer(neverAskAgainAnswer)}>Disregard</Button>
         </>
       }
     >

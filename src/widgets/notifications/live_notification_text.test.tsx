@@ -1,15 +1,15 @@
 import { cleanup, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { the } from "../../config/registry.ts";
-import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { LiveNotificationText } from "./live_notification_text.tsx";
 
 const nowSeconds = 1_700_000_000;
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   clock.stopAt(nowSeconds * 1000);
 });
 afterEach(async () => {
@@ -29,7 +29,7 @@ test("computes a flight's earliest return from its own duration, not from the ti
       />,
     );
   renderFlight("Japan");
-  screen.getByText(`(earliest return ~${createTimeFormatter((nowSeconds + 9900) * 1000).formatHour})`);
+  screen.getByText(`(earliest return ~${createFormatterForTime((nowSeconds + 9900) * 1000).formatHour})`);
   cleanup();
   renderFlight("Zendra");
   expect(screen.queryByText(/earliest return/)).toBeNull();

@@ -5,7 +5,7 @@ import { type FormEvent, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
 import { getNotificationTag } from "../../platform/web_notification.ts";
-import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
+import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
 import { formatLateness } from "../../services/late_notifications.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
@@ -38,7 +38,7 @@ export const NotificationSheet = observer(() => {
           Notifications
         </h2>
         {notifications.some(({ ongoing }) => !ongoing) && (
-          <Button onClick={() => unawaited(tray.dismissAll(), "notifications")}>Dismiss all</Button>
+          <Button onClick={() => unawaited(tray.dismissAllExceptOngoing(), "notifications")}>Dismiss all</Button>
         )}
       </div>
       {notifications.length === 0 ? (
@@ -139,7 +139,7 @@ function ReplyForm({ notification, action }: { notification: ShownNotification; 
 
 function formatShownTime(ms: number): string {
   const { currentTimeZone } = the("SettingsProvider");
-  const timeFormatter = createTimeFormatter(ms);
+  const timeFormatter = createFormatterForTime(ms);
   const getCalendarDay = (date: Date) => getTimeParts(date, currentTimeZone).calendarDay;
   return getCalendarDay(new Date(ms)) === getCalendarDay(clock.date())
     ? timeFormatter.formatHour

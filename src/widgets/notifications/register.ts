@@ -5,8 +5,8 @@ import { NotificationTray } from "../../providers/notifications/notification_tra
 import { startSendingQueuedReminders } from "../../providers/notifications/reminder_queue.ts";
 import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
 import { StockAlerts } from "../../providers/notifications/stock_alerts.ts";
-import { cancelAlertsOfOtherPlayers } from "../../services/alerts_of_other_players.ts";
 import type { ExactAlarmSettings } from "../../services/exact_alarms.ts";
+import { cancelNotificationsOfOtherPlayers } from "../../services/notifications_of_other_players.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
@@ -14,13 +14,15 @@ declare module "../../config/registry.ts" {
     DeviceNotifications: DeviceNotifications;
     NotificationTray: NotificationTray;
     RingingAlarms: RingingAlarms;
+    /** Shows the stock alerts that arrived while the app was closed. */
     StockAlerts: StockAlerts;
   }
 }
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    AlarmPermissionsDialog: { settings: ExactAlarmSettings };
+    /** Explains why the app needs the permission for exact alarms, and stores the user's answer in the settings. */
+    AlarmPermissionsDialog: { settingsForAnswer: ExactAlarmSettings };
     /** Shows ringing alarms and timers, until the user stops them. */
     RingingDialog: object;
     /** Shows stock alerts that arrived while the app was closed, one per line. */
@@ -41,22 +43,22 @@ export const notificationsFeature: Feature = {
   },
   onStarted() {
     startSendingQueuedReminders();
-    return updateNotificationsOnReturn();
+    return showMissedAndDismissSeen();
   },
-  onResumed: updateNotificationsOnReturn,
+  onResumed: showMissedAndDismissSeen,
   async onDifferentPlayerSignedIn(id) {
     const { closeAllToasts } = await import("../common/toasts.tsx");
-    // Removes toasts without a time limit, such as one about a message that couldn't be sent.
+    // Toasts without a time limit, e.g. about a message that couldn't be sent, would otherwise stay for the new player.
     closeAllToasts();
-    await cancelAlertsOfOtherPlayers(id);
+    await cancelNotificationsOfOtherPlayers(id);
   },
 };
 
 /**
- * Shows stock alerts that arrived while the app was closed, and removes notifications that the user has seen if the
- * settings say so.
+ * Shows stock alerts that arrived while the app was closed. Removes notifications that the user has already seen, if
+ * that is enabled in the settings.
  */
-async function updateNotificationsOnReturn() {
-  unawaited(the("StockAlerts").showAlerts(), "stock alerts");
+async function showMissedAndDismissSeen() {
+  unawaited(the("StockAlerts").showMissedAlerts(), "stock alerts");
   if (the("SettingsProvider").removeNotificationsOnLaunch) await the("NotificationTray").dismissSeen();
 }

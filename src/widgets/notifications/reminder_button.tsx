@@ -7,7 +7,7 @@ import { useClockValue } from "../common/use_clock_value.ts";
 
 interface Props {
   reminders: Reminders;
-  /** Id of the event in the reminders: the number of an event or the id of a player. */
+  /** Identifies the event among those of `reminders`: a number of its own, or the id of the player whom it concerns. */
   eventId: number;
   /** Name of the event in the button's label. */
   eventName: string;

@@ -19,15 +19,15 @@ const RingingDialog = observer(() => {
   }, [hasStoppedRinging, close]);
   if (hasStoppedRinging) return null;
 
-  // Id of the topmost urgent page. As a React key, a new id opens the dialog again above that page, where the user can
-  // reach the "Stop" button.
-  const urgentPageId = the("Navigation").pages.findLast(({ coversDialogs }) => coversDialogs)?.id;
+  // Id of the topmost page that covers dialogs. As a React key, a new id opens this dialog again above that page, so
+  // that the user can reach the "Stop" button.
+  const coveringPageId = the("Navigation").pages.findLast(({ coversDialogs }) => coversDialogs)?.id;
   // Shows each message once, because an alarm and a timer for the same event have the same message.
   const messages = new Set(ringingAlarms.map(({ message }) => message));
   const hasOnlyTimers = ringingAlarms.every(({ kind }) => kind === "timer");
   return (
     <KuvoDialog
-      key={urgentPageId}
+      key={coveringPageId}
       badge={{ icon: hasOnlyTimers ? mdiTimerOutline : mdiAlarm }}
       title={hasOnlyTimers ? "Time is up" : "Alarm"}
       dismissible={false}

@@ -3,7 +3,9 @@ import { platform } from "../../platform/platform.ts";
 import { Icon } from "../common/icon.tsx";
 import "./notifications.css";
 
-/** Warns below the switch of an alert that the local game's alert server doesn't support. */
+/**
+ * Says below an alert's switch that the local game never sends this alert. Hidden while the app uses the real cloud.
+ */
 export const UnsupportedAlertWarning = () =>
   platform().config.usesLocalCloud && (
     <span className="k-never-sent k-orange">

@@ -16,8 +16,8 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import type { Job, LastAction, SavedFaction, Status } from "../../models/profile/shared_blocks.ts";
-import { getNoteColor } from "../../providers/notes/player_note.ts";
-import { getUnattackableReason } from "../../services/player_location.ts";
+import { getNoteCssColors } from "../../providers/notes/player_note.ts";
+import { getNeverAttackableReason } from "../../services/player_location.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -33,9 +33,9 @@ interface AttackPlayerProps {
   onAttack(tap: "chainShort" | "chainLong"): void;
 }
 
-/** Button with a player's name that starts an attack on them. */
+/** Button with a player's name that starts an attack on them, or says why they can never be attacked. */
 export function AttackPlayerButton({ name, playerState, onAttack }: AttackPlayerProps) {
-  const unattackableReason = getUnattackableReason(playerState);
+  const unattackableReason = getNeverAttackableReason(playerState);
   const attackOrExplain = (tap: "chainShort" | "chainLong") =>
     unattackableReason
       ? showToast({
@@ -109,14 +109,14 @@ export const SameCompanyMark = observer(({ name, job }: { name: string; job: Job
   );
 });
 
-const statusColors: Record<string, string> = { red: "#F44336", green: "#4CAF50", blue: "#2196F3" };
+const cssColorsByGameColor: Record<string, string> = { red: "#F44336", green: "#4CAF50", blue: "#2196F3" };
 
 /**
  * A player's status, such as "Hospital" or "Traveling", with a dot in the game's colour for it. Some of the game's
  * lists have no colours; the dot is then missing.
  */
 export function PlayerStatusLabel({ status }: { status: Status | null }) {
-  const color = statusColors[status?.color ?? ""];
+  const color = cssColorsByGameColor[status?.color ?? ""];
   return status?.state ? (
     <span className="k-line pc-state">
       {status.state}
@@ -263,7 +263,7 @@ export function DataAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
 /** Shows the user's note on a player. A tap opens the note for editing. */
 export const NoteButton = observer(({ playerId, name }: { playerId: number; name: string }) => {
   const { note = "", color = "" } = the("PlayerNotesController").getNoteForPlayer(String(playerId)) ?? {};
-  const tone = getNoteColor(color) ? `k-${color}` : "";
+  const tone = getNoteCssColors(color) ? `k-${color}` : "";
   const editNote = () =>
     unawaited(
       the("Navigation").openDialog("PlayerNotesDialog", { playerId: String(playerId), playerName: name }),

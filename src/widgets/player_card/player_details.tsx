@@ -17,10 +17,10 @@ function copyToClipboard(text: string, copiedName: string) {
   unawaited(copyText(text, toast), "copy");
 }
 
-type DetailRow = readonly [label: string, value: ReactNode];
+type LabelAndValue = readonly [label: string, value: ReactNode];
 
 /** Shows a list of labels and values. Unknown values are left out, and so is a list without any value. */
-function DetailList({ title, rows }: { title?: string; rows: readonly DetailRow[] }) {
+function DetailList({ title, rows }: { title?: string; rows: readonly LabelAndValue[] }) {
   const knownRows = rows.filter(([, value]) => value === 0 || value);
   if (knownRows.length === 0) return null;
   return (
@@ -42,12 +42,12 @@ const decodeHtml = (html: string | null | undefined) => HtmlParser.fix(html ?? "
 
 interface Props {
   player: FriendModel;
-  /** In which of the user's lists the player is. Used in messages. */
-  relation?: "target" | "friend";
+  /** Name of an entry in the list that contains the player. Used in messages. */
+  singularListName?: "target" | "friend";
 }
 
 /** Shows all data that the game has sent about another player. */
-export function PlayerDetails({ player, relation = "target" }: Props) {
+export function PlayerDetails({ player, singularListName = "target" }: Props) {
   const { playerId, life, status, lastAction, faction, job, discord, competition } = player;
   const discordId = discord?.discordID;
   return (
@@ -59,7 +59,7 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
         <IconButton
           icon={mdiContentCopy}
           label="Copy the ID"
-          onTap={() => copyToClipboard(String(playerId), `Your ${relation}'s ID [${playerId}]`)}
+          onTap={() => copyToClipboard(String(playerId), `Your ${singularListName}'s ID [${playerId}]`)}
         />
       </h2>
       <p className="k-quiet">{player.rank}</p>
@@ -113,7 +113,7 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
           <IconButton
             icon={mdiContentCopy}
             label="Copy the Discord ID"
-            onTap={() => copyToClipboard(discordId, `Your ${relation}'s Discord ID (${discordId})`)}
+            onTap={() => copyToClipboard(discordId, `Your ${singularListName}'s Discord ID (${discordId})`)}
           />
         </section>
       )}

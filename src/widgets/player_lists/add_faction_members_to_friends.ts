@@ -3,8 +3,8 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
 /**
- * Adds all members of a faction to the user's friends. Returns a toast with the result, which is red if nobody was
- * added.
+ * Adds all members of a faction to the user's friends. `id` is the id of the faction or, with `isPlayerId`, of one of
+ * its members. Returns a toast with the result, which is red if the import failed.
  */
 export async function addFactionMembersToFriends(isPlayerId: boolean, id: string): Promise<ToastRequest> {
   const importResult = await the("FriendsProvider").addFriendsFromFaction(isPlayerId, id);

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
-import { isReplacedBy } from "../../utils/toasts.ts";
+import { isReplacementFor } from "../../utils/toasts.ts";
 import { addIdToList, addPendingIds, cancelFriendsImport, discardPendingIds } from "./add_id_to_list.ts";
 import { getListMemberships } from "./list_memberships.ts";
 
@@ -10,7 +10,7 @@ let app: TestApp;
 let toasts: string[];
 beforeEach(async () => {
   stubSessionStorage();
-  app = await testApp({ withLocalGame: true });
+  app = await createTestApp({ withLocalGame: true });
   the("UserController").apiKey = app.game.key;
   toasts = recordToasts(({ text }) => text);
 });
@@ -53,7 +53,7 @@ test.each(["targets", "friends", "stakeouts", "panic"] as const)(
       expect.not.stringMatching(/^Added/),
       expect.stringMatching(/^Added/),
     ]);
-    expect(isReplacedBy(successToast, failureToast)).toBe(true);
+    expect(isReplacementFor(successToast, failureToast)).toBe(true);
   },
 );
 

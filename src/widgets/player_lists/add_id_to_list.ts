@@ -53,8 +53,8 @@ const addFunctionByList = {
 type PlayerListKey = keyof typeof addFunctionByList;
 
 /**
- * Returns the ids that are still being added to a list. They are stored in the browser tab, so that the app can add
- * them after a reload.
+ * Returns the store of the ids that are still being added to a list. The browser tab keeps them, so that the app can
+ * add them after a reload.
  */
 export const getPendingIdStore = (list: PlayerListKey) => createPendingIdStore(`kuvo_asked_${list}`);
 

@@ -27,7 +27,7 @@ export interface ListMembership {
 
 const createAddedToast = (text: string): ToastRequest => ({ text, color: toastColors.green });
 const createRemovedToast = (text: string): ToastRequest => ({ text, color: toastColors.orange });
-/** The "Undo" button restores a player who was removed by mistake. */
+/** Creates the toast after a removal. Its "Undo" button calls `undo`, which has to restore the entry. */
 const createUndoToast = (text: string, undo: () => Promise<void>): ToastRequest => ({
   ...createRemovedToast(text),
   seconds: 5,

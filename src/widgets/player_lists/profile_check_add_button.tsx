@@ -7,19 +7,19 @@ import { getListMemberships, type PlayerReference } from "./list_memberships.ts"
 
 interface Props extends PlayerReference {
   /** Whether the button stands among the small icons of a player card. */
-  isOnCard?: boolean;
+  isOnPlayerCard?: boolean;
 }
 
 /** Button that shows whether a player is in any of the user's lists. A tap opens a dialog to change that. */
-export const ProfileCheckAddButton = observer(({ isOnCard = false, ...player }: Props) => {
+export const ProfileCheckAddButton = observer(({ isOnPlayerCard = false, ...player }: Props) => {
   const isListed = getListMemberships(player).some(({ isListed: isInList }) => isInList);
-  const [addIcon, listedIcon] = isOnCard
+  const [addIcon, listedIcon] = isOnPlayerCard
     ? [mdiPlusCircleOutline, mdiCheckCircleOutline]
     : [mdiAccountPlus, mdiAccountCheck];
   return (
     <IconButton
       icon={isListed ? listedIcon : addIcon}
-      className={isListed ? "k-orange" : isOnCard ? "" : "k-green"}
+      className={isListed ? "k-orange" : isOnPlayerCard ? "" : "k-green"}
       label={isListed ? `${player.playerName} is in your lists` : `Add ${player.playerName} to a list`}
       onTap={() => unawaited(the("Navigation").openDialog("ProfileCheckAddDialog", player), "lists of a player")}
     />

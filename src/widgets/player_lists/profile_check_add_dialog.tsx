@@ -26,11 +26,7 @@ const ProfileCheckAddDialog = observer((player: PlayerReference) => {
         <CopyButton copiedName="ID" text={String(playerId)} />
         <CopyButton copiedName="Link" text={getGameUrl(`profiles.php?XID=${playerId}`)} />
         {getListMemberships(player).map((membership) => (
-          <AddOrRemoveButton
-            key={membership.singularListName}
-            membership={membership}
-            toastSubject={`${membership.singularListName} ${playerId}`}
-          />
+          <AddOrRemoveButton key={membership.singularListName} membership={membership} playerId={playerId} />
         ))}
       </div>
     </KuvoDialog>
@@ -54,18 +50,19 @@ function CopyButton({ copiedName, text }: { copiedName: string; text: string }) 
 
 interface AddOrRemoveButtonProps {
   membership: ListMembership;
-  toastSubject: string;
+  playerId: number;
 }
 
 function AddOrRemoveButton({
   membership: { singularListName, isListed, addPlayer, removePlayer },
-  toastSubject,
+  playerId,
 }: AddOrRemoveButtonProps) {
   const [isBusy, setIsBusy] = useState(false);
   const toggleListed = async () => {
     setIsBusy(true);
     try {
-      showToast({ ...(await (isListed ? removePlayer() : addPlayer())), subject: toastSubject });
+      const toast = await (isListed ? removePlayer() : addPlayer());
+      showToast({ ...toast, subject: `${singularListName} ${playerId}` });
       await pauseAfterButtonChange();
     } finally {
       setIsBusy(false);

@@ -83,7 +83,7 @@ export function StatusIcon({ id }: { id: IconKey }) {
   const iconNumber = Number(id.slice(4));
   const iconSeries = statusIconSeries.find(([first]) => iconNumber >= first && iconNumber < first + 5);
   return iconSeries ? (
-    <IconWithLevel path={iconSeries[1]} step={iconNumber - iconSeries[0] + 1} />
+    <IconWithLevel path={iconSeries[1]} level={iconNumber - iconSeries[0] + 1} />
   ) : (
     <Icon path={mdiBiohazard} />
   );

@@ -9,7 +9,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import type { ProfileWithSummary } from "../../providers/strength/profile_cache.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { Icon } from "../common/icon.tsx";
-import { KeepHeight } from "../common/keep_height.tsx";
+import { KeepHeightWhileLoading } from "../common/keep_height_while_loading.tsx";
 import { ProfileCheckNotes } from "./profile_check_notes.tsx";
 import type { ProfileCheckState } from "./profile_check_state.ts";
 import { getRelationsToUser, type Relation } from "./relations.ts";
@@ -24,7 +24,7 @@ export const ProfileCheckCard = observer(({ check }: { check: ProfileCheckState 
   const { isCardEnabled, profileOrError, isAttackPage } = check;
   if (!isCardEnabled) return null;
   return (
-    <KeepHeight>
+    <KeepHeightWhileLoading>
       {profileOrError instanceof ApiError ? (
         <p className="ck-first ck-failed" role="alert">
           <span className="k-grow">Error contacting API ({profileOrError.zendraErrorDetails})</span>
@@ -33,7 +33,7 @@ export const ProfileCheckCard = observer(({ check }: { check: ProfileCheckState 
       ) : (
         profileOrError && <ProfileCheckCardContent playerData={profileOrError} isAttack={isAttackPage} />
       )}
-    </KeepHeight>
+    </KeepHeightWhileLoading>
   );
 });
 

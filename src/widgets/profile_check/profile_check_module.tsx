@@ -7,7 +7,7 @@ import { ProfileCheckState } from "./profile_check_state.ts";
 
 const gamePages = ["profile", "attack"] as const;
 
-/** Returns the id of the player whose profile is shown, from the link around their picture. */
+/** Page script: returns the id of the player whose profile is shown, from the link around their picture. */
 function readPlayerId(): number | undefined {
   const profileLink = document.querySelector<HTMLAnchorElement>('a.profile-image-wrapper[href*="XID="]');
   return Number(/XID=(\d+)/.exec(profileLink?.href ?? "")?.[1]) || undefined;

@@ -1,7 +1,7 @@
 import { mdiNoteEditOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { getNoteColor } from "../../providers/notes/player_note.ts";
+import { getNoteCssColors } from "../../providers/notes/player_note.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 
@@ -16,7 +16,7 @@ export const ProfileCheckNotes = observer(({ playerId, name }: { playerId: numbe
   return (
     <button
       type="button"
-      className={`k-tap ck-line ck-note ${getNoteColor(note?.color ?? "") ? `k-${note?.color}` : "k-quiet"}`}
+      className={`k-tap ck-line ck-note ${getNoteCssColors(note?.color ?? "") ? `k-${note?.color}` : "k-quiet"}`}
       aria-label={`Notes on ${name}: ${note?.note ?? ""}`}
       onClick={editNote}
     >

@@ -2,7 +2,7 @@ import { act, cleanup, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register, the } from "../../config/registry.ts";
+import { registerAndInit, the } from "../../config/registry.ts";
 import { FriendModel } from "../../models/friends/friend_model.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
@@ -12,7 +12,7 @@ import { PlayerNotesController } from "../../providers/notes/player_notes_contro
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ProfileCache } from "../../providers/strength/profile_cache.ts";
 import { UserController } from "../../providers/user_controller.ts";
-import { standIn } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { createTestPage, runInTestDocument } from "../webviews/page/testing.ts";
 import { profileCheckModule } from "./profile_check_module.tsx";
@@ -38,12 +38,12 @@ const createProfile = (playerId: number, more: Partial<OtherProfileKuvo> = {}) =
 
 beforeEach(async () => {
   platform = await createTestPlatform();
-  settings = register("SettingsProvider", new SettingsProvider());
+  settings = registerAndInit("SettingsProvider", new SettingsProvider());
   await settings.whenLoaded;
-  user = register("UserController", new UserController());
+  user = registerAndInit("UserController", new UserController());
   Object.assign(user, { apiKey: "k", basic: { userApiKeyValid: true }, playerId: 1 });
-  register("PlayerNotesController", new PlayerNotesController());
-  register("ProfileCache", new ProfileCache());
+  registerAndInit("PlayerNotesController", new PlayerNotesController());
+  registerAndInit("ProfileCache", new ProfileCache());
   pendingResponses = new Map();
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockImplementation(({ id }) => {
@@ -162,7 +162,7 @@ test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
   ],
 ])("lists the player's relations to the user before an attack: %s", (_, profile, cautions) => {
   Object.assign(user, { factionId: 12, companyId: 3 });
-  standIn("FriendsProvider", { list: { getPlayer: (id) => (id === 8 ? FriendModel.createEmpty() : undefined) } });
+  registerMock("FriendsProvider", { list: { getPlayer: (id) => (id === 8 ? FriendModel.createEmpty() : undefined) } });
   settings.setFriendlyFactions([9, 12].map((id) => ({ id, name: "" })));
   expect(getRelationsToUser(createProfile(7, profile)).map(({ text, attackWarning = text }) => attackWarning)).toEqual(
     cautions,

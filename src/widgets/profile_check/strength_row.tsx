@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { find } from "../../config/registry.ts";
-import { battleStats, type Spy } from "../../providers/spies/spy.ts";
+import { battleStatNames, type Spy } from "../../providers/spies/spy.ts";
 import type { ProfileWithSummary } from "../../providers/strength/profile_cache.ts";
 import { getPlayerStrength } from "../../providers/strength/strength.ts";
 import { getStatTone } from "../../services/strength_tone.ts";
@@ -52,7 +52,7 @@ function SpiedStatsText({ spy }: { spy: Spy }) {
   return (
     <>
       <SpiesSourceIcon source={spy.source} size="s" />
-      {battleStats.map((stat) => {
+      {battleStatNames.map((stat) => {
         const { value } = spy[stat];
         return (
           <span key={stat}>

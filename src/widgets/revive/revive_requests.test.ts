@@ -5,7 +5,7 @@ import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { takeSavedToasts } from "../../services/reload_client.ts";
-import { type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { isReviveRequestPending, requestRevive } from "./revive_requests.ts";
@@ -21,7 +21,7 @@ let toasts: string[];
 const sendHttpRequest = vi.fn();
 let fetchStatus: MockInstance<typeof ApiCallsV1.getBarsAndPlayerStatus>;
 beforeEach(async () => {
-  platform = await testApp();
+  platform = await createTestApp();
   the("UserController").apiKey = "key";
   platform.http.request = sendHttpRequest;
   sendHttpRequest.mockReset();

@@ -39,7 +39,7 @@ async function updateSpies() {
 /** Manages the spy reports of the user's faction: their source, their age, and a list with a search. */
 const SpiesManagementDialog = observer(() => {
   const { close } = usePageHandle();
-  const { runningFetch, cancelRequests } = the("SpiesController");
+  const { runningRequest, cancelRequests } = the("SpiesController");
   return (
     <ListDialog
       title="SPIES MANAGEMENT"
@@ -47,7 +47,7 @@ const SpiesManagementDialog = observer(() => {
       onClose={() => close()}
       actions={
         <>
-          {runningFetch && (
+          {runningRequest && (
             <Button color="warning" onClick={cancelRequests}>
               Cancel
             </Button>
@@ -56,9 +56,9 @@ const SpiesManagementDialog = observer(() => {
         </>
       }
     >
-      {runningFetch ? (
+      {runningRequest ? (
         <div className="k-grow s-fetching">
-          <LoadingMessage text={`Updating ${spiesSourceNames[runningFetch.source]}...`} />
+          <LoadingMessage text={`Updating ${spiesSourceNames[runningRequest.source]}...`} />
           <p className="k-quiet">(time limit is 2 minutes)</p>
         </div>
       ) : (
@@ -71,7 +71,7 @@ export default SpiesManagementDialog;
 
 const SpyList = observer(() => {
   const settings = the("SettingsProvider");
-  const { isSourceConfigured, selectedList } = the("SpiesController");
+  const { isSourceAddressConfigured, selectedList } = the("SpiesController");
   const [search] = useState(() => new SpiesSearch());
   const { query, matchingSpies } = search;
   const { spiesSource } = settings;
@@ -97,13 +97,13 @@ const SpyList = observer(() => {
         </p>
         <Button
           variant="contained"
-          disabled={!isSourceConfigured}
+          disabled={!isSourceAddressConfigured}
           onClick={() => unawaited(updateSpies(), "update spies")}
         >
           Update!
         </Button>
       </div>
-      {!isSourceConfigured && (
+      {!isSourceAddressConfigured && (
         <p className="k-t12 k-quiet">{spiesSourceNames[spiesSource]} is switched off on this installation.</p>
       )}
       <SearchField placeholder="Search by name or ID..." value={query} onChange={search.setQuery} />

@@ -61,7 +61,15 @@ function ProfileSummaryList({ summary: { factionName, lastAction, estimate, trai
 }
 
 function TrainingComparisonRows({ training }: { training: TrainingComparison }) {
-  const { xanax, refills, statEnhancers, energyDrinks, awards, sportsLabTone: sslTone, drugsTaken } = training;
+  const {
+    xanax,
+    refills,
+    statEnhancers,
+    energyDrinks,
+    awards,
+    sportsLabProbabilityTone: sslTone,
+    drugsTaken,
+  } = training;
   return (
     <>
       <TrainingComparisonRow label="Xanax" count={xanax} />

@@ -6,7 +6,7 @@ import { type ReactNode, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { isOvikEnabled } from "../../providers/strength/ovik_estimate.ts";
+import { canFetchOvikEstimates } from "../../providers/strength/ovik_estimate.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
@@ -44,7 +44,7 @@ const StatsDialog = observer(({ playerId, playerName, profileSummary }: Pages["S
     ["estimated", "Estimated", <Icon key="icon" path={mdiChartBoxOutline} />],
   ];
   if (hasBattleScoreTab()) tabs.push(["battleScore", "FFScouter", battleScoreLogo]);
-  if (isOvikEnabled()) tabs.push(["ovik", "Ovik", <SpiesSourceIcon key="icon" source="ovik" />]);
+  if (canFetchOvikEstimates()) tabs.push(["ovik", "Ovik", <SpiesSourceIcon key="icon" source="ovik" />]);
   // Falls back to the "Estimated" tab if the open tab's service is disabled meanwhile.
   const visibleTab = tabs.some(([tab]) => tab === selectedTab) ? selectedTab : "estimated";
 

@@ -27,7 +27,7 @@ export function TrainingComparisonLine({
   training: TrainingComparison;
   isShort?: boolean;
 }) {
-  const { sportsLabTone: sslTone } = training;
+  const { sportsLabProbabilityTone: sslTone } = training;
   return (
     <span className="st-marks">
       <span className="st-uses">

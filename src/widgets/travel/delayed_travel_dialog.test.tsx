@@ -2,13 +2,13 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
-import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
+import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
 import {
   getDepartureReminderId,
   getPossibleDelayMinutes,
   parseDepartureReminderId,
 } from "../../services/travel/delayed_departures.ts";
-import { standIn, type TestApp, testApp } from "../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import DelayedTravelDialog from "./delayed_travel_dialog.tsx";
@@ -24,10 +24,10 @@ const departure = {
 let app: TestApp;
 
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   clock.stopAt(nowMs);
   const items = new Map([["5", { ...Item.createEmpty(), name: "Teapot" }]]);
-  standIn("ItemCatalogue", { getItems: async () => items });
+  registerMock("ItemCatalogue", { getItems: async () => items });
 });
 afterEach(async () => {
   cleanup();
@@ -84,7 +84,7 @@ test("shows an existing reminder again, moves it when the user shifts it, and hi
   fireEvent.mouseDown(screen.getByRole("combobox"));
   await act(async () => fireEvent.click(screen.getByRole("option", { name: "-10 min" })));
   await vi.waitFor(async () => expect(await getPendingNotifications()).toEqual([[211105, 67, ...texts]]));
-  const newTime = createTimeFormatter(nowMs + 67 * minuteMs).formatHour;
+  const newTime = createFormatterForTime(nowMs + 67 * minuteMs).formatHour;
   await vi.waitFor(() => expect(toasts.at(-1)).toContain(`Boarding call notification set for ${newTime}`));
   cleanup();
 

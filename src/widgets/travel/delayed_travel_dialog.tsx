@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
+import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import {
   type DelayedDeparture,
@@ -45,19 +45,19 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   const delay = delays.includes(wantedDelay) ? wantedDelay : delays[0]!;
   useEffect(() => {
     unawaited(reminders.loadReminders(), "planned departures");
-    return () => unawaited(departureReminders.clearPlannedDeparture(reminderId), "departure plan");
+    return () => unawaited(departureReminders.clearDialogDeparture(reminderId), "departure plan");
   }, [departureReminders, reminders, reminderId]);
-  const formatTime = (at: number) => createTimeFormatter(at).formatHour;
+  const formatTime = (at: number) => createFormatterForTime(at).formatHour;
 
   const toggleReminder = async (kind: NotificationType) => {
-    departureReminders.setPlannedDeparture(departure, delay);
+    departureReminders.setDialogDeparture(departure, delay);
     const wasSet = reminders.isReminderSet(reminderId, kind);
     await reminders.toggleReminder(reminderId, kind);
     if (kind === "notification" && !wasSet && reminders.isReminderSet(reminderId, kind)) close();
   };
   const changeDelay = (minutes: number) => {
     setSelectedDelay(minutes);
-    departureReminders.setPlannedDeparture(departure, minutes);
+    departureReminders.setDialogDeparture(departure, minutes);
     unawaited(reminders.rescheduleReminder(reminderId), "departures");
   };
   return (

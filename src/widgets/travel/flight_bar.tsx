@@ -6,12 +6,12 @@ import { isChristmasPeriod } from "../../services/travel/christmas.ts";
 import { type Flight, formatTimeLeft, getFlightProgress, getLandingMs } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
 import { FillBar } from "../common/fill_bar.tsx";
+import { GameLinkButton } from "../common/game_link_button.tsx";
 import { Icon } from "../common/icon.tsx";
-import { LinkButton } from "../common/link_button.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
 import "./flight_bar.css";
 
-interface Props extends Pick<ComponentProps<typeof LinkButton>, "openLink"> {
+interface Props extends Pick<ComponentProps<typeof GameLinkButton>, "openLink"> {
   flight: Flight;
 }
 
@@ -43,14 +43,14 @@ const getClassName = ({ destination }: Flight) => `fl-bar ${destination === home
 export const FlightBar = observer(({ flight, openLink }: Props) => {
   const timeLeftText = useClockValue((now) => formatTimeLeft(getLandingMs(flight) - now));
   return (
-    <LinkButton
+    <GameLinkButton
       openLink={openLink}
       path=""
       label={`${timeLeftText} to ${flight.destination}`}
       className={getClassName(flight)}
     >
       <FlightProgress flight={flight} />
-    </LinkButton>
+    </GameLinkButton>
   );
 });
 

@@ -8,7 +8,7 @@ import ToggleButtonGroup from "@mui/material/ToggleButtonGroup";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
-import { layoutPartAttribute } from "../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../common/form.tsx";
 import { Icon } from "../common/icon.tsx";
@@ -101,7 +101,7 @@ const ScriptTextForm = observer(({ state }: Props) => (
       )}
     </div>
     <MissingLibraries state={state} />
-    <div className="u-actions" {...layoutPartAttribute("uncoveredButtons")}>
+    <div className="u-actions" {...markLayoutPart("uncoveredButtons")}>
       <CustomApiKeyButton state={state} />
       <Button variant="contained" onClick={() => unawaited(state.saveScript(), "save script")}>
         {state.submitLabel}
@@ -131,7 +131,7 @@ const ScriptUrlForm = observer(({ state }: Props) => (
       onChange={(event) => state.setText("url", event.target.value.replace(/\s*\n\s*/g, ""))}
       onKeyDown={createEnterHandler(() => unawaited(state.fetchScript(), "fetch script"))}
     />
-    <div className="u-actions" {...layoutPartAttribute("uncoveredButtons")}>
+    <div className="u-actions" {...markLayoutPart("uncoveredButtons")}>
       <Button disabled={state.isFetching} onClick={() => unawaited(state.fetchScript(), "fetch script")}>
         {state.script ? "Check for Update" : "Fetch"}
       </Button>
@@ -143,7 +143,7 @@ const ScriptUrlForm = observer(({ state }: Props) => (
       <FetchedScriptPreview state={state} />
     </div>
     <MissingLibraries state={state} />
-    <div className="u-actions" {...layoutPartAttribute("uncoveredButtons")}>
+    <div className="u-actions" {...markLayoutPart("uncoveredButtons")}>
       <CustomApiKeyButton state={state} />
       <Button
         variant="contained"

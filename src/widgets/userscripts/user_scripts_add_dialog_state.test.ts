@@ -13,7 +13,7 @@ const close = vi.fn();
 
 beforeEach(async () => {
   platform = await createTestPlatform();
-  provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 1, settleMs: 0 }));
+  provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 1, firstSaveDelayMs: 0 }));
   await the("UserScriptsProvider").loadPreferencesAndScripts();
   toasts = recordToasts(({ text }) => text);
   close.mockClear();

@@ -151,8 +151,8 @@ export class UserScriptsAddDialogState {
    * afterwards.
    */
   private _updateInjectionTimeFromHeader(source: string) {
-    const time = UserScriptModel.tryGetTime(source);
-    if (time !== UserScriptModel.tryGetTime(this.source)) this.time = time;
+    const time = UserScriptModel.readInjectionTime(source);
+    if (time !== UserScriptModel.readInjectionTime(this.source)) this.time = time;
   }
   showOverlayDialog(dialog: OverlayDialog | null) {
     if (dialog) this._closeKeyWarning?.();

@@ -26,7 +26,7 @@ export function MemoryWidgetBrowser() {
       setFailed(!app || !device);
     };
     unawaited(updateMemoryTexts, "memory");
-    const stopTicker = ticker.every(refreshSeconds, updateMemoryTexts);
+    const stopTicker = ticker.everySeconds(refreshSeconds, updateMemoryTexts);
     return () => {
       isMounted = false;
       stopTicker();

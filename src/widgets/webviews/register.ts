@@ -106,13 +106,13 @@ export const browserFeature: Feature = {
   providers: { WebViewProvider: () => new WebViewProvider() },
   async onStarted() {
     const series = savedAttackSeries.get();
-    if (!series?.previouslyAttackedIds?.length || series.skipUpdateAfterAttacks) return;
+    if (!series?.attackedIdsToRefresh?.length || series.skipUpdateAfterAttacks) return;
     // Refreshes the attacked targets if the app was closed during a series of attacks, as the user may not continue it.
-    savedAttackSeries.set({ ...series, previouslyAttackedIds: [] });
-    if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.previouslyAttackedIds);
-    else await the("TargetsProvider").updateTargetsAfterAttacks(series.previouslyAttackedIds);
+    savedAttackSeries.set({ ...series, attackedIdsToRefresh: [] });
+    if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.attackedIdsToRefresh);
+    else await the("TargetsProvider").updateTargetsAfterAttacks(series.attackedIdsToRefresh);
   },
-  onPlayerChanged() {
+  onSignedInPlayerChanged() {
     // Ends the previous player's series of attacks, which the new player doesn't continue.
     savedAttackSeries.set(null);
     findCreatedInstance("WebViewProvider")?.cancelChainingBrowser();

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { register } from "../../config/registry.ts";
+import { registerAndInit } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
@@ -23,11 +23,13 @@ afterEach(async () => {
 
 /** Renders the browser with a main tab and one other saved tab. */
 async function renderBrowser(lastActive: number) {
-  const settings = register("SettingsProvider", new SettingsProvider());
-  const browser = register("WebViewProvider", new WebViewProvider());
-  register("Navigation", new Navigation());
+  const settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  const browser = registerAndInit("WebViewProvider", new WebViewProvider());
+  registerAndInit("Navigation", new Navigation());
   const inactivePage = new Proxy({}, { get: () => async () => undefined });
-  register("WebViewPages", { create: (properties) => Object.assign(Object.create(inactivePage), { properties }) });
+  registerAndInit("WebViewPages", {
+    create: (properties) => Object.assign(Object.create(inactivePage), { properties }),
+  });
   await prefs.setWebViewSecondaryTabs('{"tabsSave":[{"customName":"Mine"}]}');
   await prefs.setWebViewLastActiveTab(lastActive);
   render(<WebViewStackView initUrl="" recallLastSession isChainingBrowser={false} chainingPayload={null} />);

@@ -1,7 +1,7 @@
 import { asIs, int, listOf, nullable, type RecordOf, type RecordType, record, text } from "../../record.ts";
 import { omitNulls, withFallback } from "../../with_fallback.ts";
 
-/** Returns a record type that leaves out null fields when writing. */
+/** Returns the same record type, except that written JSON lacks the fields that are null. */
 function omitNullFields<T>(recordType: RecordType<T>): RecordType<T> {
   const toJson = (value: T) => omitNulls(recordType.toJson(value));
   return { ...recordType, toJson, writeValue: toJson };
@@ -16,7 +16,7 @@ const RenterAsked = omitNullFields(record(idAndNameFields));
 const Upkeep = omitNullFields(record({ property: nullable(int), staff: nullable(int) }));
 const StaffMember = omitNullFields(record({ type: nullable(text), amount: nullable(int) }));
 
-/** One of the user's properties. If it is unreadable, all fields are null. */
+/** A house or other property of the user. If it is unreadable, all fields are null. */
 export const PropertyV2 = withFallback(
   "PropertyV2",
   omitNullFields(
@@ -42,6 +42,7 @@ export const PropertyV2 = withFallback(
 );
 export type PropertyV2 = RecordOf<typeof PropertyV2>;
 
+/** The game's URLs for the previous and the next part of a long list. */
 export const Links = withFallback("Links", record({ prev: asIs, next: asIs }));
 export const Metadata = withFallback("Metadata", record({ links: nullable(Links) }));
 export type Metadata = RecordOf<typeof Metadata>;

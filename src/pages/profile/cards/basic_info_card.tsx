@@ -9,7 +9,7 @@ import type { ProfilePageState } from "../profile_page_state.ts";
 import { BattleStatsTable } from "./battle_stats.tsx";
 import { getCurrentJobPoints, getEmployerName, isUnemployed, JobPointsDialog } from "./job_points_dialog.tsx";
 import { LabeledNumberGroup, LabeledRow } from "./labeled_rows.tsx";
-import { MiscPlaceholder } from "./misc_states.tsx";
+import { MiscLoadingOrError } from "./misc_states.tsx";
 
 /** Lists the known details in brackets. The game leaves some of them out. */
 const BracketedDetails = ({ details }: { details: (string | null)[] }) => {
@@ -62,7 +62,7 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
             )}
           </LabeledRow>
           <LabeledNumberGroup title="Battle stats">
-            {miscProfile ? <BattleStatsTable stats={miscProfile.battlestats} /> : <MiscPlaceholder page={page} />}
+            {miscProfile ? <BattleStatsTable stats={miscProfile.battlestats} /> : <MiscLoadingOrError page={page} />}
           </LabeledNumberGroup>
         </>
       )}

@@ -6,12 +6,12 @@ import { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_c
 import { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
 import { OwnProfileMisc } from "../../../models/profile/own_profile_misc.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
-import { type TestApp, testApp } from "../../../testing.ts";
+import { createTestApp, type TestApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { ProfilePageState } from "../profile_page_state.ts";
 import { saveLayout } from "../saved_layout.ts";
-import { fetchStatsHistory } from "../stats_chart_download.ts";
+import { fetchStatsHistoryForCards } from "../stats_chart_download.ts";
 import { BarsCard } from "./bars_card.tsx";
 import { BasicInfoCard } from "./basic_info_card.tsx";
 import { cardNames, findCard } from "./cards.ts";
@@ -27,7 +27,7 @@ let page: ProfilePageState;
 const now = 1_700_000_000;
 
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   clock.stopAt(now * 1000);
   the("SettingsProvider").changeBrowser("external");
   page = new ProfilePageState();
@@ -208,7 +208,8 @@ test("shows each part of the dashboard only while its setting is on", async () =
     miscProfile: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
     virus: { item: { id: 70, name: "Worm" }, until: inOneHour },
     serverTime: clock.date(),
-    getCardQueryResult: (query: unknown) => (query === fetchStatsHistory ? { chart: null, error: "No chart" } : null),
+    getCardQueryResult: (query: unknown) =>
+      query === fetchStatsHistoryForCards ? { chart: null, errorMessage: "No chart" } : null,
   });
   await vi.waitFor(() => expect(the("ShortcutsProvider").allShortcuts.length).toBeGreaterThan(0));
   const { container } = render(

@@ -68,7 +68,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         event={event}
         name={name.charAt(0).toUpperCase() + name.slice(1)}
         endAt={endAt}
-        icon={<IconWithLevel path={icon} step={getCooldownIconStep(seconds, stepThresholds)} />}
+        icon={<IconWithLevel path={icon} level={getCooldownIconStep(seconds, stepThresholds)} />}
       />,
     );
   }
@@ -109,7 +109,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
 interface CooldownLineProps extends CardProps {
   event: "drugs" | "medical" | "booster" | "education" | "virus";
   name: string;
-  /** Epoch milliseconds. */
+  /** When the cooldown, course or virus ends, in epoch milliseconds. */
   endAt: number;
   icon: ReactNode;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { readJsonObject } from "../../../utils/exact_json.ts";
-import { findCrimeRole, getStartColorClass } from "./crime_role.ts";
+import { getStartColorClass, parseCrimeRole } from "./crime_role.ts";
 
 const hourSeconds = 3600;
 const createSlotJson = (id: number | null, otherFields = "") =>
@@ -10,7 +10,7 @@ const createCrime = (...slots: string[]) => readJsonObject(`{"name":"Ladder","re
 test("finds the player's role; each open slot delays the start by a day", () => {
   const playerSlot = createSlotJson(7, `,"checkpoint_pass_rate":68,"item_requirement":{"id":1}`);
   expect(
-    findCrimeRole(createCrime(createSlotJson(null), playerSlot, createSlotJson(null), createSlotJson(8)), 7),
+    parseCrimeRole(createCrime(createSlotJson(null), playerSlot, createSlotJson(null), createSlotJson(8)), 7),
   ).toEqual({
     crimeName: "Ladder",
     position: "Lookout",
@@ -19,8 +19,8 @@ test("finds the player's role; each open slot delays the start by a day", () => 
     earliestStart: new Date((1000 + 48 * hourSeconds) * 1000),
     isItemAvailable: false,
   });
-  expect(findCrimeRole(createCrime(createSlotJson(8), createSlotJson(null)), 7)).toBeNull();
-  expect(findCrimeRole(readJsonObject(`{"slots":[${createSlotJson(7)}]}`), 7)).toMatchObject({
+  expect(parseCrimeRole(createCrime(createSlotJson(8), createSlotJson(null)), 7)).toBeNull();
+  expect(parseCrimeRole(readJsonObject(`{"slots":[${createSlotJson(7)}]}`), 7)).toMatchObject({
     crimeName: "OC",
     earliestStart: null,
     isItemAvailable: null,

@@ -15,20 +15,20 @@ export interface CrimeRole {
   isItemAvailable: boolean | null;
 }
 
-/** Finds the user's slot in an organized crime. Returns null if they have none. */
-export function findCrimeRole(crime: JsonObject, playerId: number): CrimeRole | null {
+/** Reads the user's role from an organized crime. Returns null if they don't take part. */
+export function parseCrimeRole(crime: JsonObject, playerId: number): CrimeRole | null {
   const slots = crime.objects("slots", []);
-  const playerSlot = slots.find((slot) => slot.object("user", null)?.int("id", null) === playerId);
-  if (!playerSlot) return null;
+  const userSlot = slots.find((slot) => slot.object("user", null)?.int("id", null) === playerId);
+  if (!userSlot) return null;
   const openSlotCount = slots.filter((slot) => !slot.has("user")).length;
   const readyAt = crime.int("ready_at", null);
   return {
     crimeName: crime.text("name", "OC"),
-    position: playerSlot.text("position", ""),
-    passRatePercent: playerSlot.number("checkpoint_pass_rate", 0),
+    position: userSlot.text("position", ""),
+    passRatePercent: userSlot.number("checkpoint_pass_rate", 0),
     openSlotCount,
     earliestStart: readyAt === null ? null : toDate(readyAt * 1000 + openSlotCount * 24 * hourMs),
-    isItemAvailable: playerSlot.object("item_requirement", null)?.bool("is_available", false) ?? null,
+    isItemAvailable: userSlot.object("item_requirement", null)?.bool("is_available", false) ?? null,
   };
 }
 

@@ -17,14 +17,14 @@ export const DashboardHeader = observer(({ page }: CardProps) => {
   if (!showHeaderWallet && !showHeaderIcons) return null;
   return (
     <div className="p-strip" data-card="Header">
-      {showHeaderWallet && <CashButton page={page} isInHeader />}
+      {showHeaderWallet && <CashButton page={page} />}
       {showHeaderIcons && <StatusIconsWrap page={page} />}
     </div>
   );
 });
 
-/** Shows the cash on hand; hidden at $0. `isInHeader`: uses the style of the strip above the cards. */
-const CashButton = observer(({ page, isInHeader }: CardProps & { isInHeader?: boolean }) => {
+/** Shows the cash on hand; hidden at $0. A tap shows where the user's other money is. */
+const CashButton = observer(({ page }: CardProps) => {
   const [isWalletDialogOpen, setIsWalletDialogOpen] = useState(false);
   const cashOnHand = page.profile?.moneyOnhand ?? 0;
   if (cashOnHand === 0) return null;
@@ -32,12 +32,12 @@ const CashButton = observer(({ page, isInHeader }: CardProps & { isInHeader?: bo
     <>
       <button
         type="button"
-        className={`k-tap k-line p-wallet ${isInHeader ? "header" : ""}`}
+        className="k-tap k-line p-wallet header"
         aria-label={`Wallet: $${formatInteger(cashOnHand)}`}
         onClick={() => setIsWalletDialogOpen(true)}
       >
         <Icon path={mdiWallet} className="k-brown" />
-        <span className={isInHeader ? "k-green" : ""}>${formatInteger(cashOnHand)}</span>
+        <span className="k-green">${formatInteger(cashOnHand)}</span>
       </button>
       {isWalletDialogOpen && <WalletDialog page={page} onClose={() => setIsWalletDialogOpen(false)} />}
     </>

@@ -20,7 +20,7 @@ const formatEventName = (event: ProfileNotification) => event.replace(/[A-Z]/g, 
 /** Sets or cancels the reminder for one of the dashboard's events. */
 export const DashboardReminderButton = observer(({ event, notificationType }: Props) => (
   <ReminderButton
-    reminders={the("OwnStatusController").alerts.reminders}
+    reminders={the("OwnStatusController").ownReminders.reminders}
     eventId={profileNotificationIds[event]}
     eventName={formatEventName(event)}
     kind={notificationType}

@@ -83,7 +83,7 @@ const EventRow = memo(
   }) => {
     const text = processEventMessage(html);
     return (
-      <TimelineRow time={time} isUnread={isUnread} icon={<EventIcons text={text} />}>
+      <TimelineRow timeText={time} isUnread={isUnread} icon={<EventIcons text={text} />}>
         {buildEventMessageWidget(text, launchBrowser)}
       </TimelineRow>
     );

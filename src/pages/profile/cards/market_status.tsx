@@ -44,14 +44,14 @@ interface Props {
   page: ProfilePageState;
 }
 
-const fetchPlayerMarketListings: CardQuery<UserItemMarketResponse> = async () => {
+const fetchUserMarketListings: CardQuery<UserItemMarketResponse> = async () => {
   const marketResponse = await ApiCallsV2.getUserMarketItemsApi_v2();
   return marketResponse === null || marketResponse instanceof ApiError ? undefined : marketResponse;
 };
 
 /** Summarizes the user's item market listings in a line of the status card. */
 export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) => {
-  const marketOffers = (page.getCardQueryResult(fetchPlayerMarketListings)?.itemmarket ?? []).map(
+  const marketOffers = (page.getCardQueryResult(fetchUserMarketListings)?.itemmarket ?? []).map(
     ({ item, amount, price, averagePrice }) => ({
       name: item.name,
       amount,

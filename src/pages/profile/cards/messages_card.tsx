@@ -42,7 +42,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
           {shownMessages.map(({ id, message: { timestamp, seen, read, type, name, title } }) => (
             <TimelineRow
               key={id}
-              time={occurrenceTimeFormatted(timestamp, serverTime)}
+              timeText={occurrenceTimeFormatted(timestamp, serverTime)}
               isUnread={seen === 0}
               icon={messagesInsideIconCases(type)}
             >

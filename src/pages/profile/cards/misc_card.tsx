@@ -13,13 +13,13 @@ import { Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { CardErrorMessage } from "../../../widgets/common/status_messages.tsx";
-import { fetchCompanyAddiction } from "../company_addiction.ts";
+import { fetchAddictionPenalty } from "../company_addiction.ts";
 import { disregardCrime, fetchUserCrime, isCrimeDisregarded } from "../organized_crimes.ts";
 import type { CardQuery, ProfilePageState } from "../profile_page_state.ts";
-import { fetchStatsHistory } from "../stats_chart_download.ts";
+import { fetchStatsHistoryForCards } from "../stats_chart_download.ts";
 import { isUnemployed } from "./job_points_dialog.tsx";
 import { LabeledNumber, LabeledNumberGroup, LabeledRow } from "./labeled_rows.tsx";
-import { MiscPlaceholder, StaleMiscWarning } from "./misc_states.tsx";
+import { MiscLoadingOrError, StaleMiscWarning } from "./misc_states.tsx";
 import { DisregardCrimeDialog, OrganizedCrimeWidget } from "./organized_crime.tsx";
 import { StatsChart } from "./stats_chart.tsx";
 import { getTextColorClass } from "./timeline.tsx";
@@ -37,8 +37,8 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const [isCardOpen, setIsCardOpen] = useState(false);
   const settings = the("SettingsProvider");
   const { miscProfile, profile } = page;
-  const companyAddiction = page.getCardQueryResult(fetchCompanyAddiction);
-  const statsHistory = page.getCardQueryResult(fetchStatsHistory);
+  const companyAddiction = page.getCardQueryResult(fetchAddictionPenalty);
+  const statsHistory = page.getCardQueryResult(fetchStatsHistoryForCards);
   const isChartShown = settings.zendraStatsChartEnabled && (isCardOpen || settings.zendraStatsChartInCollapsedMiscCard);
   return (
     <Card title="Misc" isOpen={isCardOpen} onToggle={() => setIsCardOpen(!isCardOpen)}>
@@ -65,10 +65,10 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
           {isCardOpen && <MiscDetails misc={miscProfile} />}
         </>
       ) : (
-        <MiscPlaceholder page={page} rows={2} />
+        <MiscLoadingOrError page={page} rows={2} />
       )}
       {isChartShown && statsHistory?.chart && <StatsChart page={page} />}
-      {isChartShown && statsHistory?.error && <CardErrorMessage text={statsHistory.error} />}
+      {isChartShown && statsHistory?.errorMessage && <CardErrorMessage text={statsHistory.errorMessage} />}
     </Card>
   );
 });
@@ -76,10 +76,10 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
 const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const settings = the("SettingsProvider");
-  const { organizedCrime, oldSystemStatus } = page.getCardQueryResult(fetchUserCrime) ?? {};
+  const { newSystemCrime, oldSystemStatus } = page.getCardQueryResult(fetchUserCrime) ?? {};
   if (!settings.oCrimesEnabled) return null;
-  if (organizedCrime) {
-    return <OrganizedCrimeWidget crimeResponse={organizedCrime} playerId={the("UserController").playerId} />;
+  if (newSystemCrime) {
+    return <OrganizedCrimeWidget crimeResponse={newSystemCrime} playerId={the("UserController").playerId} />;
   }
   if (!oldSystemStatus || isCrimeDisregarded(oldSystemStatus)) return null;
   const { readyTime, statusTextWithCrimeName, isEstimatedFromEvents, estimateText, isReady, isProbablyReady } =
@@ -141,7 +141,7 @@ const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
   );
 });
 
-/** Shows the virus in progress, also for players who have switched off its cooldown line. */
+/** Shows the virus in progress, even if the setting for its line in the Cooldowns card is off. */
 const VirusLine = observer(({ page: { virus, serverTime, formatTime } }: { page: ProfilePageState }) => {
   const virusEnd = virus && toDate(virus.until * 1000);
   if (!virusEnd || virusEnd <= serverTime) return null;

@@ -3,7 +3,7 @@ import { CardErrorMessage, LoadingSkeleton } from "../../../widgets/common/statu
 import type { CardProps } from "./card_props.ts";
 
 /** Shows a loading placeholder, or the error, until the slowly changing data is loaded. */
-export const MiscPlaceholder = observer(({ page: { miscError }, rows }: CardProps & { rows?: number }) =>
+export const MiscLoadingOrError = observer(({ page: { miscError }, rows }: CardProps & { rows?: number }) =>
   miscError ? <CardErrorMessage text={`Error: ${miscError.zendraErrorDetails}`} /> : <LoadingSkeleton rows={rows} />,
 );
 

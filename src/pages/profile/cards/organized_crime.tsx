@@ -4,12 +4,12 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import type { UserOrganizedCrimeResponse } from "../../../models/api_v2/user_responses.ts";
 import { readOrFallback } from "../../../models/with_fallback.ts";
-import { createTimeFormatter } from "../../../providers/create_time_formatter.ts";
+import { createFormatterForTime } from "../../../providers/create_formatter_for_time.ts";
 import { clock } from "../../../utils/clock.ts";
 import { JsonObject } from "../../../utils/exact_json.ts";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
-import { type CrimeRole, findCrimeRole, getStartColorClass } from "./crime_role.ts";
+import { type CrimeRole, getStartColorClass, parseCrimeRole } from "./crime_role.ts";
 
 interface Props {
   crimeResponse: UserOrganizedCrimeResponse;
@@ -22,7 +22,7 @@ export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props
   if (!(organizedCrime instanceof JsonObject)) return <p className="k-orange">No OC planned!</p>;
   const crimeRole = readOrFallback(
     "organized crime",
-    () => findCrimeRole(organizedCrime, playerId),
+    () => parseCrimeRole(organizedCrime, playerId),
     () => null,
   );
   if (!crimeRole) return null;
@@ -67,7 +67,7 @@ function CrimeStartText({
       {incompleteNotice}
       {openSlotCount > 0 ? "earliest possible start at " : "planned to start at "}
       <span className={hasPlainText ? undefined : getStartColorClass(earliestStart.getTime(), now)}>
-        {createTimeFormatter(earliestStart).formatHourWithDaysElapsed()}
+        {createFormatterForTime(earliestStart).formatHourWithDaysElapsed()}
       </span>
     </>
   );

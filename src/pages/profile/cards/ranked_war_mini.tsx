@@ -2,7 +2,7 @@ import { mdiSwordCross } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { type RankedWar, WarFaction } from "../../../models/chaining/ranked_wars_model.ts";
-import { createTimeFormatter } from "../../../providers/create_time_formatter.ts";
+import { createFormatterForTime } from "../../../providers/create_formatter_for_time.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { padToTwoDigits } from "../../../utils/numbers.ts";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
@@ -14,6 +14,7 @@ const dayMs = 86_400_000;
 
 type WarPhase = "upcoming" | "running" | "over";
 
+/** Returns a ranked war's phase, or "over" if there is no war. */
 export function getWarPhase(rankedWar: RankedWar | null, now: number): WarPhase {
   const startAt = (rankedWar?.war?.start ?? 0) * 1000;
   if (!rankedWar?.war || now === startAt) return "over";
@@ -44,23 +45,23 @@ interface Props {
 export function RankedWarMini({ war, phase, factionName, factionTag }: Props) {
   if (phase === "over") return null;
   return phase === "upcoming" ? (
-    <WarCountdown start={(war.war?.start ?? 0) * 1000} />
+    <WarCountdown startAt={(war.war?.start ?? 0) * 1000} />
   ) : (
     <WarScore {...{ war, factionName, factionTag }} />
   );
 }
 
-const WarCountdown = observer(({ start }: { start: number }) => {
+const WarCountdown = observer(({ startAt }: { startAt: number }) => {
   const { rankedWarsInProfileShowTotalHours } = the("SettingsProvider");
-  const isWithinOneDay = useClockValue((now) => start - now < dayMs);
+  const isWithinOneDay = useClockValue((now) => startAt - now < dayMs);
   return (
     <span className={`p-mini ${isWithinOneDay ? "near" : ""}`}>
       <Icon path={mdiSwordCross} color="#F57C00" label="Ranked war" />
       <span>
         <span className="p-count">
-          <TickingText getText={(now) => formatCountdown(start - now, rankedWarsInProfileShowTotalHours)} />
+          <TickingText getText={(now) => formatCountdown(startAt - now, rankedWarsInProfileShowTotalHours)} />
         </span>
-        <small>{createTimeFormatter(start).formatHourAndDayMonth}</small>
+        <small>{createFormatterForTime(startAt).formatHourAndDayMonth}</small>
       </span>
     </span>
   );
@@ -69,12 +70,12 @@ const WarCountdown = observer(({ start }: { start: number }) => {
 function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
   const warFactions = [...(war.factions?.values() ?? [])];
   const normalizedName = HtmlParser.fix(factionName);
-  const playerFaction =
+  const userFaction =
     warFactions.find((faction) => HtmlParser.fix(faction.name ?? "") === normalizedName) ?? warFactions[0];
-  const enemyFaction = warFactions.findLast((faction) => faction !== playerFaction) ?? WarFaction.createEmpty();
-  const [playerScore, enemyScore] = [playerFaction?.score ?? 0, enemyFaction.score ?? 0];
+  const enemyFaction = warFactions.findLast((faction) => faction !== userFaction) ?? WarFaction.createEmpty();
+  const [userScore, enemyScore] = [userFaction?.score ?? 0, enemyFaction.score ?? 0];
   const targetScore = war.war?.target ?? 0;
-  const scoreLead = Math.abs(playerScore - enemyScore);
+  const scoreLead = Math.abs(userScore - enemyScore);
   const getScoreColorClass = (score: number, otherScore: number) => (score < otherScore ? "k-red" : "k-green");
   return (
     <span className="p-mini">
@@ -83,10 +84,10 @@ function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
         <span className="p-score">
           <span>
             {factionTag && <small>{HtmlParser.fix(factionTag)}</small>}
-            <b className={getScoreColorClass(playerScore, enemyScore)}>{playerScore}</b>
+            <b className={getScoreColorClass(userScore, enemyScore)}>{userScore}</b>
           </span>
           vs
-          <b className={getScoreColorClass(enemyScore, playerScore)}>{enemyScore}</b>
+          <b className={getScoreColorClass(enemyScore, userScore)}>{enemyScore}</b>
         </span>
         <FillBar
           className="p-lead"

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { provide, register, the } from "../../../config/registry.ts";
+import { provide, registerAndInit, the } from "../../../config/registry.ts";
 import { createCustomShortcut } from "../../../models/shortcuts/shortcut.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ShortcutsProvider } from "../../../providers/shortcuts_provider.ts";
@@ -16,7 +16,7 @@ let removeLogListener: () => void;
 beforeEach(async () => {
   removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
-  register("UserController", new UserController());
+  registerAndInit("UserController", new UserController());
   provide("SettingsProvider", () => new SettingsProvider());
   provide("ShortcutsProvider", () => new ShortcutsProvider());
   launchBrowser.mockReset();

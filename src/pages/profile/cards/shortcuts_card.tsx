@@ -12,7 +12,7 @@ export const ShortcutsCard = observer(({ page }: CardProps) => {
   // Hides the card until the shortcuts are loaded. Afterwards `allShortcuts` is never empty, because it includes the
   // built-in shortcuts.
   if (!shortcutsEnabledProfile || allShortcuts.length === 0) return null;
-  if (activeShortcuts.length === 0) return <NoShortcuts canEditShortcuts={showShortcutEditIcon} />;
+  if (activeShortcuts.length === 0) return <NoShortcutsMessage canEditShortcuts={showShortcutEditIcon} />;
 
   const shortcutTiles = activeShortcuts.map((shortcut) => (
     <ShortcutTile
@@ -38,7 +38,7 @@ export const ShortcutsCard = observer(({ page }: CardProps) => {
   );
 });
 
-const NoShortcuts = ({ canEditShortcuts }: { canEditShortcuts: boolean }) => (
+const NoShortcutsMessage = ({ canEditShortcuts }: { canEditShortcuts: boolean }) => (
   <section className="s-none" aria-label="Shortcuts">
     <p>
       No shortcuts configured, add some!

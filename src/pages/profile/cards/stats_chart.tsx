@@ -15,7 +15,7 @@ import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { lazyView } from "../../../widgets/common/lazy_view.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
-import { fetchStatsHistory } from "../stats_chart_download.ts";
+import { fetchStatsHistoryForCards } from "../stats_chart_download.ts";
 import { battleStatLabelsAndColors, getOldDataWarning, getPointsOfLastMonths } from "./stats_history.ts";
 import { isRecordingStats, type RecordingResult, recordStats } from "./stats_record.ts";
 
@@ -27,7 +27,7 @@ const StatsPieChart = lazyView(async () => ({ default: (await loadCharts()).Stat
 /** Shows the user's battle stats over time and their latest distribution, as recorded by Zendra Stats. */
 export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const { zendraStatsChartType, zendraStatsChartShowBoth, zendraStatsChartRange } = the("SettingsProvider");
-  const { chart, fromCache = false } = page.getCardQueryResult(fetchStatsHistory) ?? {};
+  const { chart, fromCache = false } = page.getCardQueryResult(fetchStatsHistoryForCards) ?? {};
   const historyPoints = chart?.data ?? [];
   if (historyPoints.length === 0) return null;
   const ageWarning = getOldDataWarning(historyPoints, fromCache, clock.now());
@@ -42,7 +42,7 @@ export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
           <b>{ageWarning}</b>
         </p>
       )}
-      <ChartLegend page={page} />
+      <RecordButtonAndLegend page={page} />
       <div style={{ height: zendraStatsChartShowBoth ? 400 : 200 }}>
         {zendraStatsChartShowBoth ? orderedCharts : orderedCharts[0]}
       </div>
@@ -50,13 +50,14 @@ export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   );
 });
 
-const ChartLegend = observer(({ page }: { page: ProfilePageState }) => {
+/** Shows the charts' legend, and a button that records the user's current stats and reloads the charts. */
+const RecordButtonAndLegend = observer(({ page }: { page: ProfilePageState }) => {
   const isRequestRunning = isRecordingStats();
   const recordAndReport = async () => {
     const recordingResult = await recordStats();
     if (!recordingResult) return;
     showRecordingResult(recordingResult);
-    if (recordingResult.isRecorded) await page.runCardQuery(fetchStatsHistory, { ignoreLastResult: true });
+    if (recordingResult.isRecorded) await page.runCardQuery(fetchStatsHistoryForCards, { ignoreLastResult: true });
   };
   return (
     <div className="k-line k-t11" style={{ justifyContent: "center", flexWrap: "wrap", gap: "0 12px" }}>

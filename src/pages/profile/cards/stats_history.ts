@@ -22,7 +22,7 @@ export function getPointsOfLastMonths(historyPoints: readonly Datum[], months: n
   return historyPoints.filter(({ timestamp }) => timestamp !== null && timestamp > startTimestamp);
 }
 
-/** Returns a warning if the newest point is too old, else null. */
+/** Returns a warning if the newest point is a month old, or if it is six days old and from the cache. Else null. */
 export function getOldDataWarning(historyPoints: readonly Datum[], fromCache: boolean, now: number): string | null {
   const newestTimestamp = getNewestTimestamp(historyPoints);
   if (newestTimestamp === 0) return null;

@@ -8,8 +8,8 @@ import { formatBigNumbers, formatInteger } from "../../../utils/numbers.ts";
 import { battleStatLabelsAndColors, getStatPercentages } from "./stats_history.ts";
 
 /**
- * Whether two histories are the same. The dashboard reloads the saved history each minute, and only a changed one is
- * redrawn.
+ * Whether two histories have the same length and the same first and last time. The dashboard reloads the saved history
+ * each minute, and only a changed one is redrawn.
  */
 const hasSameHistoryData = (a: readonly Datum[], b: readonly Datum[]) =>
   a.length === b.length && a[0]?.timestamp === b[0]?.timestamp && a.at(-1)?.timestamp === b.at(-1)?.timestamp;

@@ -4,12 +4,12 @@ import { the } from "../../../config/registry.ts";
 import { toDate } from "../../../utils/days.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { Card } from "../../../widgets/common/card.tsx";
-import { LinkButton } from "../../../widgets/common/link_button.tsx";
+import { GameLinkButton } from "../../../widgets/common/game_link_button.tsx";
 import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import type { CardProps } from "./card_props.ts";
 import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 import { getWarPhase, RankedWarMini } from "./ranked_war_mini.tsx";
-import { extraHospitalViews, extraStatusLines } from "./status_parts.ts";
+import { extraHospitalComponents, extraStatusComponents } from "./status_parts.ts";
 import { TravelWidget } from "./travel_widget.tsx";
 
 const cssColorsByGameColor: Record<string, string> = {
@@ -45,7 +45,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
       </div>
       <StatusDetails page={page} isEmphasized={isInHospitalOrJail} />
       {state === "Hospital" &&
-        extraHospitalViews.map((HospitalView, viewIndex) => (
+        extraHospitalComponents.map((HospitalView, viewIndex) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
           <HospitalView key={viewIndex} page={page} />
         ))}
@@ -61,7 +61,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
         </div>
       )}
       {!dedicatedTravelCard && <TravelWidget page={page} repatriated={isRepatriated} />}
-      {extraStatusLines.map((DetailLine, lineIndex) => (
+      {extraStatusComponents.map((DetailLine, lineIndex) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <DetailLine key={lineIndex} page={page} />
       ))}
@@ -85,14 +85,14 @@ const RankedWarLink = observer(({ page }: CardProps) => {
   if (!rankedWar || warPhase === "over") return <span className="p-war" />;
   return (
     <span className="p-war">
-      <LinkButton openLink={launchBrowser} path="factions.php?step=your#/war/rank">
+      <GameLinkButton openLink={launchBrowser} path="factions.php?step=your#/war/rank">
         <RankedWarMini
           war={rankedWar}
           phase={warPhase}
           factionName={profile.faction.factionName ?? ""}
           factionTag={profile.faction.factionTag ?? ""}
         />
-      </LinkButton>
+      </GameLinkButton>
       {warPhase === "upcoming" && <DashboardReminderButton event="rankedWar" />}
     </span>
   );
@@ -100,7 +100,7 @@ const RankedWarLink = observer(({ page }: CardProps) => {
 
 /** Shows when the user's next race starts, with a button for its reminder. */
 const NextRaceLine = observer(({ page }: CardProps) => {
-  const startAt = the("OwnStatusController").alerts.getEventTime("raceStart");
+  const startAt = the("OwnStatusController").ownReminders.getEventTime("raceStart");
   if (startAt === null) return null;
   return (
     <div className="k-row">
@@ -132,9 +132,9 @@ const StatusDetails = observer(({ page, isEmphasized }: CardProps & { isEmphasiz
     <div className="k-row p-details">
       <span className="k-key">Details:</span>
       {linkedPlayerId ? (
-        <LinkButton openLink={page.launchBrowser} path={`profiles.php?XID=${linkedPlayerId}`} className="k-grow">
+        <GameLinkButton openLink={page.launchBrowser} path={`profiles.php?XID=${linkedPlayerId}`} className="k-grow">
           {text} (<span className="k-blue">profile</span>)
-        </LinkButton>
+        </GameLinkButton>
       ) : (
         <span className="k-grow">{text}</span>
       )}

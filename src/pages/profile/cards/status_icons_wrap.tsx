@@ -14,7 +14,7 @@ import type { CardProps } from "./card_props.ts";
 /** Maximum time between the two taps of a double tap. */
 const maxDoubleTapMs = 300;
 
-/** Removes zero units from durations in the game's caption: " 0 days, 0 hours, ". */
+/** Decodes a caption from the game, and removes zero days and hours from its duration: " 0 days, 0 hours, ". */
 const formatIconCaption = (text: string): string =>
   HtmlParser.fix(text).replaceAll(" 0 days, 0 hours, ", " ").replaceAll(" 0 days, ", " ");
 
@@ -23,7 +23,10 @@ export function getIconPageUrl(id: IconKey, playerId: number | null): string {
   return getGameUrl(id === "icon13" ? `${url}${playerId}` : url);
 }
 
-/** Returns the icons to show, in the order of `allowedIcons`. */
+/**
+ * Returns the user's status icons that aren't hidden by the settings, in the order of `allowedIcons`. The "Low life"
+ * icon (12) counts only up to a quarter of the maximum life.
+ */
 function getVisibleIconIds({ icons, life }: OwnProfileExtended, hiddenIds: readonly string[]): IconKey[] {
   const isLifeLow = (life?.current ?? 0) <= (life?.maximum ?? 0) / 4;
   return allowedIconIds.filter(
@@ -43,7 +46,7 @@ export const StatusIconsWrap = observer(({ page }: CardProps) => {
           key={id}
           id={id}
           caption={formatIconCaption(profile.icons?.[id] ?? "")}
-          onOpen={(shortTap) => launchBrowser({ url: getIconPageUrl(id, profile.playerId), shortTap })}
+          onOpenPage={(shortTap) => launchBrowser({ url: getIconPageUrl(id, profile.playerId), shortTap })}
         />
       ))}
     </div>
@@ -53,16 +56,16 @@ export const StatusIconsWrap = observer(({ page }: CardProps) => {
 interface StatusIconProps {
   id: IconKey;
   caption: string;
-  onOpen(shortTap: boolean): void;
+  onOpenPage(shortTap: boolean): void;
 }
 
-function StatusIconButton({ id, caption, onOpen }: StatusIconProps) {
-  const lastTap = useRef(0);
-  const longPressHandlers = useLongPress(() => onOpen(false));
+function StatusIconButton({ id, caption, onOpenPage }: StatusIconProps) {
+  const lastTapAtRef = useRef(0);
+  const longPressHandlers = useLongPress(() => onOpenPage(false));
   const onTap = (at: number) => {
-    const isDoubleTap = at - lastTap.current < maxDoubleTapMs;
-    lastTap.current = isDoubleTap ? 0 : at;
-    if (isDoubleTap) onOpen(true);
+    const isDoubleTap = at - lastTapAtRef.current < maxDoubleTapMs;
+    lastTapAtRef.current = isDoubleTap ? 0 : at;
+    if (isDoubleTap) onOpenPage(true);
     else showToast({ text: caption, color: toastColors.blue, seconds: 5 });
   };
   return (

@@ -3,7 +3,7 @@ import { the } from "../../../config/registry.ts";
 import "./timeline.css";
 
 interface TimelineRowProps {
-  time: string;
+  timeText: string;
   /** Whether the entry is unread. */
   isUnread: boolean;
   icon: ReactNode;
@@ -11,10 +11,10 @@ interface TimelineRowProps {
 }
 
 /** An entry of the timeline: time, icon and content. */
-export function TimelineRow({ time, isUnread, icon, children }: TimelineRowProps) {
+export function TimelineRow({ timeText, isUnread, icon, children }: TimelineRowProps) {
   return (
     <li className={isUnread ? "k-fresh" : undefined}>
-      <time>{time}</time>
+      <time>{timeText}</time>
       <span className="k-stop">{icon}</span>
       {children}
     </li>

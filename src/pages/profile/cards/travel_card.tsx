@@ -5,9 +5,9 @@ import { the } from "../../../config/registry.ts";
 import { notificationTypes } from "../../../services/exact_alarms.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
 import { Card } from "../../../widgets/common/card.tsx";
+import { GameLinkButton } from "../../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
-import { LinkButton } from "../../../widgets/common/link_button.tsx";
 import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import { Flag } from "../../../widgets/travel/flag.tsx";
 import { ForeignStockButton } from "../../../widgets/travel/foreign_stock_button.tsx";
@@ -56,15 +56,15 @@ const FlightActions = observer(({ page }: CardProps) => {
 });
 
 /**
- * Opens the game shortly before landing. Swaps tap and long press, because players then want the full browser with a
- * single tap.
+ * Buttons shown shortly before landing, for the game's website and foreign stocks. Their tap and long press are swapped,
+ * because players then want the full browser with a single tap.
  */
 const ArrivalButton = observer(({ page }: CardProps) => {
   const launchGameBrowser = ({ shortTap }: { shortTap: boolean }) =>
     page.launchBrowser({ url: getGameUrl(""), shortTap });
   return (
     <div className="k-row p-keys">
-      <LinkButton
+      <GameLinkButton
         openLink={({ shortTap }) => launchGameBrowser({ shortTap: !shortTap })}
         path=""
         className="k-raised p-arrival"
@@ -75,7 +75,7 @@ const ArrivalButton = observer(({ page }: CardProps) => {
           <br />
           {page.profile?.travel?.destination}
         </span>
-      </LinkButton>
+      </GameLinkButton>
       <ForeignStockButton launchBrowser={launchGameBrowser} updateCallback={page.updateCallback} />
     </div>
   );
@@ -90,14 +90,14 @@ const AbroadCard = observer(({ page }: CardProps) => {
       isSingleRow
       actions={
         <>
-          <LinkButton openLink={launchBrowser} path="" className="k-raised">
+          <GameLinkButton openLink={launchBrowser} path="" className="k-raised">
             <Flag country={destination} />
             <span>
               Visit
               <br />
               {destination}
             </span>
-          </LinkButton>
+          </GameLinkButton>
           <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
         </>
       }
@@ -115,14 +115,19 @@ const AtHomeCard = observer(({ page }: CardProps) => {
       isSingleRow
       actions={
         <>
-          <LinkButton openLink={launchBrowser} path="travelagency.php" label="Open Travel Agency" className="k-raised">
+          <GameLinkButton
+            openLink={launchBrowser}
+            path="travelagency.php"
+            label="Open Travel Agency"
+            className="k-raised"
+          >
             <Icon path={mdiAirplaneTakeoff} />
             <span>
               Travel
               <br />
               Agency
             </span>
-          </LinkButton>
+          </GameLinkButton>
           <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
         </>
       }

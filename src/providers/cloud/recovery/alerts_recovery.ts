@@ -19,7 +19,7 @@ export interface AlertsRecoveryOutcome {
   isCloudUnreachable: boolean;
 }
 
-const maxLookupMs = 6000;
+const maxEarlierUserLookupMs = 6000;
 
 const isUnreachableError = (error: unknown) => hasErrorKind(error, "network") || hasErrorKind(error, "timeout");
 
@@ -80,7 +80,11 @@ async function cloneAlertsByApiKey(apiKey: string, uid: string): Promise<string 
   };
   // Limits only the time of the search. Once alerts are being written, the result is awaited, so that the player is
   // told the right outcome.
-  const earlierUser = await withTimeout(findEarlierUser(), maxLookupMs, new Error("The cloud didn't answer in time"));
+  const earlierUser = await withTimeout(
+    findEarlierUser(),
+    maxEarlierUserLookupMs,
+    new Error("The cloud didn't answer in time"),
+  );
   const data = earlierUser?.data as CloudFields | undefined;
   const sourceUid = String(earlierUser?.uid ?? "");
   if (typeof data !== "object" || data === null || sourceUid === "" || sourceUid === uid) return null;

@@ -9,9 +9,9 @@ import type { CloudFields } from "../../../platform/cloud.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import { DialogQueue } from "../../../services/dialog_queue.ts";
 import { prefs } from "../../../services/prefs.ts";
-import { standIn, type TestApp, testApp } from "../../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../../testing.ts";
 import { clock, ticker } from "../../../utils/clock.ts";
-import { runFlags } from "../../../utils/run_flags.ts";
+import { currentRunInfo } from "../../../utils/current_run_info.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { ApiCallsV1 } from "../../api/api_calls_v1.ts";
 
@@ -31,7 +31,7 @@ const completeAuthGate = vi.spyOn(DialogQueue, "completeAuthGate");
 /** Restarts the app on the same device. */
 async function restartApp() {
   await app?.end();
-  app = await testApp({ localGame: cloud.localGame, folder: cloud.folder });
+  app = await createTestApp({ localGame: cloud.localGame, folder: cloud.folder });
   the("UserController").setUserDetails(profile);
   clock.stopAt(1_700_000_000_000);
   completeAuthGate.mockClear();
@@ -55,7 +55,7 @@ async function passSeconds(seconds: number) {
     await new Promise((done) => setTimeout(done, 5));
   }
 }
-/** Waits for the recovery screen. Returns after how many seconds the player is let into the app. */
+/** Waits for the recovery screen. Returns for how many seconds it asks the player to wait. */
 async function measureWaitSeconds(): Promise<number> {
   const recovery = the("AuthRecovery");
   await vi.waitFor(() => expect(recovery.recoveryScreen).toBe("waiting"));
@@ -123,11 +123,11 @@ test("shows a dialog instead of a toast if the alerts are lost after the import 
   await deleteLocalAlerts();
   await the("FirestoreHelper").deleteUserProfile();
   await loseUser();
-  runFlags.justImportedFromLocalBackup = true;
+  currentRunInfo.justImportedFromLocalBackup = true;
   const finishedRecovery = the("AuthRecovery").startAuthRecovery();
   await measureWaitSeconds();
   await finishedRecovery;
-  runFlags.justImportedFromLocalBackup = false;
+  currentRunInfo.justImportedFromLocalBackup = false;
   expect(the("Navigation").dialogs).toMatchObject([{ name: "PrefsLocalAfterImportDialog" }]);
   expect(toasts).toEqual([]);
 });
@@ -137,7 +137,7 @@ test("deletes all of the player's documents with the API key, including that of 
   await the("AuthRecovery").onAppResumed();
   await vi.waitFor(async () => expect((await readCloudAlerts())?.token).toBe(await app.push.getToken()));
   expect((await cloud.state.documents.readValues()).size).toBe(2);
-  await the("UserController").removeApiKey();
+  await the("UserController").signOutEverywhere();
   expect([...(await cloud.state.documents.readValues()).keys()]).toEqual([]);
   expect(await app.cloud.getCurrentUser()).toBeNull();
 });
@@ -192,13 +192,13 @@ test("shows the alerts once the cloud user exists if the player opens them right
   const signedIn = the("AuthRecovery").signInAfterKeyEntry();
   const alerts = the("FirestoreHelper");
   const loadErrors: unknown[] = [];
-  const stopObserving = autorun(() => loadErrors.push(alerts.loadError));
-  const alertsLoad = alerts.refreshUser();
+  const stopObserving = autorun(() => loadErrors.push(alerts.loadErrorCause));
+  const alertsLoad = alerts.refreshDocument();
   await vi.waitFor(() => expect(the("AuthRecovery").isCreatingUser).toBe(true));
   delayedSignIn.resolve();
   await Promise.all([signedIn, alertsLoad]);
   stopObserving();
-  expect([alerts.isUserFromCloud, loadErrors]).toEqual([true, [null]]);
+  expect([alerts.isDocumentFromCloud, loadErrors]).toEqual([true, [null]]);
 });
 
 test("never shows one player's alerts to the next while a slow cloud deletes them", async () => {
@@ -208,7 +208,7 @@ test("never shows one player's alerts to the next while a slow cloud deletes the
   app.cloud.signOut = () => delayedSignOut.promise.then(signOut);
   the("UserController").setUserDetails({ ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" });
   const alerts = the("FirestoreHelper");
-  const alertsLoad = alerts.refreshUser();
+  const alertsLoad = alerts.refreshDocument();
   await new Promise((done) => setTimeout(done, 100));
   expect(alerts.user).toBeNull();
   delayedSignOut.resolve();
@@ -279,9 +279,9 @@ test.each(["startAuthRecovery", "onAppResumed"] as const)(
 
 test("neither makes a new player wait nor reports lost alerts if the app is reloaded right after the API key was entered", async () => {
   await deleteLocalAlerts();
-  await the("UserController").removeApiKey();
+  await the("UserController").signOutEverywhere();
   await app.end();
-  app = await testApp({ withLocalGame: true, folder: cloud.folder });
+  app = await createTestApp({ withLocalGame: true, folder: cloud.folder });
   // Simulates a sign-out of the previous player that never ends.
   the("UserController").whenPreviousPlayerSignedOut = new Promise(() => undefined);
   void new SettingsPageState().getApiDetails(app.game.key, true);
@@ -300,7 +300,7 @@ test("neither makes a player wait nor reports lost alerts after they have replac
   void new SettingsPageState().getApiDetails(otherProfile.userApiKey, true);
   await vi.waitFor(() => expect(the("UserController").playerId).toBe(2));
   await app.end();
-  app = await testApp({ localGame: cloud.localGame, folder: cloud.folder });
+  app = await createTestApp({ localGame: cloud.localGame, folder: cloud.folder });
   await the("UserController").loadPreferences();
   const recovery = the("AuthRecovery");
   void recovery.startAuthRecovery();
@@ -330,7 +330,7 @@ test("leaves nothing to recover if the page closes just when the cloud knows a n
 test("lets the player into the app after 15 s without a response, and reports the outcome later", async () => {
   await loseUser();
   const delayedSignIn = Promise.withResolvers<null>();
-  standIn("AuthService", { signInAnon: () => delayedSignIn.promise });
+  registerMock("AuthService", { signInAnon: () => delayedSignIn.promise });
   const recovery = the("AuthRecovery");
   const finishedRecovery = recovery.startAuthRecovery();
   await vi.waitFor(() => expect(recovery.recoveryScreen).toBe("waiting"));
@@ -345,7 +345,7 @@ test("lets the player into the app after 15 s without a response, and reports th
 
 test("continues at the next start if the page closes before the new cloud user has the alerts", async () => {
   await loseUser();
-  standIn("FirestoreHelper", { setUID: () => undefined, loadLocalSnapshot: () => new Promise(() => undefined) });
+  registerMock("FirestoreHelper", { setUID: () => undefined, loadLocalSnapshot: () => new Promise(() => undefined) });
   void the("AuthRecovery").startAuthRecovery();
   await vi.waitFor(() => expect(the("AuthRecovery").recoveryScreen).toBe("waiting"));
   await passSeconds(8);
@@ -368,7 +368,7 @@ test("keeps the player's changes that are made during a recovery, and recovers a
     const cloudResponse = await callFunction(...sent);
     taps.push(alerts.subscribeToEnergyNotification(false), alerts.addToEventsFilter("crimes"));
     // Waits for a later request, so that all changes that were sent at once have reached the cloud.
-    await app.cloud.readDocument("players", await alerts.getUserId());
+    await app.cloud.readDocument("players", await alerts.getCloudUserId());
     return cloudResponse;
   };
   await the("AuthRecovery").onAppResumed();
@@ -387,7 +387,7 @@ test("keeps changes made during a recovery, even if the page closes before the a
     return new Promise(() => undefined);
   };
   const alerts = the("FirestoreHelper");
-  void alerts.refreshUser();
+  void alerts.refreshDocument();
   await vi.waitFor(() => expect(alerts.user?.energyNotification).toBe(true));
   await vi.waitFor(async () => expect(await app.cloud.getCurrentUser()).not.toBeNull());
   void alerts.subscribeToEnergyNotification(false);

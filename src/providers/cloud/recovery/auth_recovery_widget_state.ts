@@ -6,9 +6,9 @@ import { hasErrorKind } from "../../../platform/platform_error.ts";
 import { analytics } from "../../../services/analytics.ts";
 import { DialogQueue } from "../../../services/dialog_queue.ts";
 import { prefs } from "../../../services/prefs.ts";
+import { currentRunInfo } from "../../../utils/current_run_info.ts";
 import { errorText, log } from "../../../utils/log.ts";
-import { pause } from "../../../utils/pause.ts";
-import { runFlags } from "../../../utils/run_flags.ts";
+import { pauseForSeconds } from "../../../utils/pause.ts";
 import { showToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { tryRecoverAlerts } from "./alerts_recovery.ts";
@@ -16,9 +16,9 @@ import { RecoveryTrace } from "./recovery_trace.ts";
 
 const maxRecoveryWaitSeconds = 15;
 /** Last part of the wait, reserved for creating a new cloud user. The search for the earlier user ends before that. */
-const minUserCreationSeconds = 7;
+const userCreationReserveSeconds = 7;
 /** Seconds between attempts to find the earlier cloud user, who may be available slightly later than the app. */
-const retryDelaysSeconds = [2, 3, 3];
+const userSearchDelaysSeconds = [2, 3, 3];
 
 const alertsLostMessage = `There was an issues recovering your user preferences from the server.
 
@@ -32,25 +32,28 @@ const cloudUnreachableMessage =
   "The cloud doesn't answer, so your alerts aren't in sync. Zendra Kuvo tries again when you come back to it.";
 
 /**
- * Replaces this device's push token. The earlier user's document still contains the old token and can't be deleted any
- * more, so every notification would otherwise arrive twice.
+ * Replaces this device's push token and sends the new one to the alert server and the chat. The earlier user's document
+ * still contains the old token and can't be deleted any more, so every notification would otherwise arrive twice.
  */
 async function renewPushToken() {
   await platform().push.deleteToken();
-  await Promise.all([find("DrawerPageState")?.reportUsageToCloud(), find("SendbirdController")?.register()]);
+  await Promise.all([find("DrawerPageState")?.uploadProfileIfDue(), find("SendbirdController")?.register()]);
 }
 
 /**
  * Makes sure that a player with an API key has a cloud user, by whom the alert server knows them. A player who has lost
  * their cloud user waits in front of the app while that user is searched for; otherwise a new user gets the earlier
- * one's alerts. Only this class creates cloud users. Creating one takes a moment: code that needs the cloud user waits
- * for `waitForCloudUser`, and data that only cloud users may read is read by `readAsCloudUser`.
+ * one's alerts. Only this class creates cloud users. Creating one takes a moment: code that needs the cloud user first
+ * awaits `ensureCloudUser`, and data that only cloud users may read is read by `readAsCloudUser`.
  */
 export class AuthRecoveryWidgetState {
-  /** The recovery screen that covers the app. Null: the app is free. */
+  /**
+   * The recovery screen that covers the app. "timedOut" says that the recovery failed. Null: nothing covers the app.
+   */
   recoveryScreen: "waiting" | "timedOut" | null = null;
   /** Seconds until the player is let into the app at the latest. */
   remainingSeconds = maxRecoveryWaitSeconds;
+  /** Whether a new cloud user is being created or is still getting the earlier user's alerts. */
   isCreatingUser = false;
   /**
    * Whether the cloud became unreachable before the new user had their alerts. The player's changes wait until the
@@ -68,7 +71,7 @@ export class AuthRecoveryWidgetState {
    * app.
    */
   startAuthRecovery(): Promise<void> {
-    return this._runRecovery(async (trace) => {
+    return this._queueRecovery(async (trace) => {
       const missingData = await this._findMissingCloudData(trace);
       if (!missingData) return;
       // Shows no waiting screen to a player who has only just entered their API key, as there are no lost alerts to
@@ -85,25 +88,28 @@ export class AuthRecoveryWidgetState {
   async onAppResumed() {
     if (this.recoveryScreen === "timedOut") return;
     await (this._runningRecovery ??
-      this._runRecovery(async (trace) => {
+      this._queueRecovery(async (trace) => {
         if (await this._findMissingCloudData(trace)) await this._createAnonymousUserAndRecover(trace);
       }));
   }
 
   /**
-   * Resolves once the cloud user exists and has the player's alerts, or the cloud can't be reached. This takes a while
-   * after the API key was entered.
+   * Creates the cloud user if there is none. Resolves once the cloud user exists and has the player's alerts, or the
+   * cloud can't be reached.
    */
-  async waitForCloudUser() {
+  async ensureCloudUser() {
     // Waits until the previous player is signed out, to whom the cloud user still belongs.
     await the("UserController").whenPreviousPlayerSignedOut;
     const [user, isRecovering] = await Promise.all([the("AuthService").getUID(), prefs.getAlertsToRecover()]);
     if (!user || isRecovering) await this.onAppResumed();
   }
 
-  /** Creates a cloud user after the player has entered their API key. A new player has no alerts to recover. */
+  /**
+   * Creates a cloud user after the player has entered their API key, unless there is one. A new player isn't told that
+   * their alerts are lost, as there were none.
+   */
   signInAfterKeyEntry(): Promise<void> {
-    return this._runRecovery(async (trace) => {
+    return this._queueRecovery(async (trace) => {
       const user = await this._getCurrentUser(trace);
       const isRecovering = await prefs.getAlertsToRecover();
       // Remembers that the player is new, in case the cloud can't be reached now or the page closes.
@@ -117,8 +123,11 @@ export class AuthRecoveryWidgetState {
     this._letPlayerIntoApp();
   }
 
-  /** Runs one recovery after the other: a page that shows alerts may start one before the app's start does. */
-  private _runRecovery(recover: (trace: RecoveryTrace) => Promise<void>): Promise<void> {
+  /**
+   * Runs a recovery after all earlier ones have ended: a page that shows alerts may start one before the app's start
+   * does. Then lets the player into the app, unless the recovery screen says that the recovery failed.
+   */
+  private _queueRecovery(recover: (trace: RecoveryTrace) => Promise<void>): Promise<void> {
     const previousRecovery = this._runningRecovery;
     const runAfterPreviousRecovery = async () => {
       await previousRecovery;
@@ -150,7 +159,7 @@ export class AuthRecoveryWidgetState {
    */
   private async _findMissingCloudData(trace: RecoveryTrace): Promise<"user" | "alerts" | null> {
     const player = the("UserController");
-    trace.logStep("START", { appUpdated: runFlags.appUpdatedThisRun, platform: "Android" });
+    trace.logStep("START", { appUpdated: currentRunInfo.appUpdatedThisRun, platform: "Android" });
     // Waits for the sign-out of a previous player, which would delete the new cloud user as well.
     await player.whenPreviousPlayerSignedOut;
     trace.apiKeyState = player.isApiKeyValid ? "valid" : "empty";
@@ -196,7 +205,11 @@ export class AuthRecoveryWidgetState {
   }
 
   private _reportRestoredUser(method: string, trace: RecoveryTrace, extraFields: Record<string, number> = {}) {
-    const commonFields = { success: "true", platform: "Android", app_updated: String(runFlags.appUpdatedThisRun) };
+    const commonFields = {
+      success: "true",
+      platform: "Android",
+      app_updated: String(currentRunInfo.appUpdatedThisRun),
+    };
     analytics.logEvent("auth_restoration_success", {
       method,
       time_ms: trace.elapsedMs,
@@ -213,7 +226,8 @@ export class AuthRecoveryWidgetState {
     try {
       const isFound = missingData === "user" && (await this._retryUserRecovery(searchDeadline.signal, trace));
       if (isFound || (await this._createAnonymousUserAndRecover(trace))) return;
-      // Shows the recovery screen, or a toast if the player is already in the app.
+      // Tells the player that the recovery failed: on the recovery screen, or by a toast if they are already in the
+      // app.
       if (this.recoveryScreen === "waiting") this._setRecoveryScreen("timedOut");
       else showToast({ text: cloudUnreachableMessage, color: toastColors.orange, seconds: 10 });
     } finally {
@@ -223,13 +237,13 @@ export class AuthRecoveryWidgetState {
 
   /**
    * Counts down the time that the player waits, and then lets them into the app. The recovery continues if it isn't
-   * done yet.
+   * done yet. Aborts `searchDeadline` when the time left is needed to create a new cloud user.
    */
   private async _countDownWait(searchDeadline: AbortController, recoveryDone: AbortSignal) {
     for (let seconds = maxRecoveryWaitSeconds; seconds > 0; seconds--) {
       this._setRemainingSeconds(seconds);
-      if (seconds === minUserCreationSeconds) searchDeadline.abort();
-      await pause(1, recoveryDone);
+      if (seconds === userCreationReserveSeconds) searchDeadline.abort();
+      await pauseForSeconds(1, recoveryDone);
       if (recoveryDone.aborted) return;
     }
     this._letPlayerIntoApp();
@@ -248,10 +262,10 @@ export class AuthRecoveryWidgetState {
     });
     const endOfWait = AbortSignal.any([searchDeadline, userFound.signal]);
     try {
-      for (const [n, delay] of retryDelaysSeconds.entries()) {
+      for (const [n, delay] of userSearchDelaysSeconds.entries()) {
         const attempt = n + 1;
         trace.logStep("RETRY_WAIT_START", { attempt, delay });
-        await pause(delay, endOfWait);
+        await pauseForSeconds(delay, endOfWait);
         const user = await this._getCurrentUser(trace);
         trace.logStep("RETRY_USER_CHECK", { attempt, userState: user ? "present" : "null", uid: user?.uid ?? "none" });
         if (!user) continue;
@@ -260,7 +274,7 @@ export class AuthRecoveryWidgetState {
         this._finalizeOriginalUser(user, trace);
         return true;
       }
-      trace.logStep("RETRY_EXHAUSTED_CREATING_ANON", { totalAttempts: retryDelaysSeconds.length });
+      trace.logStep("RETRY_EXHAUSTED_CREATING_ANON", { totalAttempts: userSearchDelaysSeconds.length });
       return false;
     } finally {
       stopListening();
@@ -292,7 +306,7 @@ export class AuthRecoveryWidgetState {
     trace.logStep("ANON_CREATION_START");
     this._setCreatingUser(true);
     const { apiKey } = the("UserController");
-    const isAppUpdate = runFlags.appUpdatedThisRun;
+    const isAppUpdate = currentRunInfo.appUpdatedThisRun;
     const retries = isAppUpdate ? 5 : 3;
     const results = { restoredUser: false, clonedAlerts: false, snapshotRestored: false, sourceUid: null, retries };
     try {
@@ -331,7 +345,7 @@ export class AuthRecoveryWidgetState {
       await prefs.setAlertsToRecover(false);
       await prefs.setNewToCloud(false);
       const isRestored = alerts.clonedAlerts || alerts.snapshotRestored;
-      if (!isRestored && isReturningPlayer && runFlags.justImportedFromLocalBackup) {
+      if (!isRestored && isReturningPlayer && currentRunInfo.justImportedFromLocalBackup) {
         unawaited(the("Navigation").openDialog("PrefsLocalAfterImportDialog", {}), "after import");
       } else if (!isRestored && isReturningPlayer) {
         showToast({ text: alertsLostMessage, color: toastColors.orange, seconds: 10, closesOnTap: false });

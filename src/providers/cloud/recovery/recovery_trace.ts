@@ -1,7 +1,7 @@
 import { reportErrorWithLog } from "../../../platform/crash_reports.ts";
 import { analytics } from "../../../services/analytics.ts";
+import { currentRunInfo } from "../../../utils/current_run_info.ts";
 import { log } from "../../../utils/log.ts";
-import { runFlags } from "../../../utils/run_flags.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 
 /** The outcome of a recovery. */
@@ -16,7 +16,9 @@ export interface RecoveryResults {
   sourceUid: string | null;
   /** Maximum number of attempts to create a cloud user. */
   retries: number;
+  /** Whether the player wasn't waiting for the recovery at its end, or no cloud user could be created. */
   timedOut: boolean;
+  /** Code of the failure, such as "cloud_away". */
   error?: string;
 }
 
@@ -48,6 +50,7 @@ export class RecoveryTrace {
     log(line, "AUTH_RECOVERY_TRACE");
   }
 
+  /** Logs the outcome, and sends it to analytics and as crash reports. */
   logResults({ error, ...results }: RecoveryResults) {
     const { restoredUser, clonedAlerts, snapshotRestored, retries, timedOut } = results;
     this.stopTimer();
@@ -73,7 +76,7 @@ export class RecoveryTrace {
       isOriginalUser: String(isOriginalUser),
       totalTimeMs,
       platform: "Android",
-      appUpdated: String(runFlags.appUpdatedThisRun),
+      appUpdated: String(currentRunInfo.appUpdatedThisRun),
       initialUserState,
       apiKeyState,
     });
@@ -93,9 +96,10 @@ export class RecoveryTrace {
     );
   }
 
+  /** Sends the last steps as a crash report, even after a success. */
   flushLogToCrashlytics(outcome: string, recoverySource = "unknown") {
     const { isOriginalUser, initialUserState, apiKeyState, authStateChangesCount, elapsedMs: totalTimeMs } = this;
-    const { appUpdatedThisRun: appUpdated } = runFlags;
+    const { appUpdatedThisRun: appUpdated } = currentRunInfo;
     const traceDetails = {
       outcome,
       recoverySource,

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { register } from "../../../config/registry.ts";
+import { registerAndInit } from "../../../config/registry.ts";
 import { OtherProfileAdapter } from "../../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
@@ -23,7 +23,7 @@ const getProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
 beforeEach(async () => {
   removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
-  register("SettingsProvider", new SettingsProvider());
+  registerAndInit("SettingsProvider", new SettingsProvider());
   closeDialog.mockReset();
   getProfile.mockResolvedValue(
     OtherProfileAdapter.fromJson(
@@ -72,7 +72,7 @@ test("sends only the selected data and remembers the selection", async () => {
 
 test("includes spied stats in the first request after the start", async () => {
   await prefs.setOvikSpies(['{"target_id":"9","total":5000}']);
-  register("SpiesController", new SpiesController());
+  registerAndInit("SpiesController", new SpiesController());
   await openAssistDialog();
   screen.getByText(/^5\.0K \(STR \?/);
 });
@@ -87,10 +87,10 @@ test("can ask for help even if the opponent's profile can't be fetched", async (
 
 test("doesn't repeat a failed request after a change of the user", async () => {
   const user = { playerId: 1, basic: {} };
-  register("UserController", user as never);
-  register("Navigation", { openDialog: async () => ({ attackId: "9" }) } as never);
+  registerAndInit("UserController", user as never);
+  registerAndInit("Navigation", { openDialog: async () => ({ attackId: "9" }) } as never);
   const uploadUsersProfileDetail = vi.fn();
-  register("FirestoreHelper", { uploadUsersProfileDetail } as never);
+  registerAndInit("FirestoreHelper", { uploadUsersProfileDetail } as never);
   const toastTexts = recordToasts(({ text }) => text);
   const sendAssistMessage = vi.spyOn(firebaseFunctions, "sendAttackAssistMessage").mockImplementation(async () => {
     user.playerId = 2;

@@ -7,7 +7,7 @@ import { TargetModel } from "../../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { getAttackUrl, getGameUrl } from "../../../services/open_link.ts";
-import { standIn } from "../../../testing.ts";
+import { registerMock } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { recordToasts } from "../../../utils/testing.ts";
@@ -37,8 +37,8 @@ beforeEach(async () => {
   clock.stopAt(nowSeconds * 1000);
   refreshedIds = [];
   toastTexts = recordToasts(({ title, text }) => (title ? `${title.trim()}: ${text}` : text));
-  standIn("UserController", { playerId: 1 });
-  standIn("TargetsProvider", {
+  registerMock("UserController", { playerId: 1 });
+  registerMock("TargetsProvider", {
     findTarget: (playerId) => (playerId === 13 ? undefined : { playerId }),
     updateTargetsAfterAttacks: async (ids) => void refreshedIds.push([...ids]),
   });
@@ -196,7 +196,7 @@ test("opens and shows nothing after the browser was closed during the search, an
 });
 
 test("doesn't refresh a target that isn't in the war's member list", async () => {
-  standIn("WarController", {
+  registerMock("WarController", {
     getMember: (memberId) => (memberId === 12 ? { memberId } : undefined),
     updateSomeMembersAfterAttack: async (ids) => void refreshedIds.push([...ids]),
   });
@@ -229,7 +229,7 @@ test.each([true, false])(
   "refreshes each target when the user goes on to the next in split screen (skipping: %s)",
   async (later) => {
     skipRules.later = later;
-    standIn("WebViewProvider", { webViewSplitActive: true });
+    registerMock("WebViewProvider", { webViewSplitActive: true });
     const series = createSeries(4);
     series.attackIdList = ["11", "12", "14", "15"];
     navigator.startSeries(series);

@@ -2,14 +2,14 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { getAttackUrl } from "../../../services/open_link.ts";
-import { standIn, testApp } from "../../../testing.ts";
+import { createTestApp, registerMock } from "../../../testing.ts";
 import type { TabPage } from "../page/page_module.ts";
 import { AttackNavigator } from "./attack_navigator.ts";
 import { attackSeriesModule } from "./series_module.tsx";
 import { AttackSeriesTools } from "./series_tools.tsx";
 
 test(`doesn't end the series by a second tap on "Next attack" while the last target's page is loading`, async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   onTestFinished(app.end);
   const page = observable({
     currentUrl: "",
@@ -37,11 +37,11 @@ test(`doesn't end the series by a second tap on "Next attack" while the last tar
 });
 
 test("refreshes a target again that is attacked after the user has returned to the browser", async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   onTestFinished(app.end);
   const refreshedIds: string[][] = [];
-  standIn("WarController", {});
-  standIn("TargetsProvider", {
+  registerMock("WarController", {});
+  registerMock("TargetsProvider", {
     findTarget: (playerId) => ({ playerId }),
     updateTargetsAfterAttacks: async (ids) => void refreshedIds.push([...ids]),
   });

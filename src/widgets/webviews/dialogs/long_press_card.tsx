@@ -17,7 +17,7 @@ const copyLink = (link: string) =>
   copyText(link, { text: `Link copied to the clipboard: ${link}`, maxLines: 4, isAboutBrowser: true });
 
 const openInNewTab = (url: string, inFront: boolean) =>
-  void the("WebViewProvider").addTab({ url: toSecureAddress(url), inFront });
+  void the("WebViewProvider").addTab({ url: toSecureAddress(url), shouldActivate: inFront });
 
 function openShortcutDialog(link: string) {
   if (!isWebAddress(link)) showBrowserToast({ text: "URL error!", color: toastColors.orange });

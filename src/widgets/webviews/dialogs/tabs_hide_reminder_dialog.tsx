@@ -4,7 +4,7 @@ export default function TabsHideReminderDialog() {
   return (
     <ExplanationDialog
       title="You have hidden your tabs!"
-      lockedSeconds={8}
+      closeButtonLockSeconds={8}
       paragraphs={[
         "Just a quick reminder: swiping up/down the title bar will hide/show your tab bar, so that you can enjoy more space when needed!",
         "This feature can be completely disabled in Settings.",

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { register } from "../../../config/registry.ts";
+import { registerAndInit } from "../../../config/registry.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
@@ -9,7 +9,7 @@ import { WebPageState } from "./web_page_state.ts";
 
 let platform: TestPlatform;
 const webViews = {
-  getMissingSoftware: vi.fn(),
+  getInstallationAdvice: vi.fn(),
   create: vi.fn(),
   dispose: vi.fn(async () => undefined),
   getHtml: vi.fn(),
@@ -21,9 +21,9 @@ beforeEach(async () => {
   vi.clearAllMocks();
   platform = await createTestPlatform();
   Object.defineProperty(platform, "webViews", { value: webViews });
-  webViews.getMissingSoftware.mockResolvedValue(null);
-  register("SettingsProvider", new SettingsProvider());
-  register("ThemeProvider", new ThemeProvider());
+  webViews.getInstallationAdvice.mockResolvedValue(null);
+  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInit("ThemeProvider", new ThemeProvider());
 });
 afterEach(async () => {
   resetControllersForTest();
@@ -50,7 +50,7 @@ test("reports success only when a document contains the word in quotes", async (
 
 test("creates no view after an early close, and shows how to install a missing engine", async () => {
   new WebPageState("https://game.test/").dispose();
-  webViews.getMissingSoftware.mockResolvedValueOnce(null).mockResolvedValueOnce("Install Chromium");
+  webViews.getInstallationAdvice.mockResolvedValueOnce(null).mockResolvedValueOnce("Install Chromium");
   const secondPage = new WebPageState("https://game.test/");
   const thirdPage = new WebPageState("https://game.test/");
   await expect.poll(() => thirdPage.errorMessage).toBe("Install Chromium");

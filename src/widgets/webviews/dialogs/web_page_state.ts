@@ -101,7 +101,7 @@ export class WebPageState {
 
   private async _createView(url: string) {
     try {
-      const unavailableReason = await platform().webViews.getMissingSoftware();
+      const unavailableReason = await platform().webViews.getInstallationAdvice();
       if (unavailableReason !== null) throw new Error(unavailableReason);
       if (this.controller.isDisposed) return;
       await this.controller.createView({

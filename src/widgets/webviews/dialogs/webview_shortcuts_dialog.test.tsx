@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { clearRegistry } from "../../../config/registry.ts";
-import { standIn } from "../../../testing.ts";
+import { registerMock } from "../../../testing.ts";
 import WebviewShortcutsDialog from "./webview_shortcuts_dialog.tsx";
 
 afterEach(cleanup);
@@ -9,13 +9,13 @@ afterEach(cleanup);
 test("returns from the shortcuts page to the browser that the user came from", async () => {
   for (const browserShowInForeground of [true, false]) {
     clearRegistry();
-    const browser = standIn("WebViewProvider", { browserShowInForeground });
-    standIn("SettingsProvider", { useTabsFullBrowser: true });
-    standIn("ShortcutsProvider", { activeShortcuts: [] });
-    standIn("DrawerPageState", { currentSection: "profile" });
+    const browser = registerMock("WebViewProvider", { browserShowInForeground });
+    registerMock("SettingsProvider", { useTabsFullBrowser: true });
+    registerMock("ShortcutsProvider", { activeShortcuts: [] });
+    registerMock("DrawerPageState", { currentSection: "profile" });
     const foregroundStates: boolean[] = [];
     const recordForeground = async () => void foregroundStates.push(browser.browserShowInForeground);
-    standIn("Navigation", { open: recordForeground, openDialog: recordForeground });
+    registerMock("Navigation", { open: recordForeground, openDialog: recordForeground });
     render(<WebviewShortcutsDialog />);
     fireEvent.click(screen.getByText("Tap the icon to configure"));
     await vi.waitFor(() => expect(foregroundStates).toEqual([false, browserShowInForeground]));

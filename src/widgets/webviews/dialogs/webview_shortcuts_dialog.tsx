@@ -21,7 +21,7 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
   const openShortcut = ({ url, shortTap }: { url: string; shortTap: boolean }) => {
     const browser = the("WebViewProvider");
     close();
-    if (!shortTap && canOpenTabs) browser.addTab({ url, inFront: true });
+    if (!shortTap && canOpenTabs) browser.addTab({ url, shouldActivate: true });
     else if (page) page.load(url);
     else browser.loadCurrentTabUrl(url);
   };

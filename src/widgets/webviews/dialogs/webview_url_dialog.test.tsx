@@ -3,15 +3,15 @@ import { expect, onTestFinished, test } from "vitest";
 import { the } from "../../../config/registry.ts";
 import type { BrowsedPage } from "../../../models/browser/web_view_page.ts";
 import type { Shortcut } from "../../../models/shortcuts/shortcut.ts";
-import { standIn, testApp } from "../../../testing.ts";
+import { createTestApp, registerMock } from "../../../testing.ts";
 import WebviewUrlDialog from "./webview_url_dialog.tsx";
 
 test(`enables "Browse shortcuts" only if there are shortcuts`, async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   onTestFinished(app.end);
   const page: Partial<BrowsedPage> = { currentUrl: "https://example.org/" };
   const isShortcutsButtonDisabled = (...activeShortcuts: Shortcut[]) => {
-    standIn("ShortcutsProvider", { activeShortcuts });
+    registerMock("ShortcutsProvider", { activeShortcuts });
     render(<WebviewUrlDialog page={page as BrowsedPage} />);
     const { disabled } = screen.getByRole<HTMLButtonElement>("button", { name: "Browse shortcuts" });
     cleanup();
@@ -21,10 +21,10 @@ test(`enables "Browse shortcuts" only if there are shortcuts`, async () => {
 });
 
 test("zooms web pages in and out, but never below their normal size", async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   onTestFinished(app.end);
   const appliedScales: number[] = [];
-  const tabTools = { setInitialScale: (scale: number) => appliedScales.push(scale) };
+  const tabTools = { setZoomPercent: (scale: number) => appliedScales.push(scale) };
   render(<WebviewUrlDialog page={{ currentUrl: "https://example.org/", tabTools } as unknown as BrowsedPage} />);
   for (const name of ["Smaller", "Larger", "Larger", "Smaller", "Smaller"]) {
     fireEvent.click(screen.getByRole("button", { name }));

@@ -146,7 +146,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           () => platform().clientDevice.canOpenUrl(url) && platform().clientDevice.openUrlExternally(url),
         )}
       />
-      {tabTools && <ZoomRow onScaleChange={tabTools.setInitialScale} />}
+      {tabTools && <ZoomRow onScaleChange={tabTools.setZoomPercent} />}
       {tabTools && (
         <>
           <hr className="w-rule" />

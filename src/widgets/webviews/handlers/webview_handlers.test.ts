@@ -26,7 +26,7 @@ let server: Server | undefined;
 
 /** Calls a handler as the engine does, with the caller's address. */
 const callHandlerFrom = (caller: typeof gamePageCaller, name: string, ...args: unknown[]) =>
-  platform.requestFromClient(
+  platform.callClientHandler(
     "webView.handler",
     ["tab", { name, args, ...caller }] as never,
     1000,
@@ -39,7 +39,7 @@ beforeEach(async () => {
   clock.stopAt(now);
   removeLogListener = onLog(() => undefined);
   toasts = recordToasts((request) => request);
-  provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 0, settleMs: 0 }));
+  provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 0, firstSaveDelayMs: 0 }));
   const origin = platform.config.gameSite;
   gamePageCaller = { origin, url: `${origin}/index.php`, isMainFrame: true };
   theme = {

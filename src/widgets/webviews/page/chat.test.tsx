@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { observable, runInAction } from "mobx";
 import { beforeEach, expect, test } from "vitest";
-import { clearRegistry, register } from "../../../config/registry.ts";
+import { clearRegistry, registerAndInit } from "../../../config/registry.ts";
 import { hideChatsScript, showChatsScript } from "../../../providers/web_view/chat_scripts.ts";
 import { hideChatModule } from "./chat.tsx";
 import { createTestPage } from "./testing.ts";
@@ -12,7 +12,10 @@ beforeEach(() => {
   clearRegistry();
   Object.assign(browser, { chatRemovalEnabledGlobal: true, fullScreenChatsRemoved: false, reports: [] });
   const reportChatRemovalChange = (hidden: boolean) => browser.reports.push(hidden);
-  register("WebViewProvider", Object.assign(browser, { reportChatRemovalChange, verticalMenuClose() {} }) as never);
+  registerAndInit(
+    "WebViewProvider",
+    Object.assign(browser, { reportChatRemovalChange, verticalMenuClose() {} }) as never,
+  );
 });
 
 test("hides the chat after a tap on the icon and after each load, and shows it after another tap", async () => {

@@ -1,7 +1,7 @@
 import { reaction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { provide, register } from "../../../config/registry.ts";
+import { provide, registerAndInit } from "../../../config/registry.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
@@ -37,7 +37,11 @@ beforeEach(async () => {
   provide("ThemeProvider", () => new ThemeProvider());
   openedTabs = [];
   const addTab = ({ url }: { url: string }) => openedTabs.push(url);
-  register("WebViewProvider", { tabList: openedTabs, addTab, activateTab: vi.fn() } as unknown as WebViewProvider);
+  registerAndInit("WebViewProvider", {
+    tabList: openedTabs,
+    addTab,
+    activateTab: vi.fn(),
+  } as unknown as WebViewProvider);
   closedToastCount = 0;
   toasts = recordToasts(
     (toast) => toast,

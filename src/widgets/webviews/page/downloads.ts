@@ -2,7 +2,7 @@ import { createElement } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
-import { showToastIfReloadInterrupts } from "../../../services/reload_client.ts";
+import { showToastAfterReloadIfPending } from "../../../services/reload_client.ts";
 import { toSecureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
@@ -50,7 +50,7 @@ export function downloadsModule(page: TabPage): PageModule {
       // Compares the tab's first address if there is no current one yet, as in a new tab for an image.
       const isCurrentPage = url === (page.currentUrl || toSecureAddress(page.properties.url));
       if (isCurrentPage || !the("SettingsProvider").useTabsFullBrowser) return showImageInSameTab(page, url);
-      the("WebViewProvider").addTab({ url, inFront: true });
+      the("WebViewProvider").addTab({ url, shouldActivate: true });
     },
   };
 }
@@ -138,7 +138,7 @@ async function runDownload(transfer: FileDownload, fetchFile: () => Promise<{ by
   const interruptedMessage = `Could not complete download: the app was reloaded before ${name} had arrived`;
   const interruptedToast = { text: interruptedMessage, color: toastColors.orange, seconds: 6 };
   try {
-    const { bytes, mime } = await showToastIfReloadInterrupts(
+    const { bytes, mime } = await showToastAfterReloadIfPending(
       Promise.race([fetchFile(), cancellation]),
       interruptedToast,
     ).finally(closeProgressToast);

@@ -98,7 +98,7 @@ export class EngineView {
     try {
       const enginePrewarm = webViews.prewarm();
       enginePrewarm.catch(() => undefined);
-      this._setUnavailableReason(await webViews.getMissingSoftware());
+      this._setUnavailableReason(await webViews.getInstallationAdvice());
       if (this.unavailableReason === null) await enginePrewarm;
     } catch (error) {
       this._setUnavailableReason(errorText(error));

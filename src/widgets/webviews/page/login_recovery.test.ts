@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { LoginAddressResult, NativeAuthProvider } from "../../../providers/native_login/native_auth_provider.ts";
-import { standIn, type TestApp, testApp } from "../../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../../testing.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import type { ToastRequest } from "../../../utils/toasts.ts";
 import { LoginRecovery, loginRecoveryModule } from "./login_recovery.ts";
@@ -26,12 +26,12 @@ let loginRecovery: LoginRecovery;
 const requestLogin = vi.fn(async () => grantedReply);
 
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
   requestLogin.mockReset().mockResolvedValue(grantedReply);
   shownToasts = recordToasts((toast) => toast);
   page = { isOnGame: true, currentUrl: "https://game.test/gym.php?a=1&b=2", loginState: loginFormState, loadCalls: [] };
-  standIn("NativeUserProvider", { hasStoredLogin: true });
-  nativeAuthProvider = standIn("NativeAuthProvider", {
+  registerMock("NativeUserProvider", { hasStoredLogin: true });
+  nativeAuthProvider = registerMock("NativeAuthProvider", {
     tryAutomaticLogins: true,
     lastAuthRedirect: 1,
     requestZendraRecurrentInitData: requestLogin,
@@ -88,7 +88,7 @@ test("logs in on the next page when the user asks for it, but not during an atta
 test.each([
   ["a form on another site", () => Object.assign(page, { isOnGame: false }), []],
   ["automatic logins switched off", () => Object.assign(nativeAuthProvider, { tryAutomaticLogins: false }), []],
-  ["no stored login", () => standIn("NativeUserProvider", { hasStoredLogin: false }), []],
+  ["no stored login", () => registerMock("NativeUserProvider", { hasStoredLogin: false }), []],
   [
     "a wrong password",
     () => Object.assign(page.loginState, { isLoginRefused: true }),

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
-import { standIn, testApp } from "../../../testing.ts";
+import { createTestApp, registerMock } from "../../../testing.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { LoginRecovery } from "./login_recovery.ts";
 import type { TabPage } from "./page_module.ts";
@@ -13,14 +13,14 @@ test.each([
   ["a chat", (text: string) => `<aside id="chatRoot"><p>${text}</p></aside>`, false],
   ["a message to a logged-in player", (text: string) => `<b id="user-money">$1</b><p>${text}</p>`, false],
 ])("shows the game's login error only where it comes from the game itself: %s", async (_, draw, counts) => {
-  const app = await testApp();
+  const app = await createTestApp();
   const shownToasts = recordToasts(({ text }) => text);
   onTestFinished(async () => {
     document.body.innerHTML = "";
     await app.end();
   });
-  standIn("NativeUserProvider", { hasStoredLogin: true });
-  standIn("NativeAuthProvider", { tryAutomaticLogins: false, lastAuthRedirect: 1 });
+  registerMock("NativeUserProvider", { hasStoredLogin: true });
+  registerMock("NativeAuthProvider", { tryAutomaticLogins: false, lastAuthRedirect: 1 });
   const page: Partial<TabPage> = {
     isOnGame: true,
     currentUrl: "https://game.test/index.php",

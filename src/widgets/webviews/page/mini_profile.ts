@@ -37,7 +37,7 @@ export function addOpenProfileInNewTabHandler(controller: WebViewController) {
     KUVO_openProfileInNewTab([url]) {
       if (typeof url !== "string" || !url.startsWith(getGameUrl("profiles.php?"))) return;
       const inFront = the("SettingsProvider").hitInMiniProfileOpensNewTabAndChangeTab;
-      the("WebViewProvider").addTab({ url, inFront });
+      the("WebViewProvider").addTab({ url, shouldActivate: inFront });
     },
   });
 }

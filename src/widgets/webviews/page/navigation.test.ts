@@ -4,7 +4,7 @@ import { provide, the } from "../../../config/registry.ts";
 import { Navigation } from "../../../providers/navigation.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
-import { standIn } from "../../../testing.ts";
+import { registerMock } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { PageNavigation } from "./navigation.ts";
@@ -20,7 +20,7 @@ let navigation: PageNavigation;
 
 beforeEach(async () => {
   platform = await createTestPlatform();
-  scriptsProvider = new UserScriptsProvider(() => [], { retryMs: 0, settleMs: 0 });
+  scriptsProvider = new UserScriptsProvider(() => [], { retryMs: 0, firstSaveDelayMs: 0 });
   provide("UserScriptsProvider", () => scriptsProvider);
   provide("Navigation", () => new Navigation());
   page = {
@@ -56,7 +56,7 @@ test("opens the userscript dialog for a script file, with the script that is alr
 
 test("opens a userscript file after a tap, one at a time, and asks first without a tap", async () => {
   const shownToasts = recordToasts((toast) => toast);
-  standIn("WebViewProvider", { getTabByUid: () => undefined });
+  registerMock("WebViewProvider", { getTabByUid: () => undefined });
   page.load = vi.fn((url: string) => void navigation.openDialogIfUserScript(url));
   const navigateToScript = (name: string, byTap: boolean) =>
     navigation.requestHandlers["webView.navigate"]!({
@@ -75,7 +75,7 @@ test("opens a userscript file after a tap, one at a time, and asks first without
 });
 
 test("opens pages by https, and leaves an address within an address unchanged", async () => {
-  standIn("WebViewProvider", { getTabByUid: () => undefined });
+  registerMock("WebViewProvider", { getTabByUid: () => undefined });
   expect(await navigateByPage("https://a.test/?next=http://b.test/")).toBe(true);
   expect(await navigateByPage("http://a.test/?next=http://b.test/")).toBe(false);
   expect(page.load).toHaveBeenCalledWith("https://a.test/?next=http://b.test/");
@@ -99,8 +99,8 @@ test("keeps a fully locked tab on its page while the tab is visible", () => {
   const settings = { lockedTabsNavigationExceptions: [[cityUrl, gymUrl]], showTabLockWarnings: false };
   const tab = { tabUid: "1", isLocked: true, isLockFull: true };
   const browser = { getTabByUid: () => tab, isTabUidActive: () => true };
-  standIn("SettingsProvider", settings);
-  standIn("WebViewProvider", browser);
+  registerMock("SettingsProvider", settings);
+  registerMock("WebViewProvider", browser);
   page.currentUrl = `${cityUrl}?page=1`;
   const isRefused = (url: string) => navigation.refuseIfTabLocked(url);
   expect([`${cityUrl}?page=2#end`, gymUrl].map(isRefused)).toEqual([false, false]);
@@ -112,9 +112,9 @@ test("keeps a fully locked tab on its page while the tab is visible", () => {
 test("shows the lock warning at once and again after 3 seconds, even if the app's clock is corrected", () => {
   vi.useFakeTimers({ toFake: ["performance"] });
   const toasts = recordToasts(({ text }) => text);
-  standIn("SettingsProvider", { lockedTabsNavigationExceptions: [], showTabLockWarnings: true });
+  registerMock("SettingsProvider", { lockedTabsNavigationExceptions: [], showTabLockWarnings: true });
   const tab = { isLocked: true, isLockFull: true };
-  standIn("WebViewProvider", { getTabByUid: () => tab, isTabUidActive: () => true });
+  registerMock("WebViewProvider", { getTabByUid: () => tab, isTabUidActive: () => true });
   page.currentUrl = cityUrl;
   const toastCounts = [0, 2_100, 899, 1].map((wait) => {
     vi.advanceTimersByTime(wait);

@@ -142,7 +142,7 @@ export class PageNavigation {
       if (target !== "") this._page.load(target);
       return false;
     }
-    the("WebViewProvider").addTab({ url: target, windowId, inFront: true });
+    the("WebViewProvider").addTab({ url: target, windowId, shouldActivate: true });
     return true;
   }
 
@@ -153,7 +153,7 @@ export class PageNavigation {
       "Open",
     );
     if (!isTabAccepted || this.openDialogIfUserScript(url)) return;
-    if (the("SettingsProvider").useTabsFullBrowser) the("WebViewProvider").addTab({ url, inFront: true });
+    if (the("SettingsProvider").useTabsFullBrowser) the("WebViewProvider").addTab({ url, shouldActivate: true });
     else this._page.load(url);
   }
 

@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { pause } from "../../../utils/pause.ts";
+import { pauseForSeconds } from "../../../utils/pause.ts";
 
 /**
  * Opens a tab's developer tools. When the user hides them for some seconds to look at the web page, they open again
@@ -9,9 +9,9 @@ export async function openDevTools(tabUid: string) {
   const browser = the("WebViewProvider");
   let initialTab = 0;
   while (browser.getTabByUid(tabUid) && browser.isBrowserOnScreen) {
-    const hideRequest = await the("Navigation").openDialog("DevToolsMainPage", { tabUid, initialTab });
+    const hideRequest = await the("Navigation").openDialog("DevToolsMainPage", { tabUid, initialTabIndex: initialTab });
     if (!hideRequest) return;
-    initialTab = hideRequest.tab;
-    await pause(hideRequest.seconds);
+    initialTab = hideRequest.tabIndex;
+    await pauseForSeconds(hideRequest.hiddenSeconds);
   }
 }

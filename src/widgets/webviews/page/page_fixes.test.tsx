@@ -2,7 +2,7 @@ import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
-import { standIn } from "../../../testing.ts";
+import { registerMock } from "../../../testing.ts";
 import { preventAmountFocus } from "../travel/foreign_shop.ts";
 import { ageInWordsModule } from "./age_in_words.ts";
 import { backToTradeModule } from "./back_to_trade.ts";
@@ -56,7 +56,7 @@ test.each([
 ])("from %j to %s, the first button closes the browser: %s", (before, now, expected) => {
   let isCloseButton = true;
   const tab = observable({ url: toGameUrl(before.at(-1) ?? now), historyBack: before.slice(0, -1).map(toGameUrl) });
-  standIn("WebViewProvider", { getTabByUid: () => tab, areUrlsEquivalent: Object.is });
+  registerMock("WebViewProvider", { getTabByUid: () => tab, areUrlsEquivalent: Object.is });
   const { page } = createTestPage({
     properties: { tabUid: "tab" } as never,
     attackNavigator: { series: null } as never,

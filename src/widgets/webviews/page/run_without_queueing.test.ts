@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry } from "../../../config/registry.ts";
 import type { ConnectionState } from "../../../platform/host_connection.ts";
-import { standIn } from "../../../testing.ts";
+import { registerMock } from "../../../testing.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { ValueStream } from "../../../utils/value_stream.ts";
 import { runScriptWithoutQueueing } from "./run_without_queueing.ts";
@@ -16,7 +16,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   clearRegistry();
   connectionState = new ValueStream<ConnectionState>("open");
-  standIn("HostConnection", { state: connectionState });
+  registerMock("HostConnection", { state: connectionState });
   resolveScripts = [];
   runScript.mockClear();
   toasts = recordToasts(({ text }) => text);

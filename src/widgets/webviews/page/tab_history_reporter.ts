@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { isLoginUrl } from "../../../providers/web_view/game_address.ts";
+import { isAutoLoginUrl } from "../../../providers/web_view/game_address.ts";
 import { clock } from "../../../utils/clock.ts";
 
 const minReportIntervalMs = 1500;
@@ -62,13 +62,13 @@ export class TabHistoryReporter {
 
   /** Called when a new document starts loading. */
   onLoadStart(url: string) {
-    if (isLoginUrl(url)) return;
+    if (isAutoLoginUrl(url)) return;
     if (this._historyStep) this._reportHistoryStep(this._historyStep, url);
     else this.onAddressChanged(url);
   }
 
   onAddressChanged(url: string) {
-    if (isLoginUrl(url)) return;
+    if (isAutoLoginUrl(url)) return;
     const currentStep = this._historyStep;
     if (currentStep) {
       // Ignores the old page's address, which the page may still report after the step has started.

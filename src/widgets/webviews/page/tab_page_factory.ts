@@ -22,7 +22,7 @@ export class TabPageFactory implements WebViewPageFactory {
 
   constructor() {
     // Resumes all views, as they may have been paused while the app was in the background before the reload.
-    unawaited(platform().webViews.resumeAll(), "resume");
+    unawaited(platform().webViews.resumeAllTabs(), "resume");
     this._leftoverViews = platform()
       .webViews.getViewIds()
       .then(

@@ -18,7 +18,7 @@ const vaultLinks = [
 export function vaultsMenuModule(page: TabPage): PageModule {
   const openInNewTab = (url: string) => {
     const browser = the("WebViewProvider");
-    browser.addTab({ url, inFront: browser.automaticChangeToNewTabFromURL });
+    browser.addTab({ url, shouldActivate: browser.automaticChangeToNewTabFromURL });
   };
   return {
     gamePages: ["trade"],

@@ -14,7 +14,7 @@ import { type ReactNode, useState } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { prefs } from "../../../services/prefs.ts";
-import { layoutPartAttribute } from "../../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../../utils/layout_parts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
@@ -143,7 +143,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   const swipeHandlers = useBarSwipes();
   if (page.textSearch.isSearchActive) {
     return (
-      <header className="k-bar" {...layoutPartAttribute("titleBar")}>
+      <header className="k-bar" {...markLayoutPart("titleBar")}>
         <FindBar page={page} fromAppBar />
       </header>
     );
@@ -155,7 +155,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
     if (!page.attackNavigator.returnToAttack()) the("WebViewProvider").tryGoBack();
   };
   return (
-    <header className="k-bar" {...layoutPartAttribute("titleBar")} {...swipeHandlers}>
+    <header className="k-bar" {...markLayoutPart("titleBar")} {...swipeHandlers}>
       {!(isCloseButton && the("WebViewProvider").webViewSplitActive) && (
         <BackOrCloseButton isCloseButton={isCloseButton} onBack={goBack} onClose={closeBrowser} />
       )}
@@ -191,7 +191,7 @@ const TitleButton = observer(({ page }: { page: WebViewFullState }) => {
       <button
         type="button"
         className={`k-tap k-title ${isAssistAvailable ? "assists" : ""}`}
-        {...layoutPartAttribute("browserTitle")}
+        {...markLayoutPart("browserTitle")}
         title="Page options"
         data-tour="title"
         onClick={page.openUrlDialog}

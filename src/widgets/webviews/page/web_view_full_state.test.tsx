@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { provide, register, the } from "../../../config/registry.ts";
+import { provide, registerAndInit, the } from "../../../config/registry.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import { QuickItemsProvider } from "../../../providers/quick_items/quick_items_provider.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
@@ -23,7 +23,7 @@ let page: WebViewFullState;
 let shownDocument: { readyState: DocumentReadyState; window: object };
 let scriptRuns: { readyState: DocumentReadyState; source: string }[];
 const webViews = {
-  getMissingSoftware: vi.fn(async (): Promise<string | null> => null),
+  getInstallationAdvice: vi.fn(async (): Promise<string | null> => null),
   getViewIds: async () => ["late.before"],
   prewarm: async () => undefined,
   create: vi.fn(async () => undefined),
@@ -32,7 +32,7 @@ const webViews = {
   pause: async () => undefined,
   clearMatches: vi.fn(async () => undefined),
   resume: vi.fn(async () => undefined),
-  resumeAll: async () => undefined,
+  resumeAllTabs: async () => undefined,
   loadUrl: vi.fn(async (_view: string, _url: string) => undefined),
   reload: vi.fn(async () => undefined),
   getScrollOffset: vi.fn(async () => ({ x: 0, y: 500 })),
@@ -63,7 +63,7 @@ beforeEach(async () => {
       return page;
     },
   }));
-  register("WebViewProvider", new WebViewProvider()).addTab({ url: getGameUrl(cityPath) });
+  registerAndInit("WebViewProvider", new WebViewProvider()).addTab({ url: getGameUrl(cityPath) });
   await expect.poll(() => page.controller).not.toBeNull();
 });
 afterEach(async () => {
@@ -179,7 +179,7 @@ test("keeps a sleeping tab's view after a reload of the app, and closes views wi
 test("checks for the engine again when a tab is reloaded or gets another address", async () => {
   const browser = the("WebViewProvider");
   for (const tryAgain of [() => page.reloadFromOutside(), () => page.load(getGameUrl(gymPath))]) {
-    webViews.getMissingSoftware.mockResolvedValueOnce("Install one");
+    webViews.getInstallationAdvice.mockResolvedValueOnce("Install one");
     browser.rebuildUnresponsiveWebView(null, false);
     await expect.poll(() => page.engineView.unavailableReason).toBe("Install one");
     void tryAgain();

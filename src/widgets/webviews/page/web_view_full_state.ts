@@ -73,7 +73,7 @@ export class WebViewFullState implements TabPage {
   readonly textSearch = new FindInPage(this);
   readonly tabTools = {
     openFindBar: (wasFullScreen: boolean) => this.textSearch.open(wasFullScreen),
-    setInitialScale: (initialScale: number) =>
+    setZoomPercent: (initialScale: number) =>
       unawaited(async () => this.controller?.view.setSettings({ initialScale }), "zoom"),
     openDevTools: () => unawaited(openDevTools(this.properties.tabUid), "developer tools"),
   };
@@ -449,7 +449,7 @@ export class WebViewFullState implements TabPage {
   }
 
   /** Clears the web page's local storage and opens the game's home page. */
-  async clearStorageAndOpenHomePage() {
+  async clearLocalStorageAndOpenHomePage() {
     await resolveNullOnTimeout(
       this.runScript('localStorage.clear(); console.log("Cleared cache and local storage!"); 123;'),
     );
@@ -527,7 +527,7 @@ export class WebViewFullState implements TabPage {
   }
 
   /** Adds the newest address to the tab's history at once. */
-  reportVisits() {
+  reportPendingUrl() {
     this.historyReporter.reportPending();
   }
 

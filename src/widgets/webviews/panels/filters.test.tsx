@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { provide, register, the } from "../../../config/registry.ts";
+import { provide, registerAndInit, the } from "../../../config/registry.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import type { CreatePageModule } from "../page/page_module.ts";
 import { createTestPage, runInTestDocument } from "../page/testing.ts";
@@ -11,7 +11,7 @@ let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
   provide("SettingsProvider", () => new SettingsProvider());
-  register("UserController", { playerName: "MaraQuill" } as never);
+  registerAndInit("UserController", { playerName: "MaraQuill" } as never);
 });
 afterEach(() => platform.end());
 

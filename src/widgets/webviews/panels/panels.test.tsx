@@ -9,7 +9,7 @@ import { JailModel } from "../../../models/page_tools/jail_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
-import { standIn } from "../../../testing.ts";
+import { registerMock } from "../../../testing.ts";
 import { clock, ticker } from "../../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
 import { createPageScript } from "../../../utils/page_script.ts";
@@ -80,8 +80,8 @@ test("city finder: waits for the map, adds up the items' value and hides the ite
     ["9", { ...Item.createEmpty(), name: "Spare Key", marketValue: 250 }],
   ]);
   const getCatalogue = vi.fn<() => Promise<typeof itemCatalogue | ApiError>>(async () => itemCatalogue);
-  standIn("ItemCatalogue", { getItems: getCatalogue });
-  standIn("UserController", { isApiKeyValid: true });
+  registerMock("ItemCatalogue", { getItems: getCatalogue });
+  registerMock("UserController", { isApiKeyValid: true });
   const drawnRings = new Set<string>();
   const createMapLayer = (iconUrl: string) => ({
     options: { icon: { options: { iconUrl } } },
@@ -141,7 +141,7 @@ test("city finder: waits for the map, adds up the items' value and hides the ite
 
 test("city finder: stops waiting for a map that doesn't load, also on a page from before a reload of the app", async () => {
   vi.useFakeTimers();
-  standIn("UserController", { isApiKeyValid: true });
+  registerMock("UserController", { isApiKeyValid: true });
   const currentUrl = `${platform.config.gameSite}/city.php`;
   const { page, reader } = createTestPage({ currentUrl, runScript: async () => [{}] });
   const module = cityFinderModule(page);
@@ -163,7 +163,7 @@ test.each([
 
 test("gym gains: repeats a failed request when the page is reloaded, and hides another player's gains", async () => {
   const userController = observable({ playerId: 7 });
-  standIn("UserController", userController);
+  registerMock("UserController", userController);
   const getUserPerks = vi.spyOn(ApiCallsV1, "getUserPerks").mockResolvedValueOnce(new ApiError());
   getUserPerks.mockResolvedValue({ factionPerks: ["+ 8% strength gym gains"] } as never);
   const { page } = createTestPage();
@@ -206,7 +206,7 @@ test("converts between jail scores and slider positions", () => {
 });
 
 test("lets two slider knobs at the same position be dragged apart in both directions", async () => {
-  standIn("UserController", { playerName: "MaraQuill" });
+  registerMock("UserController", { playerName: "MaraQuill" });
   const settings = the("SettingsProvider");
   await settings.whenLoaded;
   render(<JailPanel />);

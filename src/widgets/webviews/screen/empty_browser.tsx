@@ -1,7 +1,7 @@
 import { mdiArrowLeft } from "@mdi/js";
 import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
-import { layoutPartAttribute } from "../../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../../utils/layout_parts.ts";
 import type { ViewError } from "../../common/error_boundary.tsx";
 import { ViewErrorMessage } from "../../common/error_views.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
@@ -13,7 +13,7 @@ export function EmptyBrowser({ children }: { children: ReactNode }) {
   };
   return (
     <div className="k-web k-bare" data-theme="extraDark">
-      <header className="k-bar" {...layoutPartAttribute("titleBar")}>
+      <header className="k-bar" {...markLayoutPart("titleBar")}>
         <IconButton icon={mdiArrowLeft} label="Back to the app" onTap={close} />
       </header>
       {children}

@@ -227,7 +227,7 @@ function toggleFullScreen() {
  * how to close them.
  */
 export function openNewTab() {
-  getWebViewProvider().addTab({ inFront: true });
+  getWebViewProvider().addTab({ shouldActivate: true });
   startGuidedTour([firstNewTabStep]);
   unawaited(async () => {
     if (getWebViewProvider().tabList.length <= 4 || (await prefs.getExcessTabsAlerted())) {

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { the } from "../../../config/registry.ts";
-import { layoutPartAttribute } from "../../../utils/layout_parts.ts";
+import { markLayoutPart } from "../../../utils/layout_parts.ts";
 import { Icon } from "../../common/icon.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 
@@ -93,7 +93,7 @@ export const TabBarMenu = observer(({ menuTabIndex, items, bottom }: Props) => {
       <div
         ref={menuRef}
         className={`k-menu ${position?.right === undefined ? "" : "left"}`}
-        {...layoutPartAttribute("uncoveredButtons")}
+        {...markLayoutPart("uncoveredButtons")}
         role="menu"
         aria-label={menuTabIndex < 0 ? "Quick menu" : "Tab"}
         tabIndex={-1}

@@ -27,7 +27,7 @@ const TabLabel = observer(({ tab }: { tab: TabDetails }) => {
   if (the("WebViewProvider").useTabIcons) {
     const icon = getTabIcon(tab);
     if (icon.iconUrl) return <ShortcutIcon iconUrl={icon.iconUrl} />;
-    return <Icon path={icon.svgPath} color={icon.color} />;
+    return <Icon path={icon.svgPathData} color={icon.color} />;
   }
   return (
     <span className="k-words" style={{ color: getDeveloperHighlightColor(tab.url) }}>

@@ -2,14 +2,14 @@ import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { the } from "../../../config/registry.ts";
 import type { HttpRequest } from "../../../platform/http.ts";
-import { type TestApp, testApp } from "../../../testing.ts";
+import { createTestApp, type TestApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { createTestPage } from "../page/testing.ts";
 import { type ForeignShop, readForeignShop, stockUploadModule } from "./stock_upload.ts";
 
 let app: TestApp;
 beforeEach(async () => {
-  app = await testApp();
+  app = await createTestApp();
 });
 afterEach(() => {
   clock.reset();
@@ -72,8 +72,8 @@ test("uploads the stocks after each load to all sites, at most every three secon
   expect(JSON.parse(body)).toEqual({
     client: "Zendra Kuvo",
     version: app.config.version,
-    author_name: app.config.creditedPlayer.name,
-    author_id: app.config.creditedPlayer.id,
+    author_name: app.config.foreignStockAuthor.name,
+    author_id: app.config.foreignStockAuthor.id,
     country: "mex",
     items,
   });

@@ -98,13 +98,13 @@ export function stockUploadModule(page: TabPage): PageModule {
     // Skips unknown countries, as the page's heading may be something else.
     if (!countries.some(([, code]) => code === foreignShop.country)) return;
     lastUploadAt = clock.now();
-    const { version, creditedPlayer } = platform().config;
+    const { version, foreignStockAuthor } = platform().config;
     const { country, items } = foreignShop;
     const uploadBody = {
       client: "Zendra Kuvo",
       version,
-      author_name: creditedPlayer.name,
-      author_id: creditedPlayer.id,
+      author_name: foreignStockAuthor.name,
+      author_id: foreignStockAuthor.id,
       country,
       items,
     };

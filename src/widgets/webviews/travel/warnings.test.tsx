@@ -5,7 +5,7 @@ import { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_c
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import type { SettingsProvider } from "../../../providers/settings_provider.ts";
-import { standIn, type TestApp, testApp } from "../../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { getUnreadToasts } from "../../../utils/toasts.ts";
@@ -18,7 +18,7 @@ import { travelWarningsModule } from "./travel_warnings.tsx";
 let platform: TestApp;
 let settings: SettingsProvider;
 beforeEach(async () => {
-  platform = await testApp();
+  platform = await createTestApp();
   settings = the("SettingsProvider");
 });
 afterEach(() => {
@@ -87,8 +87,8 @@ test.each([
 /** Opens a tab that isn't at the gym yet, and records its warnings. */
 function openTabOutsideGym(isVisible: boolean) {
   const showEnergyWarningMessage = vi.fn();
-  standIn("WebViewProvider", { showEnergyWarningMessage });
-  standIn("UserController", { apiKey: "key" });
+  registerMock("WebViewProvider", { showEnergyWarningMessage });
+  registerMock("UserController", { apiKey: "key" });
   const { page } = createTestPage({ isVisible, properties: { key: "tab" } as never });
   const module = gymWarningsModule(page);
   const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
@@ -132,7 +132,7 @@ test("shows the travel warning later if the user has left the page during the re
   vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus")
     .mockReturnValueOnce(statusRequest.promise)
     .mockResolvedValue(fullEnergyStatus);
-  standIn("UserController", { apiKey: "key" });
+  registerMock("UserController", { apiKey: "key" });
   const { page } = createTestPage({ isVisible: true, runScript: async () => [{ it: "agency" }] });
   const module = travelWarningsModule(page);
   const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));

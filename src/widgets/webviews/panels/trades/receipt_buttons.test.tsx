@@ -2,12 +2,12 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
-import { testApp } from "../../../../testing.ts";
+import { createTestApp } from "../../../../testing.ts";
 import { setToastRenderer } from "../../../../utils/toasts.ts";
 import { ReceiptButtons } from "./receipt_buttons.tsx";
 
 test("names the site whose receipt couldn't be copied", async () => {
-  const app = await testApp();
+  const app = await createTestApp();
   const renderToast = vi.fn();
   setToastRenderer(renderToast);
   onTestFinished(async () => {

@@ -4,7 +4,7 @@ import { the } from "../../../../config/registry.ts";
 import { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
-import { KeepHeight } from "../../../common/keep_height.tsx";
+import { KeepHeightWhileLoading } from "../../../common/keep_height_while_loading.tsx";
 import { useRetries } from "../../../common/use_retries.ts";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { TradePanel } from "./trade_panel.tsx";
@@ -28,7 +28,7 @@ export function tradeCalculatorModule(page: TabPage): PageModule {
         useRetries(page.isVisible && trade.isSiteUnavailable, trade.retrySiteRequest);
         const isTradeLoading = isCalculatorEnabled() && !tradeTexts.isValueKnown;
         if (!trade.isTradeOpen && !isTradeLoading) return null;
-        return <KeepHeight>{trade.isTradeOpen && <TradePanel trade={trade} />}</KeepHeight>;
+        return <KeepHeightWhileLoading>{trade.isTradeOpen && <TradePanel trade={trade} />}</KeepHeightWhileLoading>;
       }),
     },
     Icon: TradeOptionsButton,

@@ -128,7 +128,7 @@ const TradeSiteTotal = observer(({ side, trade: { currentSitePrices, sitePriceEr
           {marketValue} <PropertiesIncludedMark side={side} />
         </b>
       ) : (
-        <b className="td-total" style={{ color: currentSitePrices?.isIncomplete ? "#ffa726" : site.color }}>
+        <b className="td-total" style={{ color: currentSitePrices?.isSiteTotalIncomplete ? "#ffa726" : site.color }}>
           {sitePrice === undefined ? "..." : formatDollars(sitePrice)}
         </b>
       )}
@@ -152,7 +152,7 @@ const TradeSiteTotal = observer(({ side, trade: { currentSitePrices, sitePriceEr
 function TradeSiteProfits({ side, prices, site }: { side: TradeSide; prices: CurrentSitePrices; site: TradeSite }) {
   const { total, profit } = prices.sitePrices;
   const unknownProfit = <i className="k-orange">Cannot calculate profit!</i>;
-  if (prices.isIncomplete) return unknownProfit;
+  if (prices.isSiteTotalIncomplete) return unknownProfit;
   return (
     <>
       {profit !== null && <i>{`${formatDollars(profit)} profit (${site.shortName})`}</i>}
@@ -165,7 +165,7 @@ const TradeSiteButtonsRow = observer(({ side, trade, site }: SiteProps) => {
   const { currentSitePrices, sitePriceError } = trade;
   return (
     <div className="td-row">
-      {currentSitePrices?.isIncomplete && (
+      {currentSitePrices?.isSiteTotalIncomplete && (
         <span className="k-orange td-warning">
           <Icon path={mdiAlert} size="s" />
           EXPAND TO SEE MISSING ITEMS
@@ -205,7 +205,7 @@ const SiteErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
 
 const RightSideDetails = observer(({ side, trade: { tradeSite, currentSitePrices } }: Props & { side: TradeSide }) => {
   if (!tradeSite || !currentSitePrices) return <SideDetails side={side} />;
-  const { matchedItems, unpricedItems, isIncomplete } = currentSitePrices;
+  const { matchedItems, unpricedItems, isSiteTotalIncomplete } = currentSitePrices;
   const unmatchedSide = { ...side, items: unpricedItems };
   const unmatchedValue = sumAmounts([
     side.money,
@@ -213,7 +213,8 @@ const RightSideDetails = observer(({ side, trade: { tradeSite, currentSitePrices
     ...side.shares.map(({ total }) => total),
   ]);
   const hasUnpricedParts =
-    isIncomplete && (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
+    isSiteTotalIncomplete &&
+    (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
   return (
     <div>
       {matchedItems.length > 0 && (

@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../../config/registry.ts";
-import { createTimeFormatter } from "../../../../providers/create_time_formatter.ts";
+import { createFormatterForTime } from "../../../../providers/create_formatter_for_time.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
@@ -111,7 +111,7 @@ const UnknownShareAmounts = observer(() => (
 ));
 
 const VaultShareAmounts = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
-  const timeFormatter = createTimeFormatter(shares.timestamp);
+  const timeFormatter = createFormatterForTime(shares.timestamp);
   return (
     <>
       <h2>

@@ -75,13 +75,13 @@ export class VaultTracker {
   }
 
   get state(): VaultState {
-    const { isLoaded, shares, lastAppliedTransactions } = the("VaultProvider");
+    const { isLoaded, shares, lastTransactionList } = the("VaultProvider");
     // Waits for a signed-in player, as all transactions would otherwise count as the spouse's.
     if (!isLoaded || !this.hasTransactions || the("UserController").playerId === 0) return { is: "loading" };
     if (!this._transactions || !this.newestTransaction || this.newestTransaction.balance === null)
       return { is: "unreadable" };
     if (!shares) return { is: "unset" };
-    const now = calculateShares(shares, this._transactions, lastAppliedTransactions);
+    const now = calculateShares(shares, this._transactions, lastTransactionList);
     if (now) return { is: "known", shares: now };
     return { is: "lost", last: shares, isEarlier: this.newestTransaction.date < shares.timestamp };
   }

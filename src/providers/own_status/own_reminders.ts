@@ -5,14 +5,14 @@ import { AlarmKitServiceIos, type NotificationType, notificationTypes } from "..
 import {
   type ChannelSubject,
   getChannel,
-  getReminderChannel,
+  getRareReminderChannel,
   type VibrationModifier,
 } from "../../services/notification_channels.ts";
-import { travelReminderTimes } from "../../services/travel/travel_alert_times.ts";
+import { travelReminderTimes } from "../../services/travel/travel_reminder_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { getReminderSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
-import { getEventTime, getNextAlertLevel, type OwnEventData } from "./event_times.ts";
+import { getEventTime, getNextReminderLevel, type OwnEventData } from "./event_times.ts";
 import {
   getAheadSettingName,
   getKindSettingName,
@@ -21,32 +21,34 @@ import {
 } from "./profile_notification.ts";
 
 /** Purpose under which the host stores reminders that the user has set for events of their own. */
-export const userSetAlertPurpose = "manual";
+export const ownReminderPurpose = "manual";
 
-type AlertContent = Pick<ReminderContent, "name" | "shortName" | "body" | "icon" | "color"> & {
+type OwnReminderContent = Pick<ReminderContent, "name" | "discreetName" | "body" | "icon" | "color"> & {
   /** Name of the notification channel without "Manual ". */
   channelSubject: string;
-  /** Body of a discreet notification. Needed where several alerts have the same short name. */
-  shortBody: string;
+  /** Body of a discreet notification, e.g. "Full". A space if the title says enough. */
+  discreetBody: string;
 };
 
-const createAlertContent = (
+const createReminderContent = (
   name: string,
-  shortName: string,
+  discreetName: string,
   body: string,
   channelSubject: string,
   icon: string,
   color: number,
-  shortBody = " ",
-): AlertContent => ({
+  discreetBody = " ",
+): OwnReminderContent => ({
   name,
-  shortName,
+  discreetName,
   body,
   channelSubject,
   icon: `notification_${icon}`,
   color,
-  shortBody,
+  discreetBody,
 });
+
+// Colours of the notifications, as 0xAARRGGBB.
 const greenColor = 0xff4caf50;
 const redColor = 0xfff44336;
 const blueColor = 0xff2196f3;
@@ -54,12 +56,12 @@ const pinkColor = 0xffe91e63;
 const amberColor = 0xffffa726;
 const orangeColor = 0xffef6c00;
 
-const alertContents: Record<ProfileNotification, AlertContent> = {
-  travel: createAlertContent("Travel", "T", "Arriving at your destination!", "travel", "travel", blueColor),
-  energy: createAlertContent("Energy", "E", "Your energy is full!", "energy", "energy", greenColor, "Full"),
-  nerve: createAlertContent("Nerve", "N", "Your nerve is full!", "nerve", "nerve", redColor, "Full"),
-  life: createAlertContent("Life", "Lf", "Your life is full!", "life", "life", redColor, "Full"),
-  hospital: createAlertContent(
+const reminderContents: Record<ProfileNotification, OwnReminderContent> = {
+  travel: createReminderContent("Travel", "T", "Arriving at your destination!", "travel", "travel", blueColor),
+  energy: createReminderContent("Energy", "E", "Your energy is full!", "energy", "energy", greenColor, "Full"),
+  nerve: createReminderContent("Nerve", "N", "Your nerve is full!", "nerve", "nerve", redColor, "Full"),
+  life: createReminderContent("Life", "Lf", "Your life is full!", "life", "life", redColor, "Full"),
+  hospital: createReminderContent(
     "Hospital",
     "H",
     "You are about to leave the hospital!",
@@ -68,9 +70,9 @@ const alertContents: Record<ProfileNotification, AlertContent> = {
     amberColor,
     "App",
   ),
-  jail: createAlertContent("Jail", "J", "You are about to leave jail!", "jail", "jail", amberColor),
-  drugs: createAlertContent("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pinkColor, "Exp"),
-  medical: createAlertContent(
+  jail: createReminderContent("Jail", "J", "You are about to leave jail!", "jail", "jail", amberColor),
+  drugs: createReminderContent("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pinkColor, "Exp"),
+  medical: createReminderContent(
     "Medical",
     "Med",
     "Your medical cooldown is over!",
@@ -79,11 +81,27 @@ const alertContents: Record<ProfileNotification, AlertContent> = {
     pinkColor,
     "Exp",
   ),
-  education: createAlertContent("Education", "C", "Your course is complete!", "education", "education", greenColor),
-  virus: createAlertContent("Virus", "V", "Your virus is ready!", "virus", "virus", greenColor),
-  booster: createAlertContent("Booster", "B", "Your booster cooldown is over!", "booster", "booster", pinkColor, "Exp"),
-  rankedWar: createAlertContent("Ranked war", "W", "Your ranked war is about to start!", "war", "war", redColor, "App"),
-  raceStart: createAlertContent(
+  education: createReminderContent("Education", "C", "Your course is complete!", "education", "education", greenColor),
+  virus: createReminderContent("Virus", "V", "Your virus is ready!", "virus", "virus", greenColor),
+  booster: createReminderContent(
+    "Booster",
+    "B",
+    "Your booster cooldown is over!",
+    "booster",
+    "booster",
+    pinkColor,
+    "Exp",
+  ),
+  rankedWar: createReminderContent(
+    "Ranked war",
+    "W",
+    "Your ranked war is about to start!",
+    "war",
+    "war",
+    redColor,
+    "App",
+  ),
+  raceStart: createReminderContent(
     "Race start",
     "R",
     "Your race is about to start!",
@@ -95,13 +113,14 @@ const alertContents: Record<ProfileNotification, AlertContent> = {
 };
 
 /** Returns the notification channel. Education and virus aren't among the standard channels. */
-const getAlertChannel = (subject: string, vibration: VibrationModifier): NotificationChannel =>
+const getOwnReminderChannel = (subject: string, vibration: VibrationModifier): NotificationChannel =>
   subject === "education" || subject === "virus"
-    ? getReminderChannel(subject, vibration)
+    ? getRareReminderChannel(subject, vibration)
     : getChannel(`Manual ${subject}` as ChannelSubject, vibration);
 
 const ownEventNames = Object.keys(profileNotificationIds) as ProfileNotification[];
-const findEventById = (subject: number) => ownEventNames.find((event) => profileNotificationIds[event] === subject)!;
+const findEventByNotificationId = (subject: number) =>
+  ownEventNames.find((event) => profileNotificationIds[event] === subject)!;
 
 /** Returns how many seconds before the event the user wants the reminder. */
 function getSecondsAhead(event: ProfileNotification, kind: NotificationType): number {
@@ -124,18 +143,18 @@ function getSecondsAhead(event: ProfileNotification, kind: NotificationType): nu
   }
 }
 
-/** Whether the user has hidden an event's line on the dashboard. Events that can't be hidden are missing. */
-const isDashboardLineHidden: Partial<Record<ProfileNotification, () => boolean>> = {
+/** Functions that return whether the user has hidden an event's line on the dashboard. Other lines can't be hidden. */
+const hiddenLineChecks: Partial<Record<ProfileNotification, () => boolean>> = {
   education: () => !the("SettingsProvider").educationBarEnabled,
   virus: () => !the("SettingsProvider").virusBarEnabled,
   rankedWar: () => !the("SettingsProvider").rankedWarsInProfile,
 };
 
 /**
- * The user's alerts for events of their own, such as a full bar, a landing or the end of a hospital stay. Each event
- * has its own settings for the kind of alert and for how early the alert comes.
+ * The user's reminders for events of their own, such as a full bar, a landing or the end of a hospital stay. Each event
+ * has its own settings for the kind of reminder and for how early the reminder comes.
  */
-export class OwnAlerts {
+export class OwnReminders {
   readonly reminders: Reminders;
   private _hasAppliedSettings = false;
   private readonly _getEventData: () => OwnEventData;
@@ -143,14 +162,14 @@ export class OwnAlerts {
   constructor(getEventData: () => OwnEventData) {
     this._getEventData = getEventData;
     this.reminders = new Reminders({
-      purpose: userSetAlertPurpose,
-      getContent: (subject) => this._getReminderContent(findEventById(subject)),
-      getEventTime: (subject) => getEventTime(findEventById(subject), this._getEventData(), clock.now()),
-      getPreferredKind: (subject) => the("SettingsProvider")[getKindSettingName(findEventById(subject))],
-      getSecondsAhead: (subject, kind) => getSecondsAhead(findEventById(subject), kind),
+      purpose: ownReminderPurpose,
+      getContent: (subject) => this._getReminderContent(findEventByNotificationId(subject)),
+      getEventTime: (subject) => getEventTime(findEventByNotificationId(subject), this._getEventData(), clock.now()),
+      getPreferredKind: (subject) => the("SettingsProvider")[getKindSettingName(findEventByNotificationId(subject))],
+      getSecondsAhead: (subject, kind) => getSecondsAhead(findEventByNotificationId(subject), kind),
       canHaveSeveralReminders: (subject) => subject === profileNotificationIds.travel,
-      canEndEarly: (subject) => ["hospital", "jail"].includes(findEventById(subject)),
-      getAlarmId: (subject) => AlarmKitServiceIos.profileDescriptor(findEventById(subject)).id,
+      canEndEarly: (subject) => ["hospital", "jail"].includes(findEventByNotificationId(subject)),
+      getAlarmId: (subject) => AlarmKitServiceIos.profileDescriptor(findEventByNotificationId(subject)).id,
     });
   }
 
@@ -158,23 +177,23 @@ export class OwnAlerts {
   getEventTime(event: ProfileNotification): number | null {
     return this.reminders.getEventTime(profileNotificationIds[event]);
   }
-  isAlertSet(event: ProfileNotification, type?: NotificationType): boolean {
+  isReminderSet(event: ProfileNotification, type?: NotificationType): boolean {
     return this.reminders.isReminderSet(profileNotificationIds[event], type);
   }
-  toggleAlert(event: ProfileNotification, type?: NotificationType): Promise<void> {
+  toggleReminder(event: ProfileNotification, type?: NotificationType): Promise<void> {
     return this.reminders.toggleReminder(profileNotificationIds[event], type);
   }
 
-  /** Reschedules the set alerts whenever the user changes a setting for alerts. Returns a function that ends this. */
+  /** Reschedules the reminders whenever the user changes a setting for them. Returns a function that ends this. */
   rescheduleOnSettingsChange(): () => void {
-    return reaction(getAlertSettings, () => unawaited(this._applySettings(), "alert options"), {
+    return reaction(getOwnReminderSettings, () => unawaited(this._applySettings(), "reminder settings"), {
       equals: compareStructural,
     });
   }
 
   /**
-   * Updates the alerts after each fetch from the game. The first call also applies the current settings, because the
-   * host may have restarted before the last change reached the alerts.
+   * Moves or cancels reminders after each fetch from the game. The first call also applies the current settings,
+   * because the host may have restarted before the last change reached the reminders.
    */
   async syncWithEvents() {
     if (!this._hasAppliedSettings) {
@@ -186,45 +205,45 @@ export class OwnAlerts {
 
   private async _applySettings() {
     await this.reminders.rescheduleAll();
-    // Cancels alerts whose line on the dashboard is hidden, because the user could neither see nor cancel them.
+    // Cancels reminders whose line on the dashboard is hidden, because the user could neither see nor cancel them.
     for (const event of ownEventNames)
-      if (isDashboardLineHidden[event]?.() && this.isAlertSet(event)) await this.toggleAlert(event);
+      if (hiddenLineChecks[event]?.() && this.isReminderSet(event)) await this.toggleReminder(event);
   }
 
   private _getReminderContent(event: ProfileNotification): ReminderContent {
-    const { channelSubject, shortBody, ...content } = alertContents[event];
+    const { channelSubject, discreetBody, ...content } = reminderContents[event];
     const texts = this._getTitleAndBody(event);
-    // Says "full" in the notification only if the alert doesn't come at a lower level that the user has chosen.
-    const discreetTexts = { title: content.shortName, body: texts.body === content.body ? shortBody : " " };
+    // Says "full" in the notification only if the reminder doesn't come at a lower level that the user has chosen.
+    const discreetTexts = { title: content.discreetName, body: texts.body === content.body ? discreetBody : " " };
     return {
       ...content,
       ...texts,
       discreetTexts,
       payload: event,
-      createChannel: (vibration) => getAlertChannel(channelSubject, vibration),
+      createChannel: (vibration) => getOwnReminderChannel(channelSubject, vibration),
     };
   }
 
   private _getTitleAndBody(event: ProfileNotification): { title: string; body: string } {
-    const { name, body } = alertContents[event];
+    const { name, body } = reminderContents[event];
     const settings = the("SettingsProvider");
     if (event === "travel") return { title: settings.travelNotificationTitle, body: settings.travelNotificationBody };
     const title = `ZENDRA ${name.toUpperCase()}`;
     if (event !== "energy" && event !== "nerve") return { title, body };
     const bar = this._getEventData().profile?.[event];
-    const level = bar ? getNextAlertLevel(bar, settings[`${event}NotificationValue`]) : null;
+    const level = bar ? getNextReminderLevel(bar, settings[`${event}NotificationValue`]) : null;
     return { title, body: bar && level !== bar.maximum ? `Your ${event} has reached ${level}!` : body };
   }
 }
 
-/** Returns all settings that affect the user's alerts, so that changes can be observed. */
-function getAlertSettings() {
+/** Returns all settings that affect the user's own reminders, so that changes can be observed. */
+function getOwnReminderSettings() {
   const settings = the("SettingsProvider");
   return [
     ownEventNames.map((event) => [
       settings[getKindSettingName(event)],
       notificationTypes.map((kind) => getSecondsAhead(event, kind)),
-      isDashboardLineHidden[event]?.(),
+      hiddenLineChecks[event]?.(),
     ]),
     [settings.dedicatedTravelCard, settings.energyNotificationValue, settings.nerveNotificationValue],
     [settings.travelNotificationTitle, settings.travelNotificationBody],

@@ -7,7 +7,7 @@ import { PageFrame } from "../widgets/common/page_frame.tsx";
 import { SearchField } from "../widgets/common/search_field.tsx";
 
 /** Searches the game's wiki. The result opens in a dialog over the app, which leaves the browser's tabs alone. */
-export default function WikiPage() {
+export default function WikiSearchPage() {
   const [text, setText] = useState("");
   const searchText = text.trim();
   const openSearchResult = (event: FormEvent) => {

@@ -15,7 +15,7 @@ interface Props {
 }
 
 /** Renders the dialog that is open on the userscripts page, if any. */
-export const ScriptsPageDialog = observer(({ state }: Props) => {
+export const ScriptsPageDialogs = observer(({ state }: Props) => {
   const { openedDialog, closeDialog } = state;
   switch (openedDialog?.is) {
     case "caution":
@@ -177,8 +177,8 @@ const UserScriptsRevertDialog = observer(({ state }: Props) => {
         <>
           <Button
             color={overwriteExisting ? "error" : "primary"}
-            disabled={state.isResettingExamples}
-            onClick={() => unawaited(state.resetExamples(overwriteExisting), "example scripts")}
+            disabled={state.isRestoringExamples}
+            onClick={() => unawaited(state.restoreExamples(overwriteExisting), "example scripts")}
           >
             {overwriteExisting ? "Reset!" : "Do it!"}
           </Button>

@@ -5,7 +5,7 @@ import { LoadingSkeleton } from "./status_messages.tsx";
  * Keeps the height of its last content while the next content loads, so that everything below stays in place. Before
  * the first content it has no height.
  */
-export function KeepHeight({ children }: { children: ReactNode }) {
+export function KeepHeightWhileLoading({ children }: { children: ReactNode }) {
   const contentRef = useRef<HTMLDivElement>(null);
   const lastHeight = useRef(0);
   useLayoutEffect(() => {

@@ -2,10 +2,10 @@ import { find, the } from "../config/registry.ts";
 import { createLastActionCheck } from "../utils/last_action.ts";
 
 /**
- * Returns a function that tells whether the user is still on the same screen and has tapped nothing since. Check it
- * before opening something after a delay, which could otherwise catch a tap meant for something else.
+ * Returns a function that tells whether the user has done nothing since: no tap, no key press, still the same screen.
+ * Check it before opening something after a delay, which could otherwise catch a tap meant for something else.
  */
-export function createSameScreenCheck(): () => boolean {
+export function createUserIdleCheck(): () => boolean {
   const getCurrentScreen = () => {
     const { pages, dialogs } = the("Navigation");
     const browser = find("WebViewProvider");

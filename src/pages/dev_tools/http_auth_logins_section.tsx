@@ -2,7 +2,7 @@ import { mdiDeleteOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import type { SiteLogin } from "../../platform/web_views.ts";
+import type { HttpAuthLogin } from "../../platform/web_views.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -12,39 +12,43 @@ import { CollapsibleSection, StorageEntryRow } from "./storage_parts.tsx";
 import type { StorageState } from "./storage_state.ts";
 
 /** Lists stored HTTP authentication logins by site. A password is shown only after a tap on its row. */
-export const LoginsSection = observer(({ state }: { state: StorageState }) => {
-  const [opened, setOpened] = useState<SiteLogin | null>(null);
-  const { logins } = state;
+export const HttpAuthLoginsSection = observer(({ state }: { state: StorageState }) => {
+  const [opened, setOpened] = useState<HttpAuthLogin | null>(null);
+  const { httpAuthLogins } = state;
   const closeDialog = () => setOpened(null);
   return (
     <CollapsibleSection title="Http Auth Credentials">
-      {!logins && <LoadingMessage />}
-      {logins?.length === 0 && <p className="dt-none">No credentials saved.</p>}
-      {[...Map.groupBy(logins ?? [], ({ host }) => host)].map(([host, siteLogins]) => (
+      {!httpAuthLogins && <LoadingMessage />}
+      {httpAuthLogins?.length === 0 && <p className="dt-none">No credentials saved.</p>}
+      {[...Map.groupBy(httpAuthLogins ?? [], ({ host }) => host)].map(([host, siteLogins]) => (
         <div key={host}>
           <b className="dt-space">Protection Space: {host}</b>
           <SortHeader
-            sort={state.loginTableSort}
+            sort={state.httpAuthTableSort}
             columns={[
               ["username", "Username"],
               ["password", "Password"],
             ]}
             rowButtonsHeading="Del"
           />
-          {state.loginTableSort.sortRows(siteLogins).map((login) => (
+          {state.httpAuthTableSort.sortRows(siteLogins).map((login) => (
             <StorageEntryRow key={login.realm} cells={[login.user, "••••••••"]} onOpen={() => setOpened(login)}>
               <IconButton
                 icon={mdiDeleteOutline}
                 color="var(--red)"
                 label={`Delete ${login.user}`}
-                onTap={() => unawaited(state.deleteLogins([login]), "forget login")}
+                onTap={() => unawaited(state.deleteHttpAuthLogins([login]), "forget login")}
               />
             </StorageEntryRow>
           ))}
         </div>
       ))}
-      {logins && logins.length > 0 && (
-        <Button fullWidth color="error" onClick={() => unawaited(state.deleteLogins(logins), "forget logins")}>
+      {httpAuthLogins && httpAuthLogins.length > 0 && (
+        <Button
+          fullWidth
+          color="error"
+          onClick={() => unawaited(state.deleteHttpAuthLogins(httpAuthLogins), "forget logins")}
+        >
           Clear all
         </Button>
       )}

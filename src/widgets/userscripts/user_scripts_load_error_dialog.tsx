@@ -14,8 +14,8 @@ const problemTexts = {
 };
 
 /** Shown when the stored userscripts can't be read. Closes with the result "reset" if the user wants to delete them. */
-export default function UserScriptsWarningDialog({ problem }: { problem: keyof typeof problemTexts }) {
-  const { close } = usePageHandle<"UserScriptsWarningDialog">();
+export default function UserScriptsLoadErrorDialog({ problem }: { problem: keyof typeof problemTexts }) {
+  const { close } = usePageHandle<"UserScriptsLoadErrorDialog">();
   const { title, text } = problemTexts[problem];
   const actions =
     problem === "load" ? (

@@ -5,11 +5,14 @@ import { switchAlert } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 
-/** Switch for alerts when a faction mate asks for help with an attack. Hidden without the cloud, which sends them. */
-export const AssistMessagesSetting = observer(() => {
+/**
+ * Switch for alerts when a faction mate asks for help with an attack. Hidden until the cloud, which sends these alerts,
+ * has answered.
+ */
+export const AssistRequestAlertSwitch = observer(() => {
   const firestoreHelper = the("FirestoreHelper");
-  useEffect(() => unawaited(firestoreHelper.refreshUser(), "assist messages"), [firestoreHelper]);
-  if (!firestoreHelper.user || firestoreHelper.loadError === "off") return null;
+  useEffect(() => unawaited(firestoreHelper.refreshDocument(), "assist messages"), [firestoreHelper]);
+  if (!firestoreHelper.user || firestoreHelper.loadErrorCause === "off") return null;
   const assistAlert = {
     name: "Faction assist messages",
     isAlertOn: () => firestoreHelper.user?.factionAssistMessage === true,

@@ -16,7 +16,7 @@ interface Props {
  * Button that opens a page of the game's website. A long press may open it in another way than a tap, depending on the
  * settings.
  */
-export function LinkButton({ openLink = openTappedLink, path, label, className = "", children }: Props) {
+export function GameLinkButton({ openLink = openTappedLink, path, label, className = "", children }: Props) {
   const openPath = (shortTap: boolean) => openLink({ url: getGameUrl(path), shortTap });
   const longPressHandlers = useLongPress(() => openPath(false));
   return (

@@ -4,9 +4,9 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 
-export const browserSignInLabel = "Let another browser in";
+export const anotherBrowserSignInLabel = "Let another browser in";
 
-const browserSignInHelp =
+const anotherBrowserSignInHelp =
   "Copies an address that lets one browser in, once and within ten minutes. Open it there; the app on an iPhone's home screen has a field for it. Give it to nobody: it opens all that you see here.";
 
 async function copySignInAddress() {
@@ -20,8 +20,8 @@ async function copySignInAddress() {
 }
 
 /** Lets the user sign in to this app in another browser. */
-export const BrowserSignInRow = () => (
-  <FormRow label={browserSignInLabel} help={browserSignInHelp} isWarning>
+export const AnotherBrowserSignInRow = () => (
+  <FormRow label={anotherBrowserSignInLabel} help={anotherBrowserSignInHelp} isWarning>
     <Button variant="outlined" onClick={() => unawaited(copySignInAddress(), "way in")}>
       Copy address
     </Button>

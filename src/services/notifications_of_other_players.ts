@@ -2,8 +2,11 @@ import type { Alarm, Notification } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
 import { deletePendingStockAlerts } from "./background_push.ts";
 
-/** Cancels the notifications and alarms of all other players, e.g. after another player has signed in. */
-export async function cancelAlertsOfOtherPlayers(signedInPlayerId: number) {
+/**
+ * Cancels all notifications and alarms that don't belong to a reminder of the signed-in player. Also deletes the stock
+ * alerts that arrived while the app was closed.
+ */
+export async function cancelNotificationsOfOtherPlayers(signedInPlayerId: number) {
   const { notifications, alarms } = platform();
   const isOfOtherPlayer = ({ reminder }: Notification | Alarm) => reminder?.player !== signedInPlayerId;
   const notificationsToCancel = [

@@ -6,7 +6,7 @@ import { toDate } from "../utils/days.ts";
  * Returns a formatter for one moment, which writes it in the user's time format and time zone. A number is in epoch
  * milliseconds.
  */
-export function createTimeFormatter(moment: number | Date): TimeFormatter {
+export function createFormatterForTime(moment: number | Date): TimeFormatter {
   const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
   return new TimeFormatter(toDate(Number(moment)), currentTimeFormat, currentTimeZone);
 }

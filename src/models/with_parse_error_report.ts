@@ -3,8 +3,8 @@ import type { JsonObject, JsonValue } from "../utils/exact_json.ts";
 import { errorText } from "../utils/log.ts";
 import type { RecordType } from "./record.ts";
 
-/** Returns a record type that sends a crash report for unreadable data, and then throws an error with this message. */
-export function withCrashReport<T>(
+/** Returns a record type that sends a crash report for unreadable data, and then throws an error with `message`. */
+export function withParseErrorReport<T>(
   recordType: RecordType<T>,
   message: string,
   reportError = (error: Error) => logErrorToCrashlytics(message, `Error: ${errorText(error)}`, error.stack),

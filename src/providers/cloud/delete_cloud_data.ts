@@ -2,8 +2,11 @@ import { find } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { errorText, log } from "../../utils/log.ts";
 
-/** Deletes the player's cloud document, push token and cloud user after the player has deleted their API key. */
-export async function deleteCloudUser() {
+/**
+ * Deletes the previous player's cloud document and push token, and signs out of the cloud, after the player has deleted
+ * their API key or another player has signed in.
+ */
+export async function deleteCloudDataAndSignOut() {
   // Runs a step and only logs its error, so that the next steps run in any case.
   const runStep = async (step: () => Promise<unknown> | undefined) => {
     try {
@@ -14,7 +17,7 @@ export async function deleteCloudUser() {
   };
   const documents = find("FirestoreHelper");
   // Loads the user's id before the sign-out, as it is the name of the document to delete.
-  await runStep(() => documents?.getUserId());
+  await runStep(() => documents?.getCloudUserId());
   // Sends all requests at once: if the page is closed or reloaded, none of them would be sent later.
   await Promise.all([
     runStep(() => documents?.deleteUserProfile()),

@@ -1,20 +1,21 @@
 import { useState } from "react";
 import {
   formatMilliseconds,
+  getFileInfo,
   getGridLineValues,
   getInitiatorColor,
-  getLoadTime,
   getNameForSorting,
-  parseFileUrl,
+  getResourceLoadMs,
   type Resource,
 } from "./resources.ts";
 
-const getFileName = (resource: Resource) => parseFileUrl(resource)?.file ?? getNameForSorting(resource).split("?")[0];
+const getFileName = (resource: Resource) =>
+  getFileInfo(resource)?.fileName ?? getNameForSorting(resource).split("?")[0];
 
-/** Bar chart of the files' load times, in the order of the table. A tap on a bar shows its file name. */
-export function NetworkChart({ resources }: { resources: readonly Resource[] }) {
+/** Bar chart of the load times of a web page's files, in the table's order. A tap on a bar shows the file's name. */
+export function LoadTimeChart({ resources }: { resources: readonly Resource[] }) {
   const [selected, setSelected] = useState<Resource | null>(null);
-  const maxLoadTimeMs = Math.max(...resources.map(getLoadTime)) || 100;
+  const maxLoadTimeMs = Math.max(...resources.map(getResourceLoadMs)) || 100;
   // Minimum height, so that a file with a load time of 0 has a visible bar.
   const minBarHeightMs = maxLoadTimeMs * 0.05;
   const getBarHeight = (ms: number) => `${(100 * ms) / (maxLoadTimeMs + minBarHeightMs)}%`;
@@ -34,7 +35,7 @@ export function NetworkChart({ resources }: { resources: readonly Resource[] }) 
             key={`${resource.name} ${index}`}
             type="button"
             className="k-tap"
-            aria-label={`${getFileName(resource)}, ${formatMilliseconds(getLoadTime(resource))}`}
+            aria-label={`${getFileName(resource)}, ${formatMilliseconds(getResourceLoadMs(resource))}`}
             onClick={() => setSelected(resource)}
             onPointerEnter={() => setSelected(resource)}
             onBlur={() => setSelected(null)}
@@ -43,7 +44,7 @@ export function NetworkChart({ resources }: { resources: readonly Resource[] }) 
             <span>
               <i
                 style={{
-                  height: getBarHeight(getLoadTime(resource) + minBarHeightMs),
+                  height: getBarHeight(getResourceLoadMs(resource) + minBarHeightMs),
                   background: getInitiatorColor(resource),
                 }}
               />
@@ -55,7 +56,7 @@ export function NetworkChart({ resources }: { resources: readonly Resource[] }) 
       {selected && (
         <p className="dt-tip" role="status">
           <b className="k-cut">{getFileName(selected)}</b>
-          {formatMilliseconds(getLoadTime(selected))}
+          {formatMilliseconds(getResourceLoadMs(selected))}
         </p>
       )}
     </div>
