@@ -164,7 +164,7 @@ test("runs its work in the right order when the app is shown and when it is hidd
   registerAndInit("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
   registerAndInit("NotificationTray", recordCalls({}, "dismissSeen"));
   registerFeatures([notificationsFeature, userscriptsFeature]);
-  registerAndInit("StatsController", recordCalls({}, "logCheckIn", "logCheckOut"));
+  registerAndInit("StatsController", recordCalls({}, "startAppUseTimer", "saveAppUseTime"));
   const scripts = { userScriptsEnabled: true, userScriptList: [], getPageScripts: () => [] };
   registerAndInit("UserScriptsProvider", recordCalls(scripts, "checkForUpdates"));
   calledMethods = [];
@@ -173,7 +173,7 @@ test("runs its work in the right order when the app is shown and when it is hidd
     "resumeAllWebviews",
     "dismissSeen",
     "checkForUpdates",
-    "logCheckIn",
+    "startAppUseTimer",
     "checkAndExecuteTasks",
     "uploadUsersProfileDetail",
     "uploadLastActiveTimeAndTokensToFirebase",
@@ -190,7 +190,7 @@ test("runs its work in the right order when the app is shown and when it is hidd
 
   calledMethods = [];
   await shell.onAppPaused();
-  expect(calledMethods).toEqual(["logCheckOut"]);
+  expect(calledMethods).toEqual(["saveAppUseTime"]);
 });
 
 test(`reports "paused" after "resumed" if the player leaves before the host responds`, async () => {
@@ -280,17 +280,17 @@ test("counts seconds of use from the first valid key on, only while the app is v
   const stats = new StatsController();
   vi.useFakeTimers({ now: 1_700_000_000_000 });
   const simulateUse = async (ms: number) => {
-    await stats.logCheckIn();
+    await stats.startAppUseTimer();
     vi.setSystemTime(Date.now() + ms);
-    await stats.logCheckOut();
+    await stats.saveAppUseTime();
   };
   try {
     await simulateUse(5000);
     expect(await prefs.getStatsCumulatedAppUseSeconds()).toBe(0);
     await stats.logFirstLoginEver();
     vi.setSystemTime(Date.now() + 7000);
-    await stats.logCheckOut();
-    await stats.logCheckOut();
+    await stats.saveAppUseTime();
+    await stats.saveAppUseTime();
     await simulateUse(3000);
     await stats.logFirstLoginEver();
     expect(await prefs.getStatsCumulatedAppUseSeconds()).toBe(10);

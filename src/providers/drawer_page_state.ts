@@ -159,7 +159,7 @@ export class DrawerPageState {
     await this.loadApp();
     // Forces an upload to the cloud, which doesn't know the app's new version yet.
     if (currentRunInfo.appUpdatedThisRun) the("SettingsProvider").updateLastUsed(0);
-    await this._runStepAndLogError("usage", () => the("StatsController").logCheckIn());
+    await this._runStepAndLogError("usage", () => the("StatsController").startAppUseTimer());
     const launchNotification = await platform()
       .notifications.takeLaunchResponse()
       .catch(() => null);
@@ -267,7 +267,7 @@ export class DrawerPageState {
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground || browser?.webViewSplitActive) browser.resumeAllWebviews();
     const featuresNotified = notifyFeatures("onResumed");
-    await this._runStepAndLogError("usage", () => the("StatsController").logCheckIn());
+    await this._runStepAndLogError("usage", () => the("StatsController").startAppUseTimer());
     await this._runStepAndLogError("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
     await Promise.all([featuresNotified, this._uploadProfileAfterRecovery()]);
   }
@@ -315,7 +315,7 @@ export class DrawerPageState {
     // Waits for the load as `onAppResumed` does, so that features hear of both in the right order.
     await this.whenAppLoaded;
     const featuresNotified = notifyFeatures("onPaused");
-    await this._runStepAndLogError("usage", () => the("StatsController").logCheckOut());
+    await this._runStepAndLogError("usage", () => the("StatsController").saveAppUseTime());
     await featuresNotified;
   }
 }

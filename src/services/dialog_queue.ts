@@ -35,7 +35,10 @@ class DialogQueueClass {
   private _isShowing = false;
   private _isWaitingForGate = false;
 
-  /** Makes every dialog wait until `completeAuthGate` is called. Each dialog is shown after 15 seconds at the latest. */
+  /**
+   * Makes the next dialog wait until `completeAuthGate` is called, for at most 15 seconds. Without that call, each later
+   * dialog waits as well.
+   */
   holdDialogsUntilAuth() {
     this._authGate = new AuthGate();
   }

@@ -20,7 +20,7 @@ export interface ServiceResponse {
   text: string;
 }
 
-export const isServiceConfigured = (service: ServiceName): boolean =>
+export const hasServiceAddress = (service: ServiceName): boolean =>
   platform().config.serviceUrls[service] !== undefined;
 
 export const jsonHeaders = { "Content-Type": "application/json; charset=UTF-8" };

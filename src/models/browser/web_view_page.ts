@@ -27,7 +27,7 @@ export interface BrowsedPage {
   /** Opens an address in this page, and adds it to the history. */
   load(url: string): void;
   /** Functions that only tabs of the main browser offer. */
-  readonly tabTools?: {
+  readonly tabActions?: {
     /** Opens the bar for finding text in the page. `wasFullScreen`: the bar's close button returns to full screen. */
     openFindBar(wasFullScreen: boolean): void;
     /** Changes the page's zoom; 0 means the engine's default. */

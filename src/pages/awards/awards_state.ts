@@ -4,7 +4,7 @@ import { type Award, awardFromJson } from "../../models/awards/award.ts";
 import { type AwardsSortType, awardsSortTypes, sortAwards } from "../../models/awards/awards_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
-import { isOvikAddressConfigured } from "../../providers/targets/ovik_targets.ts";
+import { hasOvikAddress } from "../../providers/targets/ovik_targets.ts";
 import { prefs } from "../../services/prefs.ts";
 import {
   type JsonObject,
@@ -148,7 +148,7 @@ export class AwardsState {
       if (sort !== "") this.sort = awardsSortTypes.find((type) => type === sort) ?? null;
       // Skips the request for consent if no awards site is configured, because the API key is then sent nowhere.
       Object.assign(this, {
-        hasConsent: isAllowed || !isOvikAddressConfigured(),
+        hasConsent: isAllowed || !hasOvikAddress(),
         hiddenCategories: hidden,
         areAchievedAwardsShown: showsAchieved,
       });

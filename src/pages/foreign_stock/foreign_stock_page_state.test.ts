@@ -223,7 +223,7 @@ test.each<[number, Partial<StockHistory>, string, string]>([
   const stockHistory = {
     samples: [],
     averageSoldOutSeconds: 0,
-    restockReliabilityPercent: 0,
+    restockReliability: 0,
     lastSoldOutAt: 0,
     ...historyFields,
   };

@@ -96,9 +96,9 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: Props &
   useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();
   const { userStatus, flight } = pageState;
-  const { averageSoldOutSeconds, restockReliabilityPercent } = history;
+  const { averageSoldOutSeconds, restockReliability } = history;
   const [, reliabilityLabel, tone] = restockReliabilityLevels.find(
-    ([minReliability]) => restockReliabilityPercent >= minReliability,
+    ([minReliability]) => restockReliability >= minReliability,
   )!;
   const journey = flight && getJourney(stock.country, flight, now);
   const advice = journey && getTravelAdvice(stock.quantity, journey, history, now);

@@ -7,7 +7,7 @@ import { hasErrorKind } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { FirebaseRtdbHelper } from "../../providers/cloud/firebase_rtdb_helper.ts";
-import { isServiceConfigured, requestService } from "../../services/outside_service.ts";
+import { hasServiceAddress, requestService } from "../../services/outside_service.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
@@ -192,7 +192,7 @@ export class LootPageState {
 
   private async _fetchSchedule() {
     this._scheduleRequestedAt = clock.now();
-    if (!isServiceConfigured("loot")) return;
+    if (!hasServiceAddress("loot")) return;
     let schedule: LootSchedule | null = null;
     try {
       const { status, text } = await requestService("loot", "/loot", { timeoutMs: scheduleTimeoutMs });

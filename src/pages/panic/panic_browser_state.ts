@@ -23,7 +23,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
   readonly webPageState: WebPageState;
   readonly attackNavigator = new AttackNavigator(this, {
     areToastsShownOverBrowser: false,
-    getSkipRules: () => ({ first: true, later: true }),
+    getSkipSettings: () => ({ first: true, later: true }),
   });
   /** Whether the app bar's back button closes the browser. Otherwise it returns to the previous page. */
   backButtonClosesBrowser = true;

@@ -21,7 +21,7 @@ test.each([
   ["OC is ready, but 2 participants are not!", createCrimeList(-60, ["Okay", "Jail", "Traveling"])],
   [undefined, createCrimeList(-60, ["Okay"], 1)],
 ])("describes the faction's crime: %s", (text, crimes) => {
-  expect(createCrimeStatusFromFaction(crimes, 1, now * 1000, () => "then")?.statusText).toBe(text);
+  expect(createCrimeStatusFromFaction(crimes, 1, now * 1000, () => "then")?.ocStatusText).toBe(text);
 });
 
 test.each([
@@ -73,5 +73,5 @@ test("uses events that arrive while the faction's crimes are being fetched", asy
     page.events = [{ event: "You and your team robbed a bank", timestamp: now + 1 }, selectionEvent];
     return null;
   });
-  expect((await fetchCrime())?.oldSystemStatus?.estimateText).toBe("");
+  expect((await fetchCrime())?.oldSystemStatus?.ocEventsText).toBe("");
 });

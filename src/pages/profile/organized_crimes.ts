@@ -15,27 +15,29 @@ import type { CardQuery, ProfilePageState } from "./profile_page_state.ts";
  * list, or are estimated from the user's events if the user may not see that list.
  */
 export interface OldSystemCrimeStatus {
-  readyTime: Date;
-  isEstimatedFromEvents: boolean;
+  /** When the crime is ready. */
+  ocTime: Date;
+  /** Whether `ocTime` is an estimate from events instead of the faction's crime list. */
+  ocEventsKnown: boolean;
   /** Text for an estimate from events, else "". */
-  estimateText: string;
+  ocEventsText: string;
   /** Text based on the faction's crime list, else "". */
-  statusText: string;
-  statusTextWithCrimeName: string;
-  /** Whether `readyTime` has passed according to the crime list. Participants may still be in hospital, for example. */
-  isReady: boolean;
-  /** Whether `readyTime` has passed according to an estimate from events. */
-  isProbablyReady: boolean;
+  ocStatusText: string;
+  ocNamedStatusText: string;
+  /** Whether `ocTime` has passed according to the crime list. Participants may still be in hospital, for example. */
+  ocReady: boolean;
+  /** Whether `ocTime` has passed according to an estimate from events. */
+  ocEventsReady: boolean;
 }
 
 const createEmptyCrimeStatus = (now: number): OldSystemCrimeStatus => ({
-  readyTime: new Date(now),
-  isEstimatedFromEvents: false,
-  estimateText: "",
-  statusText: "",
-  statusTextWithCrimeName: "",
-  isReady: false,
-  isProbablyReady: false,
+  ocTime: new Date(now),
+  ocEventsKnown: false,
+  ocEventsText: "",
+  ocStatusText: "",
+  ocNamedStatusText: "",
+  ocReady: false,
+  ocEventsReady: false,
 });
 
 type CrimeList = Iterable<Crime>;
@@ -65,10 +67,10 @@ export function createCrimeStatusFromFaction(
   const statusTextWithCrimeName = `${upcomingCrime.crimeName ?? "OC"}: ${statusText}`;
   return {
     ...createEmptyCrimeStatus(now),
-    readyTime,
-    isReady,
-    statusText,
-    statusTextWithCrimeName,
+    ocTime: readyTime,
+    ocReady: isReady,
+    ocStatusText: statusText,
+    ocNamedStatusText: statusTextWithCrimeName,
   };
 }
 
@@ -103,10 +105,10 @@ function createCrimeStatusFromEvents(crimeAt: number, now: number, formatTime: F
     : `A faction organized crime will be ready @ ${formatTime(readyTime)}`;
   return {
     ...createEmptyCrimeStatus(now),
-    readyTime,
-    isEstimatedFromEvents: true,
-    estimateText,
-    isProbablyReady,
+    ocTime: readyTime,
+    ocEventsKnown: true,
+    ocEventsText: estimateText,
+    ocEventsReady: isProbablyReady,
   };
 }
 
@@ -135,7 +137,7 @@ async function fetchOldSystemCrimeStatus(
   }
   // Keeps the last texts from the faction's list during a temporary API error: they are more reliable than an
   // estimate from events.
-  if (crimesResponse instanceof ApiError && !crimesResponse.isAccessDenied && lastStatus?.statusTextWithCrimeName)
+  if (crimesResponse instanceof ApiError && !crimesResponse.isAccessDenied && lastStatus?.ocNamedStatusText)
     return lastStatus;
   // Reads the events after the request, because newer ones may have arrived during it.
   const crimeInEvents = estimateCrimeTimeFromEvents(page.events);
@@ -148,8 +150,8 @@ async function fetchOldSystemCrimeStatus(
 
 /** Hides the estimated crime that is due at this time, because the user says that the estimate is wrong. */
 export const disregardCrime = (time: Date) => the("SettingsProvider").changeOCrimeDisregarded(time.getTime());
-export const isCrimeDisregarded = ({ isEstimatedFromEvents, readyTime }: OldSystemCrimeStatus): boolean =>
-  isEstimatedFromEvents && readyTime.getTime() === the("SettingsProvider").oCrimeDisregarded;
+export const isCrimeDisregarded = ({ ocEventsKnown, ocTime }: OldSystemCrimeStatus): boolean =>
+  ocEventsKnown && ocTime.getTime() === the("SettingsProvider").oCrimeDisregarded;
 
 interface UserCrimeResult {
   /** The crime in the game's newer crime system. */

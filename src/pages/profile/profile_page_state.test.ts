@@ -562,9 +562,7 @@ test("removes a player's data and reminders when another player signs in", async
   the("SettingsProvider").playerInOCv2 = true;
   await signInAs("TobiasFenn");
   await vi.waitFor(() =>
-    expect(page.getCardQueryResult(fetchUserCrime)?.oldSystemStatus?.statusTextWithCrimeName).toContain(
-      "OC will be ready",
-    ),
+    expect(page.getCardQueryResult(fetchUserCrime)?.oldSystemStatus?.ocNamedStatusText).toContain("OC will be ready"),
   );
 });
 

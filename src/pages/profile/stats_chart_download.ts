@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import { StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
-import { isServiceConfigured, requestService } from "../../services/outside_service.ts";
+import { hasServiceAddress, requestService } from "../../services/outside_service.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -76,7 +76,7 @@ export async function loadStatsHistory(
   lastResult: StatsHistoryResult | null = null,
 ): Promise<StatsHistoryResult | null> {
   const settings = the("SettingsProvider");
-  if (!settings.zendraStatsChartEnabled || !isServiceConfigured("zendrastats")) return null;
+  if (!settings.zendraStatsChartEnabled || !hasServiceAddress("zendrastats")) return null;
   const apiKey = the("UserController").alternativeZendraStatsKey;
   const lastFailure = lastResult?.failedRequest;
   if (lastFailure?.apiKey === apiKey && clock.getMsSince(lastFailure.failedAt) < lastFailure.retryDelayMs)

@@ -4,7 +4,7 @@ import { useStream } from "../../widgets/common/use_stream.ts";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Link to the separate API keys for outside services. */
-export function createExternalPartnersSection(): SearchableSection {
+export function externalPartnersSection(): SearchableSection {
   const row = {
     label: "Alternative API keys",
     view: (
@@ -37,7 +37,7 @@ const apiRateSwitches = [
   ],
 ] as const;
 
-export function createApiRateSection(): SearchableSection {
+export function apiRateSection(): SearchableSection {
   const rows = apiRateSwitches.map(([name, label, help]) => ({
     label,
     view: <ApiRateSwitch name={name} label={label} help={help} />,

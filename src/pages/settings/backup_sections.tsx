@@ -50,7 +50,7 @@ const onlineBackupActions = [
 const backupDisabledText =
   "Online backup is temporarily disabled, please check in game or Discord for more information";
 
-export function createOnlineBackupSection({ profile }: SettingsPageState): SearchableSection {
+export function onlineBackupSection({ profile }: SettingsPageState): SearchableSection {
   const title = "ONLINE BACKUP";
   if (!the("SettingsProvider").backupPrefsEnabledStatusRemoteConfig) {
     const view = (
@@ -76,7 +76,7 @@ export function createOnlineBackupSection({ profile }: SettingsPageState): Searc
   return { title, rows };
 }
 
-export function createLocalBackupSection(): SearchableSection {
+export function localBackupSection(): SearchableSection {
   const settings = the("SettingsProvider");
   return {
     title: "LOCAL BACKUP",

@@ -5,7 +5,7 @@ import { NavigationRow, SelectRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Settings for the browser that opens links. */
-export function createBrowserSection(): SearchableSection {
+export function browserSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const navigation = the("Navigation");
   const chooseBrowser = (browser: BrowserSetting) => {

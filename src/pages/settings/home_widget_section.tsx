@@ -49,7 +49,7 @@ const HomeWidgetRow = observer(({ widget, label }: { widget: WidgetName; label: 
 });
 
 /** Places home screen widgets and sets their appearance and tap actions. */
-export function createHomeWidgetSection(): SearchableSection {
+export function homeWidgetSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
     { label: "Status widget", view: <HomeWidgetRow widget="HomeWidgetZendraKuvo" label="Status widget" /> },

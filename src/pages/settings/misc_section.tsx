@@ -9,7 +9,7 @@ import type { SearchableRow, SearchableSection } from "../../widgets/settings/se
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for app bar, start page, drawer and back button. */
-export function createMiscSection(): SearchableSection {
+export function miscSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const statusController = find("OwnStatusController");
   const rows: SearchableRow[] = [];

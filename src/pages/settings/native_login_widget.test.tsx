@@ -94,7 +94,7 @@ test("retries the login after the player has solved the captcha", async () => {
   submitLogin("Mara@Quill.example", "kuvo");
   await screen.findByText("Logged in as Mara@Quill.example");
   const url = `${app.config.gameSite}/mobileCaptcha.php?email=mara%40quill.example`;
-  expect(openDialog).toHaveBeenCalledWith("WebPageDialog", { url, title: "Captcha", untilSuccess: true });
+  expect(openDialog).toHaveBeenCalledWith("WebPageDialog", { url, title: "Captcha", closesOnSuccess: true });
 });
 
 test("ignores a late login error of a previous player", async () => {

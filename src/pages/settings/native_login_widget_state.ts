@@ -103,7 +103,7 @@ export class NativeLoginWidgetState {
     const isCaptchaSolved = await the("Navigation").openDialog("WebPageDialog", {
       url,
       title: "Captcha",
-      untilSuccess: true,
+      closesOnSuccess: true,
     });
     if (isCaptchaSolved) await this.logIn();
   }

@@ -15,7 +15,7 @@ import type { SettingsPageState } from "./settings_page_state.ts";
 const vibrationHelp = "This vibration applies to automatic alerts while the app is active or in the background.";
 
 /** Settings for notifications and alarms. */
-export function createNotificationsSection(state: SettingsPageState): SearchableSection {
+export function notificationsSection(state: SettingsPageState): SearchableSection {
   const settings = the("SettingsProvider");
   const { channelsRebuildProgress } = state;
   const showDiscreet = () => unawaited(the("Navigation").openDialog("DiscreetInfo", {}), "discreet notifications");

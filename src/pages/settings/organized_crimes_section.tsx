@@ -1,5 +1,5 @@
 import { the } from "../../config/registry.ts";
-import { isNerveSourceConfigured } from "../../providers/natural_nerve/natural_nerve.ts";
+import { hasNerveSourceAddress } from "../../providers/natural_nerve/natural_nerve.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
@@ -9,10 +9,10 @@ const nerveBarSourceHelp =
   "Choose the source of the Natural Nerve Bar (NNB) that will be shown for each member of your faction available to plan an organized crime";
 
 /** Settings for the faction's organized crimes. */
-export function createOrganizedCrimesSection(): SearchableSection {
+export function organizedCrimesSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const nerveBarSource = settings.naturalNerveBarSource;
-  const isSourceAvailable = nerveBarSource === "off" || isNerveSourceConfigured(nerveBarSource);
+  const isSourceAvailable = nerveBarSource === "off" || hasNerveSourceAddress(nerveBarSource);
   const rows = [
     {
       label: "Nerve bar source",

@@ -4,7 +4,7 @@ import { NavigationRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Selects the services that the user can ask for a revive. */
-export function createRevivingServicesSection(): SearchableSection {
+export function revivingServicesSection(): SearchableSection {
   const row = {
     label: "Choose reviving providers",
     view: (

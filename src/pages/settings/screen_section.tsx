@@ -6,7 +6,7 @@ import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Settings for rotation and split screen, with the display's refresh rate. */
-export function createScreenConfigurationSection(): SearchableSection {
+export function screenConfigurationSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
   const rows: SearchableRow[] = [

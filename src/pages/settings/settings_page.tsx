@@ -10,43 +10,43 @@ import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { ApiKeySectionWidget } from "./api_key_section.tsx";
-import { createApiRateSection, createExternalPartnersSection } from "./api_sections.tsx";
-import { createLocalBackupSection, createOnlineBackupSection } from "./backup_sections.tsx";
-import { createBrowserSection } from "./browser_section.tsx";
-import { createHomeWidgetSection } from "./home_widget_section.tsx";
-import { createMiscSection } from "./misc_section.tsx";
+import { apiRateSection, externalPartnersSection } from "./api_sections.tsx";
+import { localBackupSection, onlineBackupSection } from "./backup_sections.tsx";
+import { browserSection } from "./browser_section.tsx";
+import { homeWidgetSection } from "./home_widget_section.tsx";
+import { miscSection } from "./misc_section.tsx";
 import { NativeLoginWidget } from "./native_login_widget.tsx";
 import { NativeLoginWidgetState } from "./native_login_widget_state.ts";
-import { createNotificationsSection } from "./notifications_section.tsx";
-import { createOrganizedCrimesSection } from "./organized_crimes_section.tsx";
-import { createRevivingServicesSection } from "./reviving_services_section.tsx";
-import { createScreenConfigurationSection } from "./screen_section.tsx";
+import { notificationsSection } from "./notifications_section.tsx";
+import { organizedCrimesSection } from "./organized_crimes_section.tsx";
+import { revivingServicesSection } from "./reviving_services_section.tsx";
+import { screenConfigurationSection } from "./screen_section.tsx";
 import { SettingsPageState } from "./settings_page_state.ts";
-import { createShortcutsSection } from "./shortcuts_section.tsx";
-import { createSpiesSection } from "./spies_section.tsx";
-import { createStatsAndNotesSection } from "./stats_and_notes_section.tsx";
-import { createThemeSection } from "./theme_section.tsx";
-import { createTimeSection } from "./time_section.tsx";
-import { createTroubleshootingSection } from "./troubleshooting_section.tsx";
+import { shortcutsSection } from "./shortcuts_section.tsx";
+import { spiesSection } from "./spies_section.tsx";
+import { statsAndNotesSection } from "./stats_and_notes_section.tsx";
+import { themeSection } from "./theme_section.tsx";
+import { timeSection } from "./time_section.tsx";
+import { troubleshootingSection } from "./troubleshooting_section.tsx";
 
 const sectionFactories: ((state: SettingsPageState) => SearchableSection | null)[] = [
-  createBrowserSection,
-  createShortcutsSection,
-  createTimeSection,
-  createNotificationsSection,
-  createHomeWidgetSection,
-  createSpiesSection,
-  createStatsAndNotesSection,
-  createOrganizedCrimesSection,
-  createRevivingServicesSection,
-  createScreenConfigurationSection,
-  createThemeSection,
-  createMiscSection,
-  createExternalPartnersSection,
-  createApiRateSection,
-  createOnlineBackupSection,
-  createLocalBackupSection,
-  createTroubleshootingSection,
+  browserSection,
+  shortcutsSection,
+  timeSection,
+  notificationsSection,
+  homeWidgetSection,
+  spiesSection,
+  statsAndNotesSection,
+  organizedCrimesSection,
+  revivingServicesSection,
+  screenConfigurationSection,
+  themeSection,
+  miscSection,
+  externalPartnersSection,
+  apiRateSection,
+  onlineBackupSection,
+  localBackupSection,
+  troubleshootingSection,
 ];
 
 const refreshCheckIntervalSeconds = 20;
@@ -79,7 +79,7 @@ const SettingsPage = observer(() => {
       title="Settings"
       sections={settingsSections}
       header={<ApiKeySectionWidget state={state} />}
-      alwaysVisible={playerId !== 0 && <NativeLoginWidget state={loginState} />}
+      alwaysVisibleContent={playerId !== 0 && <NativeLoginWidget state={loginState} />}
     />
   );
 });

@@ -5,7 +5,7 @@ import type { SearchableRow, SearchableSection } from "../../widgets/settings/se
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for the dashboard's shortcuts and their layout. */
-export function createShortcutsSection(): SearchableSection {
+export function shortcutsSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const shortcuts = the("ShortcutsProvider");
   const rows: SearchableRow[] = [

@@ -7,10 +7,10 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
-import { SpyReportsAge, spiesSourceNames } from "../../widgets/spies/spies_source.tsx";
+import { spiesSourceNames, TimeSinceSpiesUpdate } from "../../widgets/spies/spies_source.tsx";
 
 /** Settings for the source of spied battle stats, and the number and age of stored spies. */
-export function createSpiesSection(): SearchableSection {
+export function spiesSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows = [
     {
@@ -77,7 +77,7 @@ const StoredSpiesSummary = observer(() => (
       </span>
       <span className="k-line">
         <Icon path={mdiClockOutline} size="s" />
-        <SpyReportsAge />
+        <TimeSinceSpiesUpdate />
       </span>
     </span>
   </div>

@@ -6,7 +6,7 @@ import type { SearchableRow, SearchableSection } from "../../widgets/settings/se
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for the theme. The light and dark switch itself is in the drawer. */
-export function createThemeSection(): SearchableSection {
+export function themeSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const themeProvider = the("ThemeProvider");
   const setFollowsDeviceTheme = (on: boolean) => {

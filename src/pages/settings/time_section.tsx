@@ -4,7 +4,7 @@ import type { SearchableSection } from "../../widgets/settings/searchable_rows.t
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Settings for time formats and the game's clock. */
-export function createTimeSection(): SearchableSection {
+export function timeSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows = [
     {

@@ -14,7 +14,7 @@ import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Diagnostic tools and resets. */
-export function createTroubleshootingSection(): SearchableSection {
+export function troubleshootingSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
     {

@@ -16,7 +16,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { fetchGameTargetList, mergeGameTargetList } from "../../providers/targets/game_target_list.ts";
 import {
   compareTargetsWithOvik,
-  isOvikAddressConfigured,
+  hasOvikAddress,
   isOvikNoteUpToDate,
   sendTargetsToOvik,
   type TargetSyncRow,
@@ -96,7 +96,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
       {!importResult && comparison === undefined && (
         <>
           <GameTargetsSection onDone={showImportResult} />
-          {isOvikAddressConfigured() && (
+          {hasOvikAddress() && (
             <section className="t-sync">
               <b>OVIK</b>
               <p>Sync with Ovik to import or export notes and colors</p>

@@ -1,7 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
-import { pendingAttackedMemberIds } from "../../providers/war/war_updates.ts";
+import { pendingAttackedMemberIds } from "../../providers/war/war_member_updater.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {

@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import type { WarSortType } from "../../models/chaining/war_settings.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { hasActiveRangeFilters } from "../../providers/war/war_filters.ts";
-import type { WarUpdates } from "../../providers/war/war_updates.ts";
+import type { WarMemberUpdater } from "../../providers/war/war_member_updater.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -170,7 +170,7 @@ export class WarPageState {
     if (!currentRefreshRun?.isRateLimited) await this._startUpdate(updateInBackground);
   }
 
-  private _startUpdate(runUpdate: WarUpdates["updateQuickly"]) {
+  private _startUpdate(runUpdate: WarMemberUpdater["updateQuickly"]) {
     this._lastUpdateStartSeconds = clock.epochSeconds();
     return runUpdate();
   }

@@ -1,7 +1,7 @@
 import { CountryHelper, countries } from "../../models/travel/country_name.ts";
 import { foreignStockInModelFromJson, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { isServiceConfigured, requestService } from "../../services/outside_service.ts";
+import { hasServiceAddress, requestService } from "../../services/outside_service.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
@@ -23,7 +23,7 @@ export interface ForeignStockData {
   stocks: readonly ReportedStock[];
 }
 
-const getConfiguredStockWebsites = () => (["ovik", "prometheus"] as const).filter(isServiceConfigured);
+const getConfiguredStockWebsites = () => (["ovik", "prometheus"] as const).filter(hasServiceAddress);
 /** Whether the configuration names any of these websites. If not, a retry is pointless. */
 export const hasConfiguredStockWebsites = () => getConfiguredStockWebsites().length > 0;
 

@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import { bool, int, mapOf, nullable, record, required, text, withDefault } from "../../models/record.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import type { ServiceName } from "../../platform/service_names.ts";
-import { isServiceConfigured, requestService } from "../../services/outside_service.ts";
+import { hasServiceAddress, requestService } from "../../services/outside_service.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { JsonError, readJsonObject } from "../../utils/exact_json.ts";
@@ -80,8 +80,8 @@ const toNaturalNerveByPlayerId = (members: [string, number | null][]): NaturalNe
   Object.fromEntries(members.flatMap(([id, nerve]) => (nerve === null ? [] : [[id, nerve]])));
 
 /** Returns whether this installation has an address for the site. */
-export const isNerveSourceConfigured = (source: NaturalNerveSource): boolean =>
-  isServiceConfigured(nerveSites[source].service);
+export const hasNerveSourceAddress = (source: NaturalNerveSource): boolean =>
+  hasServiceAddress(nerveSites[source].service);
 
 /**
  * Returns the natural nerve of the faction's members from the chosen site, or from a saved response that is less than

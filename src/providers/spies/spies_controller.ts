@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
 import { platform } from "../../platform/platform.ts";
-import { isServiceConfigured, requestService } from "../../services/outside_service.ts";
+import { hasServiceAddress, requestService } from "../../services/outside_service.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
@@ -59,7 +59,7 @@ export class SpiesController {
 
   /** Whether the host's configuration contains an address of the chosen site. */
   get isSourceAddressConfigured(): boolean {
-    return isServiceConfigured(spiesSites[the("SettingsProvider").spiesSource].service);
+    return hasServiceAddress(spiesSites[the("SettingsProvider").spiesSource].service);
   }
 
   /** Finds a player's battle stats from the chosen site, else from the other site if the user allows that. */

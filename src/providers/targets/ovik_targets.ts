@@ -1,7 +1,7 @@
 import { find, the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { int, mapOf, nullable, type RecordOf, record, text } from "../../models/record.ts";
-import { isServiceConfigured, jsonHeaders, requestService } from "../../services/outside_service.ts";
+import { hasServiceAddress, jsonHeaders, requestService } from "../../services/outside_service.ts";
 import { readJsonObject, textOrUndefined, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
@@ -44,7 +44,7 @@ export const isOvikNoteUpToDate = ({ ovikNote, localNote }: TargetSyncRow): bool
   ovikNote.ovikColor === localNote.ovikColor;
 
 /** Returns whether the host's configuration contains an address of the Ovik site. */
-export const isOvikAddressConfigured = () => isServiceConfigured("ovik");
+export const hasOvikAddress = () => hasServiceAddress("ovik");
 
 const sendOvikRequest = (path: string, request: { body?: string; timeoutMs: number }) =>
   requestService("ovik", `/api/v1/targets/${path}`, { ...request, headers: jsonHeaders });

@@ -27,7 +27,7 @@ import {
   type TradeSideTexts,
 } from "./trade_sides.ts";
 import {
-  isTradeSiteConfigured,
+  hasTradeSiteAddress,
   SiteUnavailableError,
   type TradeDetails,
   type TradeSite,
@@ -295,8 +295,7 @@ export class OpenTrade {
   private get _siteName(): TradeSiteName | null {
     const { tradePriceProvider: name, zendraExchangeEnabledStatusRemoteConfig: isExchangeEnabled } =
       the("SettingsProvider");
-    if (name === "none" || !isTradeSiteConfigured(name) || (name === "zendraExchange" && !isExchangeEnabled))
-      return null;
+    if (name === "none" || !hasTradeSiteAddress(name) || (name === "zendraExchange" && !isExchangeEnabled)) return null;
     // Uses no site without a signed-in player, because sites keep separate prices for each player.
     return the("UserController").playerId === 0 ? null : name;
   }

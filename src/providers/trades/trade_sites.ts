@@ -371,5 +371,5 @@ const serviceNamesBySite: Record<TradeSiteName, ServiceName> = {
   zendraExchange: "zendraexchange",
   zendraW3b: "zendraw3b",
 };
-export const isTradeSiteConfigured = (site: TradeSiteName): boolean =>
+export const hasTradeSiteAddress = (site: TradeSiteName): boolean =>
   platform().config.serviceUrls[serviceNamesBySite[site]] !== undefined;

@@ -20,9 +20,9 @@ import { collectMemberData, type MemberData } from "./member_data.ts";
 import { createReleaseReminders, isReleasedSinceUpdate } from "./release_reminders.ts";
 import { type AttributeRanges, calculateAttributeRanges, calculateSmartScore, type SmartScore } from "./smart_score.ts";
 import { type FilterChoice, isMemberVisible, removeFiltersForUnknownStats } from "./war_filters.ts";
+import { WarMemberUpdater } from "./war_member_updater.ts";
 import { addFightResults, convertMembersToList, copyFactionWithMembers, parseStoredFaction } from "./war_members.ts";
 import { sortMembers } from "./war_order.ts";
-import { WarUpdates } from "./war_updates.ts";
 
 export type AddFactionResult =
   | { success: true; name: string }
@@ -61,7 +61,7 @@ export class WarController {
   /** The user's country when the members were last updated; empty before that. */
   playerLocation = "";
   readonly playerRefresher = new PlayerRefresher();
-  readonly memberUpdater = new WarUpdates(this);
+  readonly memberUpdater = new WarMemberUpdater(this);
   /**
    * Reminders for members who leave hospital or jail: `<ReminderButton reminders={war.releaseReminders}
    * subject={playerId} />`.

@@ -176,7 +176,7 @@ export class BrowserTabs {
     tab.pageProperties = pageProperties;
     tab.initialLoadDone = false;
     tab.webViewUnresponsive = false;
-    tab.webView = the("WebViewPages").create(pageProperties);
+    tab.webView = the("WebViewPageFactory").create(pageProperties);
     tab.webView.chatRemovalOutsideFullScreen = pageProperties.chatRemovalActive;
   }
 

@@ -20,7 +20,7 @@ function getAttackedPlayerId({ pathname, searchParams }: URL): number | undefine
 
 const hasHomePagePath = ({ pathname }: URL) => pathname === "/" || pathname === "/index.php";
 
-/** Returns whether two URLs are equal, or both show the game's home page or the attack page of the same player. */
+/** Returns whether two URLs are equal, or show the same website's home page or the same player's attack page. */
 export function areUrlsEquivalent(firstUrl: string, secondUrl: string): boolean {
   if (firstUrl === secondUrl) return true;
   if (!URL.canParse(firstUrl) || !URL.canParse(secondUrl)) return false;

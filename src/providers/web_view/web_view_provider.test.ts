@@ -82,7 +82,7 @@ async function startApp(folder?: string) {
   Object.defineProperty(platform, "webViews", { value: engine });
   provide("SettingsProvider", () => new SettingsProvider());
   registerAndInit("PeriodicExecutionController", new PeriodicExecutionController());
-  provide("WebViewPages", () => ({
+  provide("WebViewPageFactory", () => ({
     create(properties) {
       const page = createFakePage(properties);
       pages.push(page);

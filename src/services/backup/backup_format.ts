@@ -73,7 +73,7 @@ const personalSettingKeys = new Set([
   "pfa_lastKnownFaction",
 ]);
 
-/** Settings that backups contain but never restore. Another version number would look like an update of the app. */
+/** Settings that files contain but a restore skips. Restoring another build number would look like an app update. */
 const neverRestoredSettingKeys = ["kuvo_appVersion"];
 
 // Removing private data from userscripts
@@ -82,7 +82,7 @@ const neverRestoredSettingKeys = ["kuvo_appVersion"];
  * Removes the API keys from the stored list of userscripts and keeps its encoding. `disableScripts` also disables all
  * scripts, until the user has reviewed them. Returns null if the list is unreadable.
  */
-export function removeScriptApiKeys(text: string, disableScripts: boolean): string | null {
+export function sanitizeUserScripts(text: string, disableScripts: boolean): string | null {
   const isEncoded = areScriptsEncoded(text);
   try {
     const scriptList = readJson(isEncoded ? decodeScripts(text) : text);
@@ -104,7 +104,7 @@ function removeScriptApiKeysFromSettings<V>(storedSettings: Map<string, V>, disa
   const storedScripts = storedSettings.get(userScriptsKey);
   if (storedScripts === undefined || storedScripts === "") return;
   const sanitizedScripts =
-    typeof storedScripts === "string" ? removeScriptApiKeys(storedScripts, disableScripts) : null;
+    typeof storedScripts === "string" ? sanitizeUserScripts(storedScripts, disableScripts) : null;
   if (sanitizedScripts === null) storedSettings.delete(userScriptsKey);
   else storedSettings.set(userScriptsKey, sanitizedScripts as V);
 }

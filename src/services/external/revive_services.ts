@@ -3,7 +3,7 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { hasErrorKind, PlatformError } from "../../platform/platform_error.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { isServiceConfigured, requestService } from "../outside_service.ts";
+import { hasServiceAddress, requestService } from "../outside_service.ts";
 
 /** The revive services, in the order in which the app offers them. */
 export const reviveServiceNames = ["nuke", "uhc", "wtf", "midnight", "wolverines", "combat_ready"] as const;
@@ -168,7 +168,7 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
 };
 
 /** Whether the configuration has an address for this revive service. */
-export const isReviveServiceConfigured = (name: ReviveServiceName): boolean => isServiceConfigured(`revive_${name}`);
+export const hasReviveServiceAddress = (name: ReviveServiceName): boolean => hasServiceAddress(`revive_${name}`);
 
 /**
  * Returns the message for a request without a response. The service may have received the request, and a second one

@@ -17,7 +17,7 @@ test.each([
   (restockElapsed, average, reliability) => {
     expect(readStockHistory({ restockElapsed })).toMatchObject({
       averageSoldOutSeconds: average,
-      restockReliabilityPercent: reliability,
+      restockReliability: reliability,
     });
   },
 );
@@ -46,7 +46,7 @@ test("treats missing values in a stock's history as unknown", () => {
       { at: 100, quantity: 5 },
     ],
     averageSoldOutSeconds: 0,
-    restockReliabilityPercent: 0,
+    restockReliability: 0,
     lastSoldOutAt: 0,
   });
   expect(predictRestock(stockHistory, now)).toBeNull();

@@ -13,7 +13,7 @@ export interface StockHistory {
   /** Average time in seconds during which the item is sold out; 0 if unknown. */
   averageSoldOutSeconds: number;
   /** Percentage of restocks that came after about the average time; 0 if too few restocks are known. */
-  restockReliabilityPercent: number;
+  restockReliability: number;
   /** When the item last ran out of stock, in epoch seconds; 0 if unknown. */
   lastSoldOutAt: number;
 }
@@ -37,7 +37,7 @@ export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: Clo
   return {
     samples,
     averageSoldOutSeconds,
-    restockReliabilityPercent:
+    restockReliability:
       restockDelays.length < minRestocksForReliability
         ? 0
         : Math.trunc((regularRestockCount * 100) / restockDelays.length),

@@ -5,7 +5,7 @@ import "./backup.css";
 import type { BackupSummary } from "./local_backup.ts";
 
 /** Warnings about what a backup file would change, such as userscripts that will run. */
-export const BackupWarnings = ({ hasScriptsOfOthers, runningScriptCount, skippedCount }: BackupSummary) => (
+export const BackupWarnings = ({ hasScriptsOfOthers, runningScriptCount, oversizedEntryCount }: BackupSummary) => (
   <>
     {hasScriptsOfOthers && (
       <p className="k-orange">
@@ -19,10 +19,10 @@ export const BackupWarnings = ({ hasScriptsOfOthers, runningScriptCount, skipped
         yours. Restore only what you or somebody you trust has saved.
       </p>
     )}
-    {skippedCount > 0 && (
+    {oversizedEntryCount > 0 && (
       <p className="k-orange">
-        {skippedCount === 1 ? "1 entry is" : `${skippedCount} entries are`} unknown to this app and larger than 1 MB:{" "}
-        {skippedCount === 1 ? "it stays" : "they stay"} out.
+        {oversizedEntryCount === 1 ? "1 entry is" : `${oversizedEntryCount} entries are`} unknown to this app and larger
+        than 1 MB: {oversizedEntryCount === 1 ? "it stays" : "they stay"} out.
       </p>
     )}
   </>

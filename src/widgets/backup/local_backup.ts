@@ -90,7 +90,7 @@ export interface BackupSummary {
   /** Number of scripts in the file that will run after the import. */
   runningScriptCount: number;
   /** Number of entries that aren't restored, because this version doesn't know them and they are larger than 1 MB. */
-  skippedCount: number;
+  oversizedEntryCount: number;
 }
 
 /** Returns what the user should know about a backup before importing it. */
@@ -99,7 +99,7 @@ export const summarizeBackup = (text: string, content: BackupContent): BackupSum
   isShareable: inspectBackup(text).mode === "shareable",
   hasScriptsOfOthers: hasScriptsOfOthers(content),
   runningScriptCount: countEnabledScripts(content),
-  skippedCount: content.oversizedEntryCount,
+  oversizedEntryCount: content.oversizedEntryCount,
 });
 
 /** Decrypts and checks a backup. If it can't be restored, shows an error and returns null. */

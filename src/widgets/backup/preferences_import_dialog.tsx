@@ -56,7 +56,8 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
     const decryptedSummary = readSummaryOrShowError(text, key, "Invalid key or corrupt backup");
     if (!decryptedSummary) return;
     // Whether decrypting the file has revealed scripts or skipped entries of which the user hasn't been warned yet.
-    const hasNewWarnings = !summary && (decryptedSummary.runningScriptCount > 0 || decryptedSummary.skippedCount > 0);
+    const hasNewWarnings =
+      !summary && (decryptedSummary.runningScriptCount > 0 || decryptedSummary.oversizedEntryCount > 0);
     if (hasNewWarnings && !(await the("Navigation").openDialog("ConfirmRestoreDialog", { ...decryptedSummary })))
       return;
     setIsBusy(true);

@@ -6,7 +6,7 @@ import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
 import { Flag } from "../travel/flag.tsx";
-import { PlainFlightBar } from "../travel/flight_bar.tsx";
+import { FlightBarWithoutLink } from "../travel/flight_bar.tsx";
 import { EarliestReturnAfterFlight } from "../travel/travel_return.tsx";
 
 interface Props {
@@ -25,7 +25,7 @@ export const LiveNotificationText = observer(({ body, live: { from, to, flight }
       <span className="k-words">{body}</span>
       <span className="k-line k-live">
         <Icon path={mdiHome} />
-        <PlainFlightBar flight={flight} />
+        <FlightBarWithoutLink flight={flight} />
         <Flag roundDiameter={32} country={flight.abroad} />
       </span>
       <EarliestReturnAfterFlight flight={flight} />

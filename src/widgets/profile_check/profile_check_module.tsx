@@ -21,7 +21,7 @@ export function profileCheckModule(page: TabPage): PageModule {
   });
   const profileCheck = new ProfileCheckState(page, () => playerIdQuery.value);
   return {
-    gamePages,
+    shownOnGamePages: gamePages,
     panel: {
       position: "top",
       View: observer(() => {

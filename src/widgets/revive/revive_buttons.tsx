@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import {
   getReviveServiceLabel,
-  isReviveServiceConfigured,
+  hasReviveServiceAddress,
   reviveServiceNames,
 } from "../../services/external/revive_services.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -18,7 +18,7 @@ import { reviveTexts } from "./revive_texts.ts";
 export function getReviveActions(profile: OwnProfileExtended | null) {
   const settings = the("SettingsProvider");
   const enabledServices = reviveServiceNames.filter(
-    (name) => settings[enablingSettingByReviveService[name]] && isReviveServiceConfigured(name),
+    (name) => settings[enablingSettingByReviveService[name]] && hasReviveServiceAddress(name),
   );
   return enabledServices.map((service) => ({
     icon: reviveTexts[service].icon,

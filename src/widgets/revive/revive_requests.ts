@@ -34,7 +34,7 @@ interface ReviveRequest {
   profile: Patient | null;
   /** The price as shown to the user. */
   price: string;
-  /** Called right before the request is sent. Returns false if the user has closed the dialog. */
+  /** Checked right before sending: if the user has closed the dialog by then, no request is sent. */
   isDialogOpen(): boolean;
 }
 

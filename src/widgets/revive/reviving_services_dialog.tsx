@@ -1,7 +1,7 @@
 import Button from "@mui/material/Button";
 import {
   getReviveServiceLabel,
-  isReviveServiceConfigured,
+  hasReviveServiceAddress,
   reviveServiceNames,
 } from "../../services/external/revive_services.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
@@ -24,7 +24,7 @@ export default function RevivingServicesDialog() {
           field={enablingSettingByReviveService[name]}
           label={`${getReviveServiceLabel(name)} Reviving Services`}
           help={
-            isReviveServiceConfigured(name) ? undefined : "Not offered: the app's configuration has no address for it."
+            hasReviveServiceAddress(name) ? undefined : "Not offered: the app's configuration has no address for it."
           }
         />
       ))}

@@ -14,7 +14,7 @@ interface Props {
   /** Shown above the sections, but hidden during a search. */
   header?: ReactNode;
   /** Shown below `header`, also during a search. */
-  alwaysVisible?: ReactNode;
+  alwaysVisibleContent?: ReactNode;
   /** Buttons in the app bar, before the search button. */
   actions?: ReactNode;
 }
@@ -23,7 +23,7 @@ interface Props {
 const initialSectionCount = 1;
 
 /** A settings page with a search through labels and help texts. */
-export const SearchablePage = observer(({ title, sections, header, alwaysVisible, actions }: Props) => {
+export const SearchablePage = observer(({ title, sections, header, alwaysVisibleContent, actions }: Props) => {
   const [computedSections] = useState(() => sections.map((section) => computed(section)));
   const [renderedCount, setRenderedCount] = useState(initialSectionCount);
   /** Null while the search field is closed. */
@@ -50,7 +50,7 @@ export const SearchablePage = observer(({ title, sections, header, alwaysVisible
     >
       <div className="k-form">
         {query === null && header}
-        {alwaysVisible}
+        {alwaysVisibleContent}
         <SearchableSections sections={computedSections.slice(0, renderedCount)} query={query ?? ""} />
       </div>
     </PageFrame>
@@ -59,6 +59,7 @@ export const SearchablePage = observer(({ title, sections, header, alwaysVisible
 
 interface PageSearchFieldProps {
   placeholder: string;
+  /** Null closes the search. */
   setQuery(query: string | null): void;
   openerRef: RefObject<HTMLElement | null>;
 }

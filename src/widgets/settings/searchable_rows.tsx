@@ -26,7 +26,7 @@ function getSearchableText(node: ReactNode): string {
 }
 
 /** Returns for each row whether the search shows it. If the section's title matches, all its rows are shown. */
-function findVisibleRows({ rows, title }: SearchableSection, query: string): boolean[] {
+function getRowVisibilities({ rows, title }: SearchableSection, query: string): boolean[] {
   const searchText = query.toLowerCase();
   const matchesQuery = (text: string) => text.toLowerCase().includes(searchText);
   let isRowAboveVisible = false;
@@ -53,7 +53,7 @@ export const SearchableSections = observer(({ sections, query }: Props) => {
   const sectionViews = sections.map((one) => {
     const section = one.get();
     if (!section) return null;
-    const areRowsVisible = findVisibleRows(section, query);
+    const areRowsVisible = getRowVisibilities(section, query);
     const isFirst = visibleSectionCount === 0;
     if (areRowsVisible.includes(true)) visibleSectionCount++;
     return (
@@ -61,7 +61,7 @@ export const SearchableSections = observer(({ sections, query }: Props) => {
         key={section.title}
         section={section}
         isFirst={isFirst}
-        rowVisibility={areRowsVisible.map(Number).join("")}
+        rowVisibilityDigits={areRowsVisible.map(Number).join("")}
       />
     );
   });
@@ -81,15 +81,15 @@ interface SectionViewProps {
   section: SearchableSection;
   isFirst: boolean;
   /** 1 or 0 for each row. This is a string so that `memo` skips sections in which nothing has changed. */
-  rowVisibility: string;
+  rowVisibilityDigits: string;
 }
 
-const SectionView = memo(({ section: { title, rows }, isFirst, rowVisibility }: SectionViewProps) => (
-  <div className="k-part" aria-hidden={!rowVisibility.includes("1")}>
+const SectionView = memo(({ section: { title, rows }, isFirst, rowVisibilityDigits }: SectionViewProps) => (
+  <div className="k-part" aria-hidden={!rowVisibilityDigits.includes("1")}>
     {!isFirst && <hr />}
     <FormSection title={title}>
       {rows.map((row, index) => (
-        <div key={row.label} aria-hidden={rowVisibility[index] === "0"}>
+        <div key={row.label} aria-hidden={rowVisibilityDigits[index] === "0"}>
           {row.view}
         </div>
       ))}

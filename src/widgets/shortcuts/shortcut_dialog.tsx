@@ -112,7 +112,7 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
           </p>
         )}
         <ShortcutIconPicker
-          selectedIcon={fields.iconUrl}
+          selectedIconUrl={fields.iconUrl}
           iconColor={fields.iconColor}
           borderColor={fields.color}
           onIconChange={({ path }) => updateFields({ iconUrl: path })}

@@ -1,7 +1,7 @@
 import * as mdi from "@mdi/js";
 
 /** SVG paths of the icons that shortcuts can have, by folder and file name in "images/icons/". */
-const iconPaths: Record<string, Record<string, string>> = {
+const iconSvgPaths: Record<string, Record<string, string>> = {
   home: {
     home: mdi.mdiHome,
     messages: mdi.mdiEmail,
@@ -102,7 +102,7 @@ const iconPaths: Record<string, Record<string, string>> = {
 };
 
 /** Returns the SVG path of a shortcut's icon. Unknown icons are shown as the letter K. */
-export function getShortcutIconPath(iconUrl: string): string {
+export function getShortcutIconSvgPath(iconUrl: string): string {
   const [, folder = "", file = ""] = /^images\/icons\/(\w+)\/(\w+)\.png$/.exec(iconUrl) ?? [];
-  return iconPaths[folder]?.[file] ?? mdi.mdiAlphaKCircle;
+  return iconSvgPaths[folder]?.[file] ?? mdi.mdiAlphaKCircle;
 }

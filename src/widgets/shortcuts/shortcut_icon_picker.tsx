@@ -9,10 +9,11 @@ import { toCssColor } from "../../utils/stored_color.ts";
 import { SwitchRow } from "../common/form.tsx";
 import { ShortcutIcon } from "./shortcut_icon.tsx";
 
-const defaultIconColor = 0xff212121;
+/** Colour that the icon gets when the user switches "Icon color overlay" on. */
+const initialOverlayColor = 0xff212121;
 
 const colorOptions: readonly (readonly [color: number, name: string])[] = [
-  [defaultIconColor, "Black"],
+  [initialOverlayColor, "Black"],
   [0xfff5f5f5, "White"],
   [0xffff8f00, "Amber"],
   [0xff757575, "Grey"],
@@ -29,8 +30,8 @@ const colorOptions: readonly (readonly [color: number, name: string])[] = [
 ];
 
 interface Props {
-  selectedIcon: string;
-  /** Colour of the icon as 32-bit ARGB, or null for the default colour. */
+  selectedIconUrl: string;
+  /** Colour of the icon as 32-bit ARGB, or null for the colour of the text around it. */
   iconColor: number | null;
   /** Colour of the tile's border as 32-bit ARGB. */
   borderColor: number;
@@ -41,7 +42,7 @@ interface Props {
 
 /** Lets the user choose a shortcut's icon and colours. The parent component stores the choice. */
 export function ShortcutIconPicker({
-  selectedIcon,
+  selectedIconUrl,
   iconColor,
   borderColor,
   onIconChange,
@@ -61,7 +62,7 @@ export function ShortcutIconPicker({
           type="button"
           role="radio"
           className="k-tap s-pick"
-          aria-checked={option.path === selectedIcon}
+          aria-checked={option.path === selectedIconUrl}
           aria-label={option.label}
           title={option.label}
           onClick={() => selectIcon(option)}
@@ -79,12 +80,12 @@ export function ShortcutIconPicker({
         <p className="k-t11 k-quiet">Full color:</p>
         <div className="s-grid">{renderIconTiles(true)}</div>
       </div>
-      {!isFullColorShortcutIcon(selectedIcon) && (
+      {!isFullColorShortcutIcon(selectedIconUrl) && (
         <>
           <SwitchRow
             label="Icon color overlay:"
             value={iconColor !== null}
-            onChange={(on) => onIconColorChange(on ? defaultIconColor : null)}
+            onChange={(on) => onIconColorChange(on ? initialOverlayColor : null)}
           />
           {iconColor !== null && <ColorChoice label="Icon color" value={iconColor} onChange={onIconColorChange} />}
         </>

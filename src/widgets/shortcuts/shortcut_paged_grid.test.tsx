@@ -6,7 +6,9 @@ afterEach(cleanup);
 
 const createTiles = (count: number) =>
   Array.from({ length: count }, (_, n) => `tile${n}`).map((name) => <i key={name} />);
-const createGrid = (count: number) => <ShortcutPagedGrid tiles={createTiles(count)} tileWidth={4} tileHeight={3} />;
+const createGrid = (count: number) => (
+  <ShortcutPagedGrid tiles={createTiles(count)} maxTileWidthRem={4} tileHeightRem={3} />
+);
 
 test("shows ten tiles on a page, and is as high as the rows of the visible page", () => {
   const { container, rerender } = render(createGrid(12));

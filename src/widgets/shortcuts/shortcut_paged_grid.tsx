@@ -7,13 +7,13 @@ const tilesPerPage = 2 * columnCount;
 interface Props {
   /** Elements with a React key each. */
   tiles: readonly ReactNode[];
-  /** Width and height of a tile in rem. */
-  tileWidth: number;
-  tileHeight: number;
+  /** Tiles become narrower if the grid has no room for this width. */
+  maxTileWidthRem: number;
+  tileHeightRem: number;
 }
 
 /** Shows tiles on pages of two rows with five tiles each. The user scrolls sideways from page to page. */
-export function ShortcutPagedGrid({ tiles, tileWidth, tileHeight }: Props) {
+export function ShortcutPagedGrid({ tiles, maxTileWidthRem, tileHeightRem }: Props) {
   const [visiblePage, setVisiblePage] = useState(0);
   const scrollerRef = useRef<HTMLDivElement>(null);
   const pages = Array.from({ length: Math.ceil(tiles.length / tilesPerPage) }, (_, page) =>
@@ -31,7 +31,7 @@ export function ShortcutPagedGrid({ tiles, tileWidth, tileHeight }: Props) {
       <div
         ref={scrollerRef}
         className="s-pages"
-        style={{ height: `${rowCount * tileHeight}rem` }}
+        style={{ height: `${rowCount * tileHeightRem}rem` }}
         onScroll={updateVisiblePage}
       >
         {pages.map((page, index) => (
@@ -40,8 +40,8 @@ export function ShortcutPagedGrid({ tiles, tileWidth, tileHeight }: Props) {
             key={index}
             className="s-leaf"
             style={{
-              gridTemplateColumns: `repeat(${Math.min(page.length, columnCount)}, minmax(0, ${tileWidth}rem))`,
-              gridAutoRows: `${tileHeight}rem`,
+              gridTemplateColumns: `repeat(${Math.min(page.length, columnCount)}, minmax(0, ${maxTileWidthRem}rem))`,
+              gridAutoRows: `${tileHeightRem}rem`,
             }}
           >
             {page}

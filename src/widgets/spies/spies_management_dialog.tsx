@@ -17,7 +17,7 @@ import { usePageHandle } from "../common/page_handle.ts";
 import { SearchField } from "../common/search_field.tsx";
 import { EmptyMessage, LoadingMessage } from "../common/status_messages.tsx";
 import { SpiesSearch } from "./spies_search.ts";
-import { getOtherSpiesSource, SpiesSourceIcon, SpyReportsAge, spiesSourceNames } from "./spies_source.tsx";
+import { getOtherSpiesSource, SpiesSourceIcon, spiesSourceNames, TimeSinceSpiesUpdate } from "./spies_source.tsx";
 
 async function updateSpies() {
   const spies = the("SpiesController");
@@ -36,7 +36,7 @@ async function updateSpies() {
   });
 }
 
-/** Manages the spy reports of the user's faction: their source, their age, and a list with a search. */
+/** Lets the user choose the source of spy reports, load the faction's reports from it, and search them. */
 const SpiesManagementDialog = observer(() => {
   const { close } = usePageHandle();
   const { runningRequest, cancelRequests } = the("SpiesController");
@@ -87,7 +87,7 @@ const SpyList = observer(() => {
           <span>
             <b>{spiesSourceNames[spiesSource]}</b>
             <br />
-            <SpyReportsAge />
+            <TimeSinceSpiesUpdate />
           </span>
           <IconButton
             icon={mdiSwapHorizontal}

@@ -15,7 +15,7 @@ export const SpiesSourceIcon = ({ source, size }: { source: SpiesSource; size?: 
 );
 
 /** Shows when the spy reports of the selected source were last loaded. */
-export const SpyReportsAge = observer(() => {
+export const TimeSinceSpiesUpdate = observer(() => {
   const { fetchedAt } = the("SpiesController").selectedList;
   if (fetchedAt < 1) return <span className="k-blue">Never updated</span>;
   const seconds = Math.round(fetchedAt / 1000);
@@ -25,7 +25,7 @@ export const SpyReportsAge = observer(() => {
 const SelectedSpiesSource = observer(() => (
   <>
     <SpiesSourceIcon source={the("SettingsProvider").spiesSource} size="s" />
-    <SpyReportsAge />
+    <TimeSinceSpiesUpdate />
   </>
 ));
 

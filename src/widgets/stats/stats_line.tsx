@@ -54,12 +54,13 @@ export function StrengthText({ strength }: { strength: PlayerStrength }) {
           {isPartial && "?"}
         </span>
       </span>
-      {oldSpyMonths !== null && <OldSpyReportMark months={oldSpyMonths} color={color} />}
+      {oldSpyMonths !== null && <IgnoredSpyButton months={oldSpyMonths} color={color} />}
     </>
   );
 }
 
-function OldSpyReportMark({ months, color }: { months: number; color: string }) {
+/** Tells that there is a spy report, which is so old that the battle score is shown in its place. */
+function IgnoredSpyButton({ months, color }: { months: number; color: string }) {
   const label = `Spy is ${formatCountWithUnit(months, "month")} old`;
   const showOldSpyToast = () => showToast({ text: `${label}, the battle score counts in its place`, seconds: 5 });
   return <IconButton isSmall size="s" icon={mdiHistory} label={label} className={color} onTap={showOldSpyToast} />;

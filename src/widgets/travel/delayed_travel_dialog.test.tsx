@@ -76,7 +76,7 @@ test("shows an existing reminder again, moves it when the user shifts it, and hi
   expect(await getPendingNotifications()).toEqual([[211105, 60, ...texts]]);
   cleanup();
 
-  // The forecast has changed meanwhile, but the reminder keeps its time until the user shifts it.
+  // Opens the dialog with a changed forecast. The reminder keeps its time until the user shifts it.
   render(<DelayedTravelDialog {...departure} departureTime={nowMs + 77 * minuteMs} />);
   await screen.findByRole("button", { name: "Cancel boarding call notification" });
   expect(screen.getByRole("combobox").textContent).toBe("-17 min");
@@ -103,7 +103,7 @@ test("sets the reminder even if the dialog is closed right after the tap", async
   await vi.waitFor(async () =>
     expect(await app.alarms.getScheduledAlarms()).toMatchObject([{ at: nowMs + 60 * minuteMs }]),
   );
-  // The closed dialog's planned departure is deleted then, because the alarm has its own copy of the time.
+  // Checks that the closed dialog's departure time is deleted once the alarm, which has its own copy, has been set.
   await vi.waitFor(() =>
     expect(the("DepartureReminders").reminders.getEventTime(getDepartureReminderId(departure))).toBeNull(),
   );

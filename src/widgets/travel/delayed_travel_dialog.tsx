@@ -23,7 +23,8 @@ function formatDelay(minutes: number): string {
 }
 
 /**
- * Reminds the user to leave in time for a restock. They can shift the departure, because the forecast may not be exact.
+ * Sets a reminder to depart in time for a restock abroad. The user can shift the departure, as the forecast may not be
+ * exact.
  */
 const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   const { close } = usePageHandle();

@@ -11,7 +11,7 @@ import southAfrica from "flag-icons/flags/4x3/za.svg";
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import hawaii from "./hawaii.svg";
 
-const flagByCountry: Partial<Record<CountryName, string>> = {
+const flagUrlByCountry: Partial<Record<CountryName, string>> = {
   ARGENTINA: argentina,
   CANADA: canada,
   CAYMAN_ISLANDS: caymanIslands,
@@ -24,7 +24,7 @@ const flagByCountry: Partial<Record<CountryName, string>> = {
   UAE: uae,
   UNITED_KINGDOM: unitedKingdom,
 };
-const getFlag = (country: string) => flagByCountry[CountryHelper.fromName(country)];
+const getFlagUrl = (country: string) => flagUrlByCountry[CountryHelper.fromName(country)];
 
 interface Props {
   /** Name of the country, in any form that the game uses. */
@@ -35,11 +35,11 @@ interface Props {
   width?: number;
 }
 
-export const hasFlag = (country: string): boolean => getFlag(country) !== undefined;
+export const hasFlag = (country: string): boolean => getFlagUrl(country) !== undefined;
 
 /** Shows a country's flag, or nothing for places without a flag. */
 export function Flag({ country, roundDiameter, width = 40 }: Props) {
-  const src = getFlag(country);
+  const src = getFlagUrl(country);
   if (!src) return null;
   const style = roundDiameter
     ? { width: roundDiameter, height: roundDiameter, borderRadius: roundDiameter / 2, objectFit: "cover" as const }

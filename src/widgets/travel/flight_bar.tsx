@@ -55,7 +55,7 @@ export const FlightBar = observer(({ flight, openLink }: Props) => {
 });
 
 /** The progress of a flight without a button of its own, for use inside another button. */
-export const PlainFlightBar = ({ flight }: Pick<Props, "flight">) => (
+export const FlightBarWithoutLink = ({ flight }: Pick<Props, "flight">) => (
   <span className={getClassName(flight)}>
     <FlightProgress flight={flight} />
   </span>

@@ -14,8 +14,8 @@ interface Props {
 
 /** Renders the smaller dialog that is open above the script dialog, if any: a question or an explanation. */
 export const ScriptOverlayDialog = observer(({ state }: Props) => {
-  const { overlayDialog, showOverlayDialog } = state;
-  const closeOverlay = () => showOverlayDialog(null);
+  const { overlayDialog, setOverlayDialog } = state;
+  const closeOverlay = () => setOverlayDialog(null);
   switch (overlayDialog?.is) {
     case "key":
       return <CustomApiKeyDialog state={state} />;
@@ -67,7 +67,7 @@ const CustomApiKeyDialog = observer(({ state }: Props) => {
   const [key, setKey] = useState(state.customApiKey);
   const [isWarningRead, setIsWarningRead] = useState(state.script === undefined);
   const hasPlainTexts = the("ThemeProvider").accesibilityNoTextColors;
-  const close = () => state.showOverlayDialog(null);
+  const close = () => state.setOverlayDialog(null);
   return (
     <KuvoDialog
       title="Custom API Key"

@@ -103,7 +103,7 @@ const ScriptTextForm = observer(({ state }: Props) => (
     <MissingLibraries state={state} />
     <div className="u-actions" {...markLayoutPart("uncoveredButtons")}>
       <CustomApiKeyButton state={state} />
-      <Button variant="contained" onClick={() => unawaited(state.saveScript(), "save script")}>
+      <Button variant="contained" onClick={() => unawaited(state.saveTypedScript(), "save script")}>
         {state.submitLabel}
       </Button>
       <Button onClick={state.requestClose}>Cancel</Button>
@@ -194,14 +194,14 @@ const CustomApiKeyButton = observer(({ state }: Props) => {
     <span className="k-line u-key" style={{ gap: 0 }}>
       <Button
         sx={{ color: "#000", bgcolor: buttonColor, "&:hover": { bgcolor: buttonColor } }}
-        onClick={() => state.showOverlayDialog({ is: "key" })}
+        onClick={() => state.setOverlayDialog({ is: "key" })}
       >
         {hasCustomKey ? "Edit API Key" : "Set API Key"}
       </Button>
       <IconButton
         icon={mdiInformationOutline}
         label="About custom API keys"
-        onTap={() => state.showOverlayDialog({ is: "aboutKeys" })}
+        onTap={() => state.setOverlayDialog({ is: "aboutKeys" })}
       />
     </span>
   );

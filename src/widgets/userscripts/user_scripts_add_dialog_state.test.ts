@@ -20,7 +20,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   clock.reset();
-  // Waits until the scripts are saved that the test has changed: this import saves, too, and saves run one by one.
+  // Waits until the test's changes are saved. Saves run one after the other, so this empty import is saved last.
   await the("UserScriptsProvider").importScriptsFromList(false, []);
   await platform.end();
 });
@@ -53,7 +53,7 @@ test.each([
 ])("stays open and shows an error for a script with %s", async (_, name, source, faults) => {
   storeScript("One");
   const state = createStateWithText(name, source);
-  await state.saveScript();
+  await state.saveTypedScript();
   expect(state.errors).toEqual(faults);
   expect(close).not.toBeCalled();
   expect(getStoredNames()).toEqual(["One"]);
@@ -61,7 +61,7 @@ test.each([
 
 test("keeps the typed text if the script's header has no name", async () => {
   const state = createStateWithText("Mine", createScriptText(""));
-  await state.saveScript();
+  await state.saveTypedScript();
   expect(toasts).toEqual(["Error parsing script: No script name found in userscript"]);
   expect(close).not.toBeCalled();
   expect(getStoredNames()).toEqual([]);
@@ -70,7 +70,7 @@ test("keeps the typed text if the script's header has no name", async () => {
 test("runs a script without a header on all web pages, and warns the user", async () => {
   const state = createStateWithText("Plain", "run();");
   state.setTime("start");
-  await state.saveScript();
+  await state.saveTypedScript();
   expect(the("UserScriptsProvider").userScriptList[0]).toMatchObject({
     name: "Plain",
     matches: ["*"],
@@ -85,16 +85,16 @@ test("runs a script without a header on all web pages, and warns the user", asyn
 
 test("takes the injection time from a pasted script's header, unless the user chooses another", async () => {
   const earlyScript = createScriptText("Early", "// @run-at document-start");
-  await createStateWithText("Early", earlyScript).saveScript();
+  await createStateWithText("Early", earlyScript).saveTypedScript();
   const lateState = createStateWithText("Late", earlyScript);
   lateState.setTime("end");
   lateState.setText("source", `${earlyScript}\nmore();`);
-  await lateState.saveScript();
+  await lateState.saveTypedScript();
   const chosenState = new UserScriptsAddDialogState({ close });
   chosenState.setText("name", "Chosen");
   chosenState.setTime("start");
   chosenState.setText("source", createScriptText("Chosen"));
-  await chosenState.saveScript();
+  await chosenState.saveTypedScript();
   expect(the("UserScriptsProvider").userScriptList.map(({ name, time }) => [name, time])).toEqual([
     ["Chosen", "start"],
     ["Early", "start"],
@@ -105,16 +105,16 @@ test("takes the injection time from a pasted script's header, unless the user ch
 test("warns before a script gets the app's own API key, but not if the script has a key of its own", async () => {
   const source = createScriptText("Keyed", "", 'ask("###KUVO-APIKEY###");');
   const firstState = createStateWithText("First", source);
-  await firstState.saveScript();
+  await firstState.saveTypedScript();
   // A second tap right after the first one doesn't confirm the warning.
-  await firstState.saveScript();
+  await firstState.saveTypedScript();
   expect(getStoredNames()).toEqual([]);
   expect(toasts[0]).toContain("your Zendra Kuvo API key will be used!");
   clock.step(1000);
-  await firstState.saveScript();
+  await firstState.saveTypedScript();
   const secondState = createStateWithText("Second", source);
   secondState.setCustomApiKey(" abcd1234 ");
-  await secondState.saveScript();
+  await secondState.saveTypedScript();
   expect(toasts).toHaveLength(1);
   expect(the("UserScriptsProvider").userScriptList).toMatchObject([
     { name: "First", customApiKey: "", customApiKeyCandidate: true },
@@ -125,7 +125,7 @@ test("warns before a script gets the app's own API key, but not if the script ha
 test("stores a script with permissions only when the user agrees", async () => {
   const state = createStateWithText("Granted", createScriptText("Granted", "// @grant none\n// @grant GM_setValue"));
   for (const allowed of [false, true]) {
-    const saveRequest = state.saveScript();
+    const saveRequest = state.saveTypedScript();
     const permissionDialog = state.overlayDialog;
     if (permissionDialog?.is !== "grants") throw new Error("The player was not asked");
     expect(permissionDialog.grants).toEqual(["GM_setValue"]);
@@ -139,9 +139,9 @@ test("stops updates from the URL only if an edit changes the script's name or so
   const script = storeScript("One", { updateStatus: "upToDate" });
   const stateWithNewTime = new UserScriptsAddDialogState({ script, close });
   stateWithNewTime.setTime("start");
-  await stateWithNewTime.saveScript();
+  await stateWithNewTime.saveTypedScript();
   expect(script).toMatchObject({ time: "start", updateStatus: "upToDate", edited: false });
-  await createStateWithText("one", script.source, script).saveScript();
+  await createStateWithText("one", script.source, script).saveTypedScript();
   expect(script).toMatchObject({ name: "one", updateStatus: "localModified", edited: true });
 });
 
@@ -234,7 +234,7 @@ test("lists the missing libraries of a script that was pasted, opened or fetched
   const rows = "// @require https://cdn.test/jquery.min.js\n// @require https://cdn.test/npm/chart.js/?v=1#a=/b\n";
   const state = createStateWithText("Pasted", createScriptText("Pasted", rows));
   expect(state.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
-  await state.saveScript();
+  await state.saveTypedScript();
   const openedState = new UserScriptsAddDialogState({ script: the("UserScriptsProvider").userScriptList[0], close });
   expect(openedState.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
   stubScriptResponse(createScriptText("Pasted"));

@@ -25,7 +25,7 @@ export type OverlayDialog =
   | { is: "grants"; grants: string[]; answer(allowed: boolean): void };
 
 /**
- * Unsaved input, stored in the browser tab. `editedScriptName` is null for a new script. API keys aren't stored.
+ * Unsaved input, kept in the session storage. `editedScriptName` is null for a new script. API keys aren't stored.
  */
 type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & {
   editedScriptName: string | null;
@@ -58,13 +58,14 @@ export class UserScriptsAddDialogState {
   errors: Partial<Record<ScriptTextField, string>> = {};
   overlayDialog: OverlayDialog | null = null;
   private readonly _closeDialog: () => void;
-  private readonly _initialInput: string;
+  private readonly _initialInputJson: string;
+  /** Tabs in which the user was warned that the script gets the app's API key, or has set another key. */
   private readonly _tabsWarnedAboutKey = new Set<ScriptDialogTab>();
   private _keyWarningShownAt = 0;
   private _latestFetchNumber = 0;
   private _closeKeyWarning: (() => void) | undefined;
   /** Whether this dialog has written or restored the stored draft. Only then it deletes the draft on closing. */
-  private _hasDraft = false;
+  private _usesStoredDraft = false;
 
   constructor({ script, url, close }: { script?: UserScriptModel; url?: string; close(): void }) {
     this.script = script;
@@ -75,25 +76,25 @@ export class UserScriptsAddDialogState {
     this.url = url ?? script?.url ?? "";
     this.customApiKey = script?.customApiKey ?? "";
     this._closeDialog = () => {
-      if (this._hasDraft) storedScriptDraft.set(null);
+      if (this._usesStoredDraft) storedScriptDraft.set(null);
       close();
     };
-    this._initialInput = this._currentInput;
+    this._initialInputJson = this._currentInputJson;
     const restoredDraft = url === undefined ? storedScriptDraft.get() : null;
     if (restoredDraft?.editedScriptName === this._editedScriptName) {
       const { editedScriptName, ...typed } = restoredDraft;
       Object.assign(this, typed);
-      this._hasDraft = true;
+      this._usesStoredDraft = true;
     }
     makeAutoObservable<
       this,
       | "_closeDialog"
-      | "_initialInput"
+      | "_initialInputJson"
       | "_tabsWarnedAboutKey"
       | "_keyWarningShownAt"
       | "_latestFetchNumber"
       | "_closeKeyWarning"
-      | "_hasDraft"
+      | "_usesStoredDraft"
     >(
       this,
       {
@@ -101,12 +102,12 @@ export class UserScriptsAddDialogState {
         fetchedScript: observableRef,
         overlayDialog: observableRef,
         _closeDialog: false,
-        _initialInput: false,
+        _initialInputJson: false,
         _tabsWarnedAboutKey: false,
         _keyWarningShownAt: false,
         _latestFetchNumber: false,
         _closeKeyWarning: false,
-        _hasDraft: false,
+        _usesStoredDraft: false,
       },
       { autoBind: true },
     );
@@ -115,7 +116,7 @@ export class UserScriptsAddDialogState {
   private get _editedScriptName() {
     return this.script?.name ?? null;
   }
-  private get _currentInput() {
+  private get _currentInputJson() {
     return JSON.stringify([this.name, this.source, this.time, this.url, this.customApiKey]);
   }
 
@@ -154,22 +155,23 @@ export class UserScriptsAddDialogState {
     const time = UserScriptModel.readInjectionTime(source);
     if (time !== UserScriptModel.readInjectionTime(this.source)) this.time = time;
   }
-  showOverlayDialog(dialog: OverlayDialog | null) {
+  /** Opens a smaller dialog above the script dialog. Null closes it. */
+  setOverlayDialog(dialog: OverlayDialog | null) {
     if (dialog) this._closeKeyWarning?.();
     this.overlayDialog = dialog;
   }
 
-  /** Stores the input in the browser tab, because the browser may reload the app or unload it in the background. */
+  /** Stores the input in the session storage, because the browser may reload or unload the app in the background. */
   saveDraft() {
-    if (this._currentInput === this._initialInput) return;
+    if (this._currentInputJson === this._initialInputJson) return;
     const { name, source, time, url } = this;
     storedScriptDraft.set({ name, source, time, url, editedScriptName: this._editedScriptName });
-    this._hasDraft = true;
+    this._usesStoredDraft = true;
   }
 
   /** Closes the dialog, but asks first if there are unsaved changes. */
   requestClose() {
-    if (this._currentInput === this._initialInput) this.closeWithoutSaving();
+    if (this._currentInputJson === this._initialInputJson) this.closeWithoutSaving();
     else this.overlayDialog = { is: "discard" };
   }
   closeWithoutSaving() {
@@ -211,21 +213,21 @@ export class UserScriptsAddDialogState {
     const requestedGrants = grants.map((grant) => grant.trim()).filter((grant) => grant !== "" && grant !== "none");
     if (requestedGrants.length === 0) return true;
     const isAllowed = await new Promise<boolean>((answer) =>
-      this.showOverlayDialog({ is: "grants", grants: requestedGrants, answer }),
+      this.setOverlayDialog({ is: "grants", grants: requestedGrants, answer }),
     );
-    this.showOverlayDialog(null);
+    this.setOverlayDialog(null);
     return isAllowed;
   }
 
   /** Returns true and shows a warning if the stored scripts couldn't be loaded. Changes wouldn't be saved then. */
-  private _warnIfReadOnly(): boolean {
+  private _warnIfScriptsNotLoaded(): boolean {
     const scriptsProvider = the("UserScriptsProvider");
     if (scriptsProvider.scriptsLoadedCorrectly) return false;
     unawaited(scriptsProvider.showSafeModeWarning(), "scripts warning");
     return true;
   }
 
-  // Script as text
+  // Tab "manual": the user types or pastes the script.
 
   /** Returns whether the name and the source are valid, and shows the errors below their fields. */
   private _validateInput(): boolean {
@@ -242,8 +244,8 @@ export class UserScriptsAddDialogState {
     return the("UserScriptsProvider").userScriptList.find(({ name }) => name === this.script?.name);
   }
 
-  async saveScript() {
-    if (!this._validateInput() || this._warnIfReadOnly()) return;
+  async saveTypedScript() {
+    if (!this._validateInput() || this._warnIfScriptsNotLoaded()) return;
     const header = tryParseHeader(this.source);
     const newScript = this.script ? null : this._createScript();
     if (newScript === undefined || this._warnAboutMissingKey()) return;
@@ -254,7 +256,7 @@ export class UserScriptsAddDialogState {
     this._closeDialog();
   }
 
-  /** Creates the new script. If its header is invalid, shows a warning and returns undefined. */
+  /** Returns a new script from the input, not stored yet. If its header is invalid, warns and returns undefined. */
   private _createScript(): UserScriptModel | undefined {
     const { name, source, time, customApiKey, usesApiKey: customApiKeyCandidate } = this;
     const options = { name, source, time, customApiKey, customApiKeyCandidate };
@@ -277,16 +279,24 @@ export class UserScriptsAddDialogState {
   private _saveChanges(): boolean {
     const { script, name, source, time, customApiKey, usesApiKey: customApiKeyCandidate } = this;
     const edited = script!.edited || source !== script!.source || name !== script!.name;
-    return this._updateScript({ name, source, time, fromRemote: false, edited, customApiKey, customApiKeyCandidate });
+    return this._updateStoredScript({
+      name,
+      source,
+      time,
+      fromRemote: false,
+      edited,
+      customApiKey,
+      customApiKeyCandidate,
+    });
   }
 
-  private _updateScript(change: ScriptChange): boolean {
+  private _updateStoredScript(change: ScriptChange): boolean {
     const isUpdated = the("UserScriptsProvider").updateUserScript(this.script!, change);
     if (!isUpdated) showWarningToast(`"${this.script!.name}" is no longer among your scripts.`);
     return isUpdated;
   }
 
-  // Script from a URL
+  // Tab "remote": the script is fetched from a URL.
 
   async fetchScript() {
     this.url = this.url.trim();
@@ -329,6 +339,7 @@ export class UserScriptsAddDialogState {
     this.isFetching = false;
   }
 
+  /** Empties the URL field and removes the fetched script from the dialog. Stored scripts don't change. */
   clearRemoteScript() {
     this._cancelFetch();
     this.url = "";
@@ -341,12 +352,12 @@ export class UserScriptsAddDialogState {
   /** Stores the fetched script. */
   async saveFetchedScript() {
     const { fetchedScript, customApiKey, usesApiKey: customApiKeyCandidate } = this;
-    if (!fetchedScript || this._warnIfReadOnly() || this._warnAboutMissingKey()) return;
+    if (!fetchedScript || this._warnIfScriptsNotLoaded() || this._warnAboutMissingKey()) return;
     if (!(await this._confirmPermissions(fetchedScript.grants))) return;
     if (this.script) {
       const { name, time, source, url } = fetchedScript;
       const scriptChange = { name, time, source, fromRemote: true, edited: false, customApiKey, customApiKeyCandidate };
-      if (!this._updateScript(url === null ? scriptChange : { ...scriptChange, url })) return;
+      if (!this._updateStoredScript(url === null ? scriptChange : { ...scriptChange, url })) return;
       showSuccessToast("Script successfully updated!");
     } else {
       Object.assign(fetchedScript, { customApiKey, customApiKeyCandidate });

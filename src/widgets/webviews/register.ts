@@ -8,7 +8,7 @@ import { savedAttackSeries } from "./chaining/saved_series.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
-    WebViewPages: WebViewPageFactory;
+    WebViewPageFactory: WebViewPageFactory;
     WebViewProvider: WebViewProvider;
   }
 }
@@ -41,11 +41,11 @@ declare module "../../config/pages.ts" {
     TabsLockDialog: object;
     TabsWipeDialog: object;
     /**
-     * A web page over the app, apart from the browser's tabs. Only its "Close" button closes it, or with `untilSuccess`
+     * A web page over the app, apart from the browser's tabs. Only its "Close" button closes it, or with `closesOnSuccess`
      * also a document that reports success. It has "Back" and "Forward" buttons unless it has a title; with
-     * `untilSuccess` always.
+     * `closesOnSuccess` always.
      */
-    WebPageDialog: { url: string; title?: string; untilSuccess?: boolean };
+    WebPageDialog: { url: string; title?: string; closesOnSuccess?: boolean };
     /** The browser with its tabs. */
     WebViewStackView: BrowserViewOptions;
     /** Lists the user's shortcuts, to open one in the given page, else in the current tab. */
@@ -68,8 +68,8 @@ async function loadBrowserScreen() {
     import("./web_view_stack_view.tsx"),
     import("./page/tab_page_factory.ts"),
   ]);
-  // Provides the pages of tabs only here, so that their code is loaded only with the browser.
-  provide("WebViewPages", () => new TabPageFactory());
+  // Provides the factory of tab pages only here, so that the pages' code is loaded only with the browser.
+  provide("WebViewPageFactory", () => new TabPageFactory());
   return screen;
 }
 

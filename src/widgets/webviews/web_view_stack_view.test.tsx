@@ -22,16 +22,16 @@ afterEach(async () => {
 });
 
 /** Renders the browser with a main tab and one other saved tab. */
-async function renderBrowser(lastActive: number) {
+async function renderBrowser(lastActiveTabIndex: number) {
   const settings = registerAndInit("SettingsProvider", new SettingsProvider());
   const browser = registerAndInit("WebViewProvider", new WebViewProvider());
   registerAndInit("Navigation", new Navigation());
   const inactivePage = new Proxy({}, { get: () => async () => undefined });
-  registerAndInit("WebViewPages", {
+  registerAndInit("WebViewPageFactory", {
     create: (properties) => Object.assign(Object.create(inactivePage), { properties }),
   });
   await prefs.setWebViewSecondaryTabs('{"tabsSave":[{"customName":"Mine"}]}');
-  await prefs.setWebViewLastActiveTab(lastActive);
+  await prefs.setWebViewLastActiveTab(lastActiveTabIndex);
   render(<WebViewStackView initUrl="" recallLastSession isChainingBrowser={false} chainingPayload={null} />);
   return { settings, browser };
 }
@@ -46,8 +46,8 @@ test("saves a new tab at once that is opened before the last session's tabs are 
   // Uses fake timers to check that saving doesn't depend on a timer, as the app may be closed before that runs.
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
-  const waitUntil = async (isSo: () => unknown) => {
-    while (!signal.aborted && !(await isSo())) await act(() => new Promise((done) => setImmediate(done)));
+  const waitUntil = async (condition: () => unknown) => {
+    while (!signal.aborted && !(await condition())) await act(() => new Promise((done) => setImmediate(done)));
   };
   const { browser } = await renderBrowser(0);
   await waitUntil(() => screen.queryByRole("button", { name: /^Main tab/ }));

@@ -42,7 +42,8 @@ const WebViewStackView = observer((options: BrowserViewOptions) => {
       // main tab doesn't flash up.
       if (!isOtherTabActive) {
         setIsReady(true);
-        // Restores the other tabs early if the user opens a new tab, as it can only be saved together with them.
+        // Lets the main tab load first. If the user opens a new tab meanwhile, the other tabs are restored at once, as the
+        // new one can only be saved together with them.
         await when(() => browser.tabList.length > 1, { timeout: restoreTabsDelayMs }).catch(() => undefined);
       }
       if (isUnmounted) return;
@@ -64,7 +65,7 @@ const WebViewStackView = observer((options: BrowserViewOptions) => {
 
   return (
     <BrowserFrame>
-      <ErrorBoundary name="StackView load" fallback={(fault) => <BrowserErrorView fault={fault} />}>
+      <ErrorBoundary name="StackView load" fallback={(viewError) => <BrowserErrorView viewError={viewError} />}>
         {isReady ? (
           <BrowserContent />
         ) : (
@@ -159,7 +160,7 @@ const BrowserContent = observer(() => {
   const tabPages = tabList.map(({ tabUid, webView }, index) => ({
     key: webView?.properties.key ?? tabUid,
     view: webView && (
-      <ErrorBoundary name="tab" fallback={(fault) => <BrowserErrorView fault={fault} />}>
+      <ErrorBoundary name="tab" fallback={(viewError) => <BrowserErrorView viewError={viewError} />}>
         <WebViewFullView page={webView} isShown={isVisible && isAppVisible && index === shownTabIndex} />
       </ErrorBoundary>
     ),

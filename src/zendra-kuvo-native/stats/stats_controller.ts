@@ -4,27 +4,27 @@ import { log } from "../../utils/log.ts";
 
 /** Measures how long the user has the app in front, starting with the first valid API key. */
 export class StatsController {
-  private _checkedInAt: number | undefined;
+  private _appUseStartedAt: number | undefined;
 
   async logFirstLoginEver() {
     if ((await prefs.getStatsFirstLoginTimestamp()) !== 0) return;
     await prefs.setStatsFirstLoginTimestamp(clock.now());
-    await this.logCheckIn();
+    await this.startAppUseTimer();
     log("Stats: logged first login!");
   }
 
-  /** Starts the measurement, unless the user has never entered a valid API key. */
-  async logCheckIn() {
-    if (this._checkedInAt !== undefined || (await prefs.getStatsFirstLoginTimestamp()) === 0) return;
-    this._checkedInAt = clock.now();
+  /** Starts the timer when the app comes to the front, unless the user has never entered a valid API key. */
+  async startAppUseTimer() {
+    if (this._appUseStartedAt !== undefined || (await prefs.getStatsFirstLoginTimestamp()) === 0) return;
+    this._appUseStartedAt = clock.now();
   }
 
-  /** Adds the seconds since the check-in to the stored total. */
-  async logCheckOut() {
-    const since = this._checkedInAt;
-    if (since === undefined) return;
-    this._checkedInAt = undefined;
-    const seconds = Math.max(0, Math.round((clock.now() - since) / 1000));
+  /** Stops the timer and adds its seconds to the stored total. */
+  async saveAppUseTime() {
+    const startedAt = this._appUseStartedAt;
+    if (startedAt === undefined) return;
+    this._appUseStartedAt = undefined;
+    const seconds = Math.max(0, Math.round((clock.now() - startedAt) / 1000));
     await prefs.setStatsCumulatedAppUseSeconds((await prefs.getStatsCumulatedAppUseSeconds()) + seconds);
   }
 }

@@ -82,22 +82,18 @@ const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
     return <OrganizedCrimeWidget crimeResponse={newSystemCrime} playerId={the("UserController").playerId} />;
   }
   if (!oldSystemStatus || isCrimeDisregarded(oldSystemStatus)) return null;
-  const { readyTime, statusTextWithCrimeName, isEstimatedFromEvents, estimateText, isReady, isProbablyReady } =
-    oldSystemStatus;
-  const text = statusTextWithCrimeName || (isEstimatedFromEvents && estimateText);
+  const { ocTime, ocNamedStatusText, ocEventsKnown, ocEventsText, ocReady, ocEventsReady } = oldSystemStatus;
+  const text = ocNamedStatusText || (ocEventsKnown && ocEventsText);
   if (!text) return null;
   return (
     <div className="k-line">
       <Icon path={mdiFingerprint} />
-      <span className={`k-grow ${isReady || isProbablyReady ? "k-orange" : ""}`}>{text}</span>
-      {!statusTextWithCrimeName && (
+      <span className={`k-grow ${ocReady || ocEventsReady ? "k-orange" : ""}`}>{text}</span>
+      {!ocNamedStatusText && (
         <IconButton icon={mdiClose} size="s" label="Disregard this crime" onTap={() => setIsDialogOpen(true)} />
       )}
       {isDialogOpen && (
-        <DisregardCrimeDialog
-          disregardCallback={() => disregardCrime(readyTime)}
-          onClose={() => setIsDialogOpen(false)}
-        />
+        <DisregardCrimeDialog disregardCallback={() => disregardCrime(ocTime)} onClose={() => setIsDialogOpen(false)} />
       )}
     </div>
   );

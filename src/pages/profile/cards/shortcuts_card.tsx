@@ -28,8 +28,8 @@ export const ShortcutsCard = observer(({ page }: CardProps) => {
       {shortcutMenu === "gridcarousel" ? (
         <ShortcutPagedGrid
           tiles={shortcutTiles}
-          tileWidth={shortcutTile === "icon" ? 3.125 : 4.75}
-          tileHeight={shortcutTile === "icon" || shortcutTile === "text" ? 3.125 : 4.125}
+          maxTileWidthRem={shortcutTile === "icon" ? 3.125 : 4.75}
+          tileHeightRem={shortcutTile === "icon" || shortcutTile === "text" ? 3.125 : 4.125}
         />
       ) : (
         <div className={`s-row-of ${shortcutMenu === "carousel" ? "" : "wrap"}`}>{shortcutTiles}</div>

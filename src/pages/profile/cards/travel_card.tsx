@@ -142,15 +142,15 @@ const UpcomingCrimeWarning = observer(({ page }: CardProps) => {
   const crimeStatus = page.getCardQueryResult(fetchUserCrime)?.oldSystemStatus;
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const isCrimeSoon = useClockValue(
-    (now) => crimeStatus !== undefined && crimeStatus.readyTime.getTime() - now < 10 * hourMs,
+    (now) => crimeStatus !== undefined && crimeStatus.ocTime.getTime() - now < 10 * hourMs,
   );
   if (!isCrimeSoon || !crimeStatus || isCrimeDisregarded(crimeStatus)) return null;
-  const { readyTime, isEstimatedFromEvents, estimateText, statusText } = crimeStatus;
-  if (!isEstimatedFromEvents && !statusText) return null;
+  const { ocTime, ocEventsKnown, ocEventsText, ocStatusText } = crimeStatus;
+  if (!ocEventsKnown && !ocStatusText) return null;
   return (
     <div className="k-orange k-t12 k-line">
-      {isEstimatedFromEvents ? estimateText : statusText}
-      {isEstimatedFromEvents && (
+      {ocEventsKnown ? ocEventsText : ocStatusText}
+      {ocEventsKnown && (
         <IconButton
           isSmall
           size="s"
@@ -160,10 +160,7 @@ const UpcomingCrimeWarning = observer(({ page }: CardProps) => {
         />
       )}
       {isDialogOpen && (
-        <DisregardCrimeDialog
-          disregardCallback={() => disregardCrime(readyTime)}
-          onClose={() => setIsDialogOpen(false)}
-        />
+        <DisregardCrimeDialog disregardCallback={() => disregardCrime(ocTime)} onClose={() => setIsDialogOpen(false)} />
       )}
     </div>
   );

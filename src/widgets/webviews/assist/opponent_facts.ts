@@ -111,13 +111,13 @@ export function getFactText(facts: AttackAssistRequest, choice: OptionalFact): s
 /** Returns the data without the kinds that the user has deselected. */
 export function removeDeselectedFacts(
   facts: AttackAssistRequest,
-  has: (choice: OptionalFact) => boolean,
+  isChosen: (choice: OptionalFact) => boolean,
 ): AttackAssistRequest {
-  const keepIfChosen = (choice: OptionalFact, text: string) => (has(choice) ? text : "");
-  const { xanax, refills, drinks } = has("xanax") ? facts : emptyFacts;
+  const keepIfChosen = (choice: OptionalFact, text: string) => (isChosen(choice) ? text : "");
+  const { xanax, refills, drinks } = isChosen("xanax") ? facts : emptyFacts;
   return {
     ...facts,
-    attackLevel: has("life") || has("age") ? facts.attackLevel : "",
+    attackLevel: isChosen("life") || isChosen("age") ? facts.attackLevel : "",
     attackLife: keepIfChosen("life", facts.attackLife),
     attackAge: keepIfChosen("age", facts.attackAge),
     estimatedStats: keepIfChosen("estimatedStats", facts.estimatedStats),

@@ -5,7 +5,7 @@ import { createSamePlayerCheck } from "../../../providers/same_player_check.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 
-function describeResult(notifiedCount: number): [text: string, color: number] {
+function getResultTextAndColor(notifiedCount: number): [text: string, color: number] {
   if (notifiedCount < 0)
     return ["There was a problem locating your faction's details, please try again!", toastColors.orange];
   if (notifiedCount === 0) {
@@ -31,7 +31,8 @@ async function sendAssistRequest(facts: AttackAssistRequest, isSamePlayer: () =>
   return isSamePlayer() ? firebaseFunctions.sendAttackAssistMessage(facts) : notifiedCount;
 }
 
-function describeFailure(error: unknown): [text: string, color: number] {
+/** Also logs the error. */
+function getFailureTextAndColor(error: unknown): [text: string, color: number] {
   log(`Faction assistance: ${errorText(error)}`);
   const reason = hasErrorKind(error, "notConfigured") ? "the cloud is switched off" : "please try again";
   return [`Your faction could not be asked for help: ${reason}!`, toastColors.red];
@@ -43,7 +44,10 @@ export async function requestFactionAssist(playerId: number) {
   if (!facts) return;
   const isSamePlayer = createSamePlayerCheck();
   const closeWaitingToast = showBrowserToast({ text: "Requesting assistance from faction members!", seconds: null });
-  const [text, color] = await sendAssistRequest(facts, isSamePlayer).then(describeResult, describeFailure);
+  const [text, color] = await sendAssistRequest(facts, isSamePlayer).then(
+    getResultTextAndColor,
+    getFailureTextAndColor,
+  );
   closeWaitingToast();
   if (isSamePlayer()) showBrowserToast({ text, color, seconds: 5 });
 }

@@ -66,7 +66,7 @@ beforeEach(async () => {
     },
     setBackButtonClosesBrowser: () => undefined,
   });
-  navigator = new AttackNavigator(page, { areToastsShownOverBrowser: true, getSkipRules: () => skipRules });
+  navigator = new AttackNavigator(page, { areToastsShownOverBrowser: true, getSkipSettings: () => skipRules });
   Object.assign(skipRules, { first: true, later: true });
 });
 afterEach(async () => {
@@ -214,7 +214,7 @@ test("refreshes targets that were attacked before a reload of the app", async ()
   await openNextTarget();
   const reloadedNavigator = new AttackNavigator(page, {
     areToastsShownOverBrowser: true,
-    getSkipRules: () => skipRules,
+    getSkipSettings: () => skipRules,
   });
   reloadedNavigator.startSeries(structuredClone(navigator.remainingSeriesForReload!));
   expect(reloadedNavigator.targetTitle).toBe("C");

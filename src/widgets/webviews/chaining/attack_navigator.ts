@@ -21,7 +21,7 @@ export interface NavigablePage {
 
 interface Options {
   /** Returns whether targets that can't be attacked are skipped: at the start of a series, and later. */
-  getSkipRules: () => { first: boolean; later: boolean };
+  getSkipSettings: () => { first: boolean; later: boolean };
   /** Text that explains how to end the series manually. */
   endSeriesInstructions?: string;
   /** Whether the toasts appear over the browser in split screen, not over the app. */
@@ -61,7 +61,7 @@ export class AttackNavigator {
    */
   private _hasOpenedHealingPage = false;
   /** Whether the user has closed the browser since the last search began. The search then ends without a message. */
-  private _isBrowserClosed = false;
+  private _hasClosedBrowser = false;
   private readonly _page: NavigablePage;
   private readonly _options: Options;
 
@@ -133,7 +133,7 @@ export class AttackNavigator {
     this.series = structuredClone(series);
     this.targetIndex = 0;
     this._attackedIdsToRefresh = [...new Set([...(series.attackedIdsToRefresh ?? []), series.attackIdList[0]!])];
-    // Creates the provider now, so that it has loaded its list before the first attack is reported.
+    // Creates the provider now, so that it has loaded the target list when `refreshAttackedTargets` needs it.
     find("TargetsProvider");
     this.isChainPanelShown = find("ChainStatusController")?.watcherActive ?? false;
   }
@@ -147,7 +147,7 @@ export class AttackNavigator {
 
   /** Stops a running search. The series itself remains in its tab. */
   onBrowserClosed() {
-    this._isBrowserClosed = true;
+    this._hasClosedBrowser = true;
     this._closeNoteToast?.();
     this.refreshAttackedTargets();
   }
@@ -165,7 +165,7 @@ export class AttackNavigator {
    * user's note about the target.
    */
   skipFirstTargetIfUnavailable() {
-    const { first } = this._options.getSkipRules();
+    const { first } = this._options.getSkipSettings();
     unawaited(this._findAndOpenTarget(0, first ? maxSkippedAtStart : 0), "first attack");
   }
 
@@ -177,7 +177,7 @@ export class AttackNavigator {
     }
     // Refreshes the last target at once in split screen, where the target list is visible.
     if (find("WebViewProvider")?.webViewSplitActive) this.refreshAttackedTargets(true);
-    const { later } = this._options.getSkipRules();
+    const { later } = this._options.getSkipSettings();
     unawaited(this._findAndOpenTarget(this.targetIndex + 1, later ? maxSkippedLater : 0), "next attack");
   }
 
@@ -225,24 +225,24 @@ export class AttackNavigator {
   }
 
   /**
-   * Opens the first target from index `startIndex` on that can be attacked. With `maxSkipped` 0, the target at
-   * `startIndex` is opened without a check.
+   * Opens the first target from index `startIndex` on that can be attacked. After `maxSkipped` skipped targets, the next
+   * one is opened unchecked. With `maxSkipped` 0, that is the target at `startIndex`.
    */
   private async _findAndOpenTarget(startIndex: number, maxSkipped: number) {
     const { series } = this;
     if (!series) return;
     const { destinationUrl: previousUrl } = this._page;
     this._hasOpenedHealingPage = false;
-    this._isBrowserClosed = false;
+    this._hasClosedBrowser = false;
     let nextTarget: NextTarget | undefined;
     if (maxSkipped > 0) {
       this._setIsLoadingTarget(true);
-      nextTarget = await findNextTarget(series, startIndex, maxSkipped, () => this._isBrowserClosed);
+      nextTarget = await findNextTarget(series, startIndex, maxSkipped, () => this._hasClosedBrowser);
       // Stops if the series has ended or been replaced during the search.
       if (this.series !== series) return;
       // Leaves the user on a page that they opened during the search, e.g. a healing page or a login.
       const hasOpenedOtherPage = this._hasOpenedHealingPage || this._hasLeftAttackPages(previousUrl);
-      if (this._isBrowserClosed || (nextTarget.targetIndex && hasOpenedOtherPage)) {
+      if (this._hasClosedBrowser || (nextTarget.targetIndex && hasOpenedOtherPage)) {
         this._setIsLoadingTarget(false);
         return;
       }
@@ -308,7 +308,7 @@ export class AttackNavigator {
     const needsProfile = series.showOnlineFactionWarning && !series.warMembers;
     const targetProfile =
       profile === undefined && needsProfile ? await fetchProfile(series.attackIdList[targetIndex]!) : profile;
-    if (this.series !== series || this.targetIndex !== targetIndex || this._isBrowserClosed) return;
+    if (this.series !== series || this.targetIndex !== targetIndex || this._hasClosedBrowser) return;
     const note = createTargetNoteToast(series, targetIndex, (needsProfile && targetProfile) || null);
     this._closeNoteToast = note ? this._showToast(note) : undefined;
   }

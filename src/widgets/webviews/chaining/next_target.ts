@@ -38,12 +38,12 @@ export async function findNextTarget(
   maxSkipped: number,
   isCancelled: () => boolean,
 ): Promise<NextTarget> {
-  const skipped: string[] = [];
+  const skippedNames: string[] = [];
   let userProfile: Promise<TargetModel | null> | undefined;
   for (const [index, id] of series.attackIdList.entries()) {
     if (index < startIndex) continue;
     if (isCancelled()) break;
-    if (skipped.length === maxSkipped) return { targetIndex: index, skippedNames: skipped, profile: null };
+    if (skippedNames.length === maxSkipped) return { targetIndex: index, skippedNames, profile: null };
     const profile = await fetchProfile(id);
     const { color, description } = profile?.status ?? {};
     let isTargetUnavailable = color === "red";
@@ -53,8 +53,8 @@ export async function findNextTarget(
       const loadedUserProfile = await userProfile;
       isTargetUnavailable = loadedUserProfile !== null && loadedUserProfile.status?.description !== description;
     }
-    if (!isTargetUnavailable) return { targetIndex: index, skippedNames: skipped, profile };
-    skipped.push(getTargetName(series, index));
+    if (!isTargetUnavailable) return { targetIndex: index, skippedNames, profile };
+    skippedNames.push(getTargetName(series, index));
   }
-  return { targetIndex: null, skippedNames: skipped, profile: null };
+  return { targetIndex: null, skippedNames, profile: null };
 }

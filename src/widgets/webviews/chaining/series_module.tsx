@@ -4,7 +4,10 @@ import { ChainWidget } from "../../chaining/chain_widget.tsx";
 import type { PageModule, TabPage } from "../page/page_module.ts";
 import { savedAttackSeries } from "./saved_series.ts";
 
-/** Shows the panel with the chain's timer above a web page during a series of attacks. */
+/**
+ * Shows the panel with the chain's timer above a web page during a series of attacks. Saves the series, so that it can
+ * continue after a reload of the app.
+ */
 export function attackSeriesModule(page: TabPage): PageModule {
   const { attackNavigator } = page;
   // Renders the panel only while the tab is visible, which saves updating the timer.

@@ -5,7 +5,11 @@ import { HtmlParser } from "../../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../../utils/toasts.ts";
 import { getTargetName } from "./next_target.ts";
 
-const noteColors: Record<string, number> = { red: 0xffb71c1c, orange: toastColors.orange, green: 0xff1b5e20 };
+const toastColorByNoteColor: Record<string, number> = {
+  red: 0xffb71c1c,
+  orange: toastColors.orange,
+  green: 0xff1b5e20,
+};
 
 /** Describes when a player was last online. Empty if that was a week ago or longer. */
 function describeLastOnline(timestamp: number): string {
@@ -39,7 +43,7 @@ export function createTargetNoteToast(
   return {
     title: `${note === "" ? name : `Note for ${name}`}\n`,
     text: noteLines.length === 0 ? "No note" : noteLines.join("\n\n"),
-    color: noteColors[series.attackNotesColorList[index] ?? ""] ?? toastColors.grey,
+    color: toastColorByNoteColor[series.attackNotesColorList[index] ?? ""] ?? toastColors.grey,
     seconds: 8,
   };
 }

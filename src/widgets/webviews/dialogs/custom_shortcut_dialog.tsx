@@ -6,7 +6,7 @@ import { usePageHandle } from "../../common/page_handle.ts";
 import { ShortcutDialog } from "../../shortcuts/shortcut_dialog.tsx";
 
 const maxNameLength = 30;
-const defaultColor = 0xffff9800;
+const defaultBorderColor = 0xffff9800;
 
 /** Creates a shortcut to a web page. */
 export default function CustomShortcutDialog({ name, url }: Pages["CustomShortcutDialog"]) {
@@ -17,7 +17,7 @@ export default function CustomShortcutDialog({ name, url }: Pages["CustomShortcu
         name: name.slice(0, maxNameLength),
         url,
         iconUrl: kuvoIconPath,
-        color: defaultColor,
+        color: defaultBorderColor,
         iconColor: null,
       }}
       submitLabel="Add"

@@ -6,8 +6,8 @@ import { useClockValue } from "../../common/use_clock_value.ts";
 import { OptionRow } from "./option_row.tsx";
 
 /**
- * Opens the developer tools. While they are hidden for some seconds, the button is disabled and shows the time until
- * they open again.
+ * Button that opens the developer tools. The user can hide the tools for some seconds to use the web page. During that
+ * time, the button is disabled and counts down.
  */
 export const DevToolsCooldownButton = observer(({ onTap }: { onTap(): void }) => {
   const cooldownEnd = the("WebViewProvider").devToolsCooldownEnd;

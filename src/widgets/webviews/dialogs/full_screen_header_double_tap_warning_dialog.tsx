@@ -4,7 +4,10 @@ import { useCountdown } from "../../common/explanation_dialog.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../common/page_handle.ts";
 
-/** Asks for confirmation, with a countdown so that the user reads the text. Closes with true if the user confirms. */
+/**
+ * Asks whether a double tap on the game's header should really no longer end full screen. Closes with true if the user
+ * confirms, which is possible after a countdown, so that they read the text.
+ */
 export default function FullScreenHeaderDoubleTapWarningDialog() {
   const { close } = usePageHandle<"FullScreenHeaderDoubleTapWarningDialog">();
   const secondsLeft = useCountdown(8);

@@ -6,7 +6,6 @@ interface Props {
   /** The path of an icon from `@mdi/js`, or an element. */
   icon: ReactNode;
   text: string;
-  /** Whether the option is disabled. */
   isDisabled?: boolean;
   onTap(): void;
 }

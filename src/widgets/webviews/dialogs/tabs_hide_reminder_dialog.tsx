@@ -1,5 +1,6 @@
 import { ExplanationDialog } from "../../common/explanation_dialog.tsx";
 
+/** Explains how to show the tab bar again, after the user has hidden it. */
 export default function TabsHideReminderDialog() {
   return (
     <ExplanationDialog

@@ -7,12 +7,13 @@ import { SelectRow, SwitchRow } from "../../common/form.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../common/page_handle.ts";
 
+/** Closes the tabs that haven't been used for a chosen time; locked tabs only on request, the main tab never. */
 export default function TabsWipeDialog() {
   const { close } = usePageHandle();
-  const [locked, setLocked] = useState(false);
+  const [includesLockedTabs, setIncludesLockedTabs] = useState(false);
   const [range, setRange] = useState<TabsWipeTimeRange>("any");
   const wipeTabs = () => {
-    the("WebViewProvider").wipeTabs(locked, range);
+    the("WebViewProvider").wipeTabs(includesLockedTabs, range);
     close();
   };
   return (
@@ -30,7 +31,7 @@ export default function TabsWipeDialog() {
         </>
       }
     >
-      <SwitchRow label="Include locked tabs" value={locked} onChange={setLocked} />
+      <SwitchRow label="Include locked tabs" value={includesLockedTabs} onChange={setIncludesLockedTabs} />
       <SelectRow<TabsWipeTimeRange> label="Inactive for" value={range} options={tabsWipeOptions} onChange={setRange} />
     </KuvoDialog>
   );

@@ -13,12 +13,12 @@ import { WebPageState } from "./web_page_state.ts";
 const dialogStyle = { m: 0, width: "calc(100% - 24px)", height: "calc(100% - 32px)", maxWidth: 960, maxHeight: "none" };
 
 /** Shows a web page over the app. Only its button closes it, so that typed text isn't lost by a stray tap. */
-const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDialog"]) => {
+const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageDialog"]) => {
   const { close } = usePageHandle<"WebPageDialog">();
-  const [page] = useState(() => new WebPageState(url, untilSuccess ? { onSuccess: () => close("success") } : {}));
+  const [page] = useState(() => new WebPageState(url, closesOnSuccess ? { onSuccess: () => close("success") } : {}));
   useEffect(() => page.dispose, [page]);
   const { controller, errorMessage, progress } = page;
-  const hasHistoryButtons = !title || untilSuccess;
+  const hasHistoryButtons = !title || closesOnSuccess;
   return (
     <Dialog open slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: dialogStyle } }}>
       {title && <h2 className="k-cut">{title}</h2>}

@@ -10,7 +10,7 @@ import { getViewSettings } from "../page/engine_view.ts";
 import { userPromptHandlers } from "../page/user_prompt_handlers.ts";
 
 interface Options {
-  /** Called once, when a document of the web page contains "success". */
+  /** Called when a loaded document contains the word `"success"`, with its quotation marks. */
   onSuccess?(): void;
   onEvent?(event: WebViewEvent): void;
 }
@@ -24,7 +24,7 @@ export class WebPageState {
   /** Why the web page can't be shown, as text for the user; null if it can. */
   errorMessage: string | null = null;
   /** The address that the app has requested and that hasn't loaded yet; empty if there is none. */
-  private _pendingUrl = "";
+  private _urlRequestedByApp = "";
   /** The address that the web page itself has requested and that hasn't loaded yet; empty if there is none. */
   private _urlRequestedByPage = "";
   private readonly _options: Options;
@@ -36,7 +36,7 @@ export class WebPageState {
     this._options = options;
     makeAutoObservable<
       WebPageState,
-      "_options" | "_viewCreation" | "_reloadLimiter" | "_pendingUrl" | "_urlRequestedByPage"
+      "_options" | "_viewCreation" | "_reloadLimiter" | "_urlRequestedByApp" | "_urlRequestedByPage"
     >(
       this,
       {
@@ -44,7 +44,7 @@ export class WebPageState {
         _options: false,
         _viewCreation: false,
         _reloadLimiter: false,
-        _pendingUrl: false,
+        _urlRequestedByApp: false,
         _urlRequestedByPage: false,
       },
       { autoBind: true },
@@ -80,17 +80,17 @@ export class WebPageState {
   }
   /** Reloads the web page. While another address is loading, that one is requested again. */
   reload() {
-    if (this._pendingUrl !== "") this.load(this._pendingUrl);
+    if (this._urlRequestedByApp !== "") this.load(this._urlRequestedByApp);
     else unawaited(this.controller.view.reload(), "reload");
   }
 
   /** The address that is being requested, else the current one. */
   get destinationUrl(): string {
-    return this._pendingUrl || this._urlRequestedByPage || this.currentUrl;
+    return this._urlRequestedByApp || this._urlRequestedByPage || this.currentUrl;
   }
 
   load(url: string) {
-    this._pendingUrl = url;
+    this._urlRequestedByApp = url;
     unawaited(async () => {
       // Waits until the view has been created with its first address, as an address that is requested earlier would be
       // lost.
@@ -122,7 +122,7 @@ export class WebPageState {
     if (event.is === "loadStart" || event.is === "address") this.currentUrl = event.url;
     if (event.is === "loadStart") {
       this.errorMessage = null;
-      this._pendingUrl = "";
+      this._urlRequestedByApp = "";
     }
     // Resets the requested address also if loading ends without a new document, e.g. for a download.
     if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this._urlRequestedByPage = "";

@@ -16,7 +16,7 @@ type Props = Pages["WebviewShortcutsDialog"];
 const WebviewShortcutsDialog = observer(({ page }: Props) => {
   const { close } = usePageHandle();
   const { activeShortcuts } = the("ShortcutsProvider");
-  const canOpenTabs = the("SettingsProvider").useTabsFullBrowser && (!page || page.tabTools !== undefined);
+  const canOpenTabs = the("SettingsProvider").useTabsFullBrowser && (!page || page.tabActions !== undefined);
 
   const openShortcut = ({ url, shortTap }: { url: string; shortTap: boolean }) => {
     const browser = the("WebViewProvider");
@@ -75,7 +75,7 @@ async function openShortcutsPage(page: Props["page"]) {
   const browser = the("WebViewProvider");
   const drawerState = the("DrawerPageState");
   const { currentSection: section } = drawerState;
-  // Remembers whether the main browser was in front. After the panic browser, the main one has to stay hidden.
+  // Remembers whether the main browser was in front. If the user came from the panic browser, it has to stay hidden.
   const wasBrowserInFront = browser.browserShowInForeground;
   if (wasBrowserInFront) browser.browserShowInForeground = false;
   await the("Navigation").open("ShortcutsPage", {});

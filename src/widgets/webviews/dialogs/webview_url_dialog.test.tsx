@@ -24,8 +24,8 @@ test("zooms web pages in and out, but never below their normal size", async () =
   const app = await createTestApp();
   onTestFinished(app.end);
   const appliedScales: number[] = [];
-  const tabTools = { setZoomPercent: (scale: number) => appliedScales.push(scale) };
-  render(<WebviewUrlDialog page={{ currentUrl: "https://example.org/", tabTools } as unknown as BrowsedPage} />);
+  const tabActions = { setZoomPercent: (scale: number) => appliedScales.push(scale) };
+  render(<WebviewUrlDialog page={{ currentUrl: "https://example.org/", tabActions } as unknown as BrowsedPage} />);
   for (const name of ["Smaller", "Larger", "Larger", "Smaller", "Smaller"]) {
     fireEvent.click(screen.getByRole("button", { name }));
   }

@@ -72,14 +72,14 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
     unawaited(copyText(url, copiedToast), "copy address");
   });
 
-  const { tabTools } = page;
+  const { tabActions } = page;
   const gamePage = getGamePage(url);
   const opponentId = gamePage?.name === "attack" ? gamePage.id : null;
   const findInPage = closeAndRun(() => {
     const browser = the("WebViewProvider");
     const isFullScreen = browser.currentUiMode === "fullScreen";
     if (isFullScreen) browser.setCurrentUiMode("window");
-    tabTools?.openFindBar(isFullScreen);
+    tabActions?.openFindBar(isFullScreen);
   });
 
   return (
@@ -138,7 +138,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
         text="Save as shortcut"
         onTap={openDialog("CustomShortcutDialog", { name: page.pageTitle, url })}
       />
-      {tabTools && <OptionRow icon={mdiMagnify} text="Find in page" onTap={findInPage} />}
+      {tabActions && <OptionRow icon={mdiMagnify} text="Find in page" onTap={findInPage} />}
       <OptionRow
         icon={mdiOpenInNew}
         text="External browser"
@@ -146,8 +146,8 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           () => platform().clientDevice.canOpenUrl(url) && platform().clientDevice.openUrlExternally(url),
         )}
       />
-      {tabTools && <ZoomRow onScaleChange={tabTools.setZoomPercent} />}
-      {tabTools && (
+      {tabActions && <ZoomRow onScaleChange={tabActions.setZoomPercent} />}
+      {tabActions && (
         <>
           <hr className="w-rule" />
           <SwitchRow
@@ -155,10 +155,10 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
             value={the("SettingsProvider").terminalEnabled}
             onChange={(on) => the("SettingsProvider").changeTerminalEnabled(on)}
           />
-          <DevToolsCooldownButton onTap={closeAndRun(tabTools.openDevTools)} />
+          <DevToolsCooldownButton onTap={closeAndRun(tabActions.openDevTools)} />
         </>
       )}
-      {tabTools && find("UserScriptsProvider") && (
+      {tabActions && find("UserScriptsProvider") && (
         <OptionRow
           icon={mdiScript}
           text="User Scripts"

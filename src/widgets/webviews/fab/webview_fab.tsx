@@ -17,7 +17,7 @@ import {
   type Size,
 } from "./fan_layout.ts";
 
-/** Movement in pixels from which on a press becomes a drag. It also ends a long press. */
+/** Movement in pixels that turns a press into a drag. */
 const minDragDistance = 10;
 const labelGap = 4;
 
@@ -51,9 +51,9 @@ function FabDragArea() {
 
 /** Returns the state and event handlers for dragging the button. Its position is saved at the end of the drag. */
 function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => void) {
-  const [dragged, setDragged] = useState<Position | null>(null);
+  const [draggedCorner, setDragged] = useState<Position | null>(null);
   const dragStart = useRef({ x: 0, y: 0, corner, down: false });
-  const isClickExpected = useRef(false);
+  const isNextClickIgnored = useRef(false);
   /** The latest position. The state may not contain it yet when the drag ends. */
   const latestPosition = useRef<Position | null>(null);
   const setPosition = (to: Position | null) => {
@@ -72,16 +72,16 @@ function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => vo
     const dragOffset = { x: event.clientX - x, y: event.clientY - y };
     if (!down || (!latestPosition.current && Math.hypot(dragOffset.x, dragOffset.y) <= minDragDistance)) return;
     event.currentTarget.setPointerCapture(event.pointerId);
-    isClickExpected.current = true;
+    isNextClickIgnored.current = true;
     setPosition(keepOnScreen({ x: corner.x + dragOffset.x, y: corner.y + dragOffset.y }, size));
   };
   return {
-    corner: dragged ?? corner,
-    isDragged: dragged !== null,
+    corner: draggedCorner ?? corner,
+    isDragged: draggedCorner !== null,
     handlers: {
       onPointerDown({ clientX, clientY }: PointerEvent) {
         dragStart.current = { x: clientX, y: clientY, corner, down: true };
-        isClickExpected.current = false;
+        isNextClickIgnored.current = false;
       },
       onPointerMove: onMove,
       // Starts the drag also if a fast mouse leaves the button before its first move event.
@@ -89,8 +89,8 @@ function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => vo
       onPointerUp: endDrag,
       onPointerCancel: endDrag,
       onClickCapture(event: { stopPropagation(): void }) {
-        if (isClickExpected.current) event.stopPropagation();
-        isClickExpected.current = false;
+        if (isNextClickIgnored.current) event.stopPropagation();
+        isNextClickIgnored.current = false;
       },
     },
   };

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import {
   fetchNaturalNerves,
-  isNerveSourceConfigured,
+  hasNerveSourceAddress,
   type NaturalNerveByPlayerId,
   type NaturalNerveSource,
 } from "../../../providers/natural_nerve/natural_nerve.ts";
@@ -14,21 +14,21 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { SpiesSourceIcon, spiesSourceNames } from "../../spies/spies_source.tsx";
 import type { PageModule, TabPage } from "../page/page_module.ts";
 import { withPageScriptHelpers } from "../page/page_script_helpers.ts";
-import { createScriptModule } from "../page/script_module.ts";
+import { defineScriptModule } from "../page/script_module.ts";
 import { addNerveColumn } from "./nerve_column.ts";
 
 /** Minimum time after a failed request before a reload of the page repeats it. */
 const minRetryIntervalMs = 5000;
 
 /** The natural nerve of the faction's members, which is shown in a column of the faction's crimes page. */
-class NerveColumn {
+class NerveColumnState {
   naturalNerveByPlayerId: NaturalNerveByPlayerId | null = null;
   private readonly _page: TabPage;
   private _requestedAt = 0;
 
   constructor(page: TabPage) {
     this._page = page;
-    makeAutoObservable<NerveColumn, "_page" | "_requestedAt">(
+    makeAutoObservable<NerveColumnState, "_page" | "_requestedAt">(
       this,
       { naturalNerveByPlayerId: observableRef, _page: false, _requestedAt: false },
       { autoBind: true },
@@ -36,14 +36,14 @@ class NerveColumn {
   }
 
   /**
-   * The chosen source of the data; null on other pages or if the column is switched off. Version 2 of organized crimes
-   * doesn't depend on nerve.
+   * The chosen source of the data. Null on other pages, if the column is switched off, and for users of version 2 of
+   * organized crimes, which doesn't depend on nerve.
    */
   get nerveDataSource(): NaturalNerveSource | null {
     const { naturalNerveBarSource, playerInOCv2 } = the("SettingsProvider");
     const isOnCrimesPage = this._page.gamePage?.name === "factionCrimes" && the("UserController").apiKey !== "";
     if (!isOnCrimesPage || playerInOCv2 || naturalNerveBarSource === "off") return null;
-    return isNerveSourceConfigured(naturalNerveBarSource) ? naturalNerveBarSource : null;
+    return hasNerveSourceAddress(naturalNerveBarSource) ? naturalNerveBarSource : null;
   }
   /** Identifies the source and the API key that the data is for. A change causes a new request. */
   get sourceAndApiKey(): string | null {
@@ -82,8 +82,8 @@ class NerveColumn {
 
 /** Adds a column with each member's natural nerve to the faction's crimes page, and names the source of the data. */
 export function naturalNerveColumnModule(page: TabPage): PageModule {
-  const nerveColumn = new NerveColumn(page);
-  const columnScript = createScriptModule({
+  const nerveColumn = new NerveColumnState(page);
+  const columnScript = defineScriptModule({
     name: "nerveColumn",
     gamePages: ["factionCrimes"],
     getArguments: () =>
@@ -105,7 +105,7 @@ export function naturalNerveColumnModule(page: TabPage): PageModule {
   );
   return {
     ...columnScript,
-    gamePages: ["factionCrimes"],
+    shownOnGamePages: ["factionCrimes"],
     panel: { position: "top", View },
     async onLoadStop(url) {
       await columnScript.onLoadStop?.(url);

@@ -10,7 +10,7 @@ const fieldTypeChecks = {
   int: isInt,
   bool: (value: unknown): value is boolean => typeof value === "boolean",
 };
-type FieldType<K extends keyof typeof fieldTypeChecks> = (typeof fieldTypeChecks)[K] extends (
+type FieldValue<K extends keyof typeof fieldTypeChecks> = (typeof fieldTypeChecks)[K] extends (
   value: unknown,
 ) => value is infer T
   ? T
@@ -23,17 +23,18 @@ export function readField<K extends keyof typeof fieldTypeChecks>(
   fields: UncheckedFields,
   name: string,
   kind: K,
-  defaultValue?: FieldType<K>,
-): FieldType<K> {
+  defaultValue?: FieldValue<K>,
+): FieldValue<K> {
   const value = fields[name] ?? defaultValue;
   if (!fieldTypeChecks[kind](value)) throw new Error(`Parameter "${name}" is not of type ${kind}`);
-  return value as FieldType<K>;
+  return value as FieldValue<K>;
 }
 
 export type StatusReply = { status: "success" | "error"; message: string };
 
 export const createSuccessReply = (message: string): StatusReply => ({ status: "success", message });
 
+/** Creates a reply for a web page, and logs the error. */
 export function createErrorReply(message: string, name = "KUVO Handler"): StatusReply {
   log(`[${name} Error] ${message}`);
   return { status: "error", message };

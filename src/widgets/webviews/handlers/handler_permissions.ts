@@ -14,9 +14,9 @@ const isCalledByGamePage = ({ isMainFrame, origin }: HandlerCaller) =>
  * Returns whether a web page may call the app: the game's pages, and pages for which a userscript is active. Frames
  * inside a page may not.
  */
-function canCallApp(call: HandlerCaller): boolean {
-  const { isMainFrame, origin, url } = call;
-  if (isCalledByGamePage(call)) return true;
+function canCallApp(caller: HandlerCaller): boolean {
+  const { isMainFrame, origin, url } = caller;
+  if (isCalledByGamePage(caller)) return true;
   if (!isMainFrame || !URL.canParse(url) || new URL(url).origin !== origin || !/^https?:/.test(url)) return false;
   return (find("UserScriptsProvider")?.getActiveScriptsForUrl(url).length ?? 0) > 0;
 }
@@ -35,15 +35,15 @@ function isCalledByNotificationTestPage({ isMainFrame, origin }: HandlerCaller):
  * handlers, as the type `PageBridge` is built from their names.
  */
 const createHandlerRegistrar =
-  (mayCall: (call: HandlerCaller) => boolean) =>
+  (mayCall: (caller: HandlerCaller) => boolean) =>
   <H extends Readonly<Record<string, WebViewHandler>>>(controller: WebViewController, handlers: H): H => {
     for (const [name, handler] of Object.entries(handlers)) {
-      controller.addHandler(name, (args, call) => {
-        if (!mayCall(call)) {
-          log(`${name} refused for ${call.origin}`, "handlers");
+      controller.addHandler(name, (args, caller) => {
+        if (!mayCall(caller)) {
+          log(`${name} refused for ${caller.origin}`, "handlers");
           throw new Error("This page may not call the app");
         }
-        return handler(args, call);
+        return handler(args, caller);
       });
     }
     return handlers;
@@ -52,8 +52,8 @@ const createHandlerRegistrar =
 /** Registers handlers that the game's pages and pages with an active userscript may call. */
 export const registerPageHandlers = createHandlerRegistrar(canCallApp);
 /** Registers handlers that the test page for notifications may call, too, besides the pages of `canCallApp`. */
-export const registerNotificationTestHandlers = createHandlerRegistrar(
-  (call) => canCallApp(call) || isCalledByNotificationTestPage(call),
+export const registerTestPageHandlers = createHandlerRegistrar(
+  (caller) => canCallApp(caller) || isCalledByNotificationTestPage(caller),
 );
 /** Registers handlers that only the game's own web pages may call. */
 export const registerGameHandlers = createHandlerRegistrar(isCalledByGamePage);

@@ -10,16 +10,16 @@ import {
   type StatusReply,
   type UncheckedFields,
 } from "./arguments.ts";
-import { registerNotificationTestHandlers } from "./handler_permissions.ts";
+import { registerTestPageHandlers } from "./handler_permissions.ts";
 import {
-  findPendingNotification,
+  findPendingPageNotification,
   pageNotificationPurpose,
   payloadSeparator,
   toAppNotificationId,
   WebviewNotificationsHelper,
 } from "./webview_notifications_helper.ts";
 
-const isPageNotificationId = (id: unknown): id is number => isInt(id) && id >= 0 && id <= 9999;
+const isValidPageNotificationId = (id: unknown): id is number => isInt(id) && id >= 0 && id <= 9999;
 
 /** Returns the first argument, or null if there is none. Throws if it isn't an object. */
 function getFirstArgument(args: unknown[]): UncheckedFields | null {
@@ -35,7 +35,7 @@ async function scheduleNotification(assessPermissions: () => Promise<unknown>, a
   const missingFields = ["title", "id", "timestamp"].filter((name) => fields[name] == null);
   if (missingFields.length > 0) return createRefusal(`Missing required parameter(s): ${missingFields.join(", ")}`);
   const { id, timestamp, urlCallback = null } = fields;
-  if (!isPageNotificationId(id)) return createRefusal('Parameter "id" must be an integer between 0 and 9999');
+  if (!isValidPageNotificationId(id)) return createRefusal('Parameter "id" must be an integer between 0 and 9999');
   if (!isInt(timestamp) || timestamp < clock.now()) {
     return createRefusal('Parameter "timestamp" must be a future Unix timestamp in milliseconds');
   }
@@ -67,23 +67,24 @@ export function addNotificationHandlers(
     const fields = getFirstArgument(args);
     if (fields?.id == null) return createErrorReply('Missing required parameter "id"', "Notification");
     const id = readField(fields, "id", "int");
-    if (!isPageNotificationId(id)) return createErrorReply('Parameter "id" must be between 0 and 9999', "Notification");
+    if (!isValidPageNotificationId(id))
+      return createErrorReply('Parameter "id" must be between 0 and 9999', "Notification");
     return handleId(id);
   };
   const createUnknownIdReply = (id: number) =>
     createErrorReply(`Notification with ID ${id} does not exist`, "Notification");
 
-  return registerNotificationTestHandlers(controller, {
+  return registerTestPageHandlers(controller, {
     scheduleNotification: (args) => scheduleNotification(assessPermissions, args),
     cancelNotification: (args) =>
       withCheckedId(args, async (id) => {
-        if (!(await findPendingNotification(notifications, id))) return createUnknownIdReply(id);
+        if (!(await findPendingPageNotification(notifications, id))) return createUnknownIdReply(id);
         await notifications.cancel(pageNotificationPurpose, toAppNotificationId(id));
         return createSuccessReply(`Notification with ID ${id} cancelled successfully`);
       }),
     getNotification: (args) =>
       withCheckedId(args, async (id) => {
-        const pendingNotification = await findPendingNotification(notifications, id);
+        const pendingNotification = await findPendingPageNotification(notifications, id);
         if (!pendingNotification) return createUnknownIdReply(id);
         const timestamp = Number.parseInt(pendingNotification.payload?.split(payloadSeparator)[0] ?? "", 10) || 0;
         const notificationData = { id, timestamp, title: pendingNotification.title, body: pendingNotification.body };

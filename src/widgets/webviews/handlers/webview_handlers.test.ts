@@ -81,7 +81,7 @@ test("accepts calls only from the game's main frame and from pages with a usersc
     { origin: foreignOrigin, url: `${foreignOrigin}/`, isMainFrame: true },
     { ...gamePageCaller, isMainFrame: false },
     { origin: gamePageCaller.origin.replace("www.", "www.evil."), url: gamePageCaller.url, isMainFrame: true },
-    // Uses an allowed address with another origin, as a page's address may differ from its real origin.
+    // Has an address that the userscript below matches, but another origin, as in a sandboxed document.
     { origin: "null", url: "https://scripted.test/a", isMainFrame: true },
   ];
   const scripts = the("UserScriptsProvider");
@@ -184,7 +184,7 @@ test("sends requests for userscripts, but not to this computer or the local netw
   const { port } = server.address() as AddressInfo;
   const folder = platform.folder;
   await platform.end();
-  // Configures a service on this computer, which the app may use.
+  // Configures the test server as one of the app's outside services, which userscripts may call on any computer.
   platform = await createTestPlatform({
     folder,
     changeConfig: (config) => ({

@@ -7,7 +7,7 @@ import { isPlainObject } from "../../../utils/is_plain_object.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { createErrorReply, createSuccessReply, isInt, type UncheckedFields } from "./arguments.ts";
-import { registerNotificationTestHandlers, registerPageHandlers } from "./handler_permissions.ts";
+import { registerPageHandlers, registerTestPageHandlers } from "./handler_permissions.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
 import { sendBinaryRequest, sendScriptRequest } from "./script_requests.ts";
 
@@ -20,6 +20,7 @@ interface TabVisibility {
 const joinArguments = (args: unknown[]) =>
   args.map((one) => (typeof one === "string" ? one : JSON.stringify(one))).join(", ");
 
+/** Like `createErrorReply`, for handlers whose reply has the field `success` in place of `status`. */
 function createFailureReply(error: string) {
   log(`[KUVO Handler Error] ${error}`);
   return { success: false, error };
@@ -45,7 +46,7 @@ function openInOtherApp(url: unknown) {
   const { clientDevice } = platform();
   let errorMessage = "The application could not be launched";
   try {
-    // Checks the address first, as it could run code or read files on this computer.
+    // Checks the address first: one with "javascript:" or "file:" could run code or read files on the user's device.
     if (clientDevice.canOpenUrl(url) && clientDevice.openUrlExternally(url)) return { success: true };
   } catch (error) {
     errorMessage = errorText(error);
@@ -85,7 +86,7 @@ export const WebviewHandlers = {
   },
 
   addZendraKuvoCheckHandler(controller: WebViewController) {
-    return registerNotificationTestHandlers(controller, { isZendraKuvo: () => ({ isZendraKuvo: true }) });
+    return registerTestPageHandlers(controller, { isZendraKuvo: () => ({ isZendraKuvo: true }) });
   },
 
   addCopyToClipboardHandler(controller: WebViewController) {

@@ -6,6 +6,7 @@ import { toSecureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { toastColors } from "../../../utils/toasts.ts";
 
+/** Tells notifications of web pages from the app's own, which may have the same ids. */
 export const pageNotificationPurpose = "webview";
 /** Separates the time and the address in a notification's payload. */
 export const payloadSeparator = "##-88-##";
@@ -14,7 +15,7 @@ const notificationColor = 0xff9e9e9e;
 /** Converts a web page's notification id (0 to 9999) to the app's own, which starts with 88. */
 export const toAppNotificationId = (id: number) => Number(`88${id}`);
 
-export async function findPendingNotification(
+export async function findPendingPageNotification(
   notifications: Notifications,
   id: number,
 ): Promise<ScheduledNotification | undefined> {
@@ -53,8 +54,8 @@ function toSecurePayload(payload: string): string | undefined {
 }
 
 /**
- * Schedules notifications, alarms and timers for web pages. Returns a message for the page, which starts with "Error"
- * if the request was refused.
+ * Schedules notifications, alarms and timers for web pages. Each function returns a message for the page, which starts
+ * with "Error" if the request was refused.
  */
 export const WebviewNotificationsHelper = {
   async scheduleJsNotification(assessPermissions: () => Promise<unknown>, request: PageNotification): Promise<string> {
@@ -63,7 +64,7 @@ export const WebviewNotificationsHelper = {
     if (!request.payload.includes(payloadSeparator)) return "Error: Payload error, no valid timestamp found!";
     const payload = toSecurePayload(request.payload);
     if (payload === undefined) return "Error: Provided payload does not contain a valid URL";
-    if (await findPendingNotification(notifications, id)) {
+    if (await findPendingPageNotification(notifications, id)) {
       if (!request.overwriteID) return `Error: Notification with ID ${id} already exists and overwriteID=false`;
       await notifications.cancel(pageNotificationPurpose, toAppNotificationId(id));
     }

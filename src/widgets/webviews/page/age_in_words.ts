@@ -1,5 +1,5 @@
 import { type PageScriptHelpers, withPageScriptHelpers } from "./page_script_helpers.ts";
-import { createScriptModule } from "./script_module.ts";
+import { defineScriptModule } from "./script_module.ts";
 
 /** Runs in players' profiles. Shows a player's age, which the game gives in days, also in years, months and days. */
 export function showAgeInWords(helpers: PageScriptHelpers) {
@@ -21,7 +21,7 @@ export function showAgeInWords(helpers: PageScriptHelpers) {
   });
 }
 
-export const ageInWordsModule = createScriptModule({
+export const ageInWordsModule = defineScriptModule({
   name: "ageInWords",
   gamePages: ["profile"],
   getArguments: () => [],

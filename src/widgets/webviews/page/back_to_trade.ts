@@ -23,9 +23,9 @@ export function backToTradeModule(page: TabPage): PageModule {
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.properties.tabUid);
     if (!tab || !isMoneyOrItemPageUrl(page.currentUrl)) return false;
-    // Adds the current page if needed, as the tab's history contains a new page only a moment after it has loaded.
-    const isInHistory = browser.areUrlsEquivalent(tab.url, page.currentUrl);
-    const previousUrls = isInHistory ? tab.historyBack : [...tab.historyBack, tab.url];
+    // For a moment after a new page has loaded, `tab.url` is still the previous page, which belongs to the history.
+    const isTabUrlCurrent = browser.areUrlsEquivalent(tab.url, page.currentUrl);
+    const previousUrls = isTabUrlCurrent ? tab.historyBack : [...tab.historyBack, tab.url];
     const urlBeforeFetching = previousUrls.findLast((url) => !isMoneyOrItemPageUrl(url));
     return urlBeforeFetching !== undefined && getGamePage(urlBeforeFetching)?.name === "trade";
   };

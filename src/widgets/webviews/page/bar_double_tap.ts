@@ -1,4 +1,4 @@
-import { createScriptModule } from "./script_module.ts";
+import { defineScriptModule } from "./script_module.ts";
 
 /** Runs in the game's web pages. A double tap on the energy bar opens the gym, one on the nerve bar the crimes page. */
 export function openPageOnBarDoubleTap(signal: AbortSignal) {
@@ -11,7 +11,7 @@ export function openPageOnBarDoubleTap(signal: AbortSignal) {
   document.addEventListener("dblclick", openBarPage, { signal });
 }
 
-export const barDoubleTapModule = createScriptModule({
+export const barDoubleTapModule = defineScriptModule({
   name: "barsRedirect",
   getArguments: () => [],
   script: openPageOnBarDoubleTap,

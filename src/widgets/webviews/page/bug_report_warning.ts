@@ -5,7 +5,10 @@ import type { PageModule, TabPage } from "./page_module.ts";
 
 const bugForumPattern = /[&/]f=19(?!\d)/;
 
-/** Shows a dialog when the user starts a thread in the game's bug forum: bugs of this app belong elsewhere. */
+/**
+ * Shows a dialog, once for each tab, when the user starts a thread in the game's bug forum: bugs of this app belong
+ * elsewhere.
+ */
 export function bugReportWarningModule(page: TabPage): PageModule {
   const stopReaction = reaction(
     () => page.isVisible && page.gamePage?.name === "newThread" && bugForumPattern.test(page.currentUrl),

@@ -18,11 +18,11 @@ beforeEach(() => {
   );
 });
 
-test("hides the chat after a tap on the icon and after each load, and shows it after another tap", async () => {
+test("hides the chat after a tap on the button and after each load, and shows it after another tap", async () => {
   const { page, executedScripts } = createTestPage();
   const module = hideChatModule(page);
-  const Icon = module.Icon!;
-  render(<Icon />);
+  const BarButton = module.BarButton!;
+  render(<BarButton />);
   await module.onLoadStop?.("");
   expect(executedScripts).toEqual([]);
   fireEvent.click(screen.getByRole("button", { name: "Hide the chat" }));

@@ -8,7 +8,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "./page_module.ts";
 
-/** Hides the game's chat in a tab, again after each page load. The icon switches that on and off. */
+/** Hides the game's chat in a tab, again after each page load. The button in the tab's bar switches that on and off. */
 export function hideChatModule(page: TabPage): PageModule {
   const browser = the("WebViewProvider");
   const shouldHideChat = () =>
@@ -17,14 +17,14 @@ export function hideChatModule(page: TabPage): PageModule {
     if (shouldHideChat()) await page.runScript(hideChatsScript);
   };
   const stopReaction = reaction(
-    // Shows the chat again if the icon is switched off, as nothing else could bring the chat back. Also runs when the
-    // view has been created, for web pages from before a reload of the app.
+    // Shows the chat again when a setting removes the button, as the user couldn't bring the chat back without it. Also
+    // runs once the view has been created, as its web page may have been open since before a reload of the app.
     () => ({ canHide: browser.chatRemovalEnabledGlobal, view: page.controller }),
     () => unawaited(page.runScript(shouldHideChat() ? hideChatsScript : showChatsScript), "chat"),
   );
   return {
-    isIconShownInAttackSeries: true,
-    Icon: observer(() => browser.chatRemovalEnabledGlobal && <ToggleChatButton page={page} />),
+    isButtonShownInAttackSeries: true,
+    BarButton: observer(() => browser.chatRemovalEnabledGlobal && <ToggleChatButton page={page} />),
     onLoadStart: hideChatIfWanted,
     onProgress: hideChatIfWanted,
     onLoadStop: hideChatIfWanted,

@@ -1,13 +1,13 @@
 import { the } from "../../../config/registry.ts";
 import { toCssColor } from "../../../utils/stored_color.ts";
 import { type PageScriptHelpers, withPageScriptHelpers } from "./page_script_helpers.ts";
-import { createScriptModule } from "./script_module.ts";
+import { defineScriptModule } from "./script_module.ts";
 
 /**
  * Runs in the game's web pages. Highlights chat messages that contain one of the words. The first word is the user's
- * own name; their messages get an outline.
+ * name; messages that the user has written get an outline.
  */
-export function highlightChat(
+export function highlightChatMessages(
   helpers: PageScriptHelpers,
   words: string[],
   backgroundColor: string,
@@ -38,7 +38,7 @@ export function highlightChat(
 }
 
 /** Highlights chat messages that contain the user's name or one of their chosen words. */
-export const chatHighlightModule = createScriptModule({
+export const chatHighlightModule = defineScriptModule({
   name: "chatHighlight",
   getArguments() {
     const settings = the("SettingsProvider");
@@ -47,5 +47,5 @@ export const chatHighlightModule = createScriptModule({
     const color = settings.highlightColor;
     return [[playerName, ...settings.highlightWordList], toCssColor(color), toCssColor((color | 0xff000000) >>> 0)];
   },
-  script: withPageScriptHelpers(highlightChat),
+  script: withPageScriptHelpers(highlightChatMessages),
 });

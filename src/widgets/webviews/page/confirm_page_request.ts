@@ -2,12 +2,12 @@ import { clock } from "../../../utils/clock.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 
 const toastSeconds = 15;
-/** Until when each page's last question is open, in epoch milliseconds. */
+/** Time at which each page's last question expires, in epoch milliseconds. */
 const questionEndTimesByPage = new WeakMap<object, number>();
 
 /**
  * Asks the user before a web page does something without a tap, such as opening a tab. Resolves to true if they agree.
- * While one question is open, the same page's further requests are refused.
+ * The same page's further requests are refused for 15 seconds, even if the user has answered sooner.
  */
 export function confirmPageRequest(page: object, text: string, buttonText: string): Promise<boolean> {
   const now = clock.now();

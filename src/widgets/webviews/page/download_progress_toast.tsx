@@ -4,8 +4,8 @@ import { FillBar } from "../../common/fill_bar.tsx";
 import type { FileDownload } from "./file_download.ts";
 
 /** Shows a download's progress. Hiding the toast doesn't stop the download. */
-export const DownloadProgressToast = observer(({ transfer, onHide }: { transfer: FileDownload; onHide(): void }) => {
-  const { name, completedFraction, isFinished, cancel } = transfer;
+export const DownloadProgressToast = observer(({ download, onHide }: { download: FileDownload; onHide(): void }) => {
+  const { name, completedFraction, hasEnded, cancel } = download;
   return (
     <div className="w-download" role="status">
       <span className="k-cut">{name}</span>
@@ -14,13 +14,13 @@ export const DownloadProgressToast = observer(({ transfer, onHide }: { transfer:
         color="#4caf50"
         size="thin"
         label="Downloaded"
-        className={completedFraction === null && !isFinished ? "k-run" : undefined}
+        className={completedFraction === null && !hasEnded ? "k-run" : undefined}
       />
       <div>
         <button type="button" className="k-tap" onClick={onHide}>
           Hide
         </button>
-        <button type="button" className="k-tap" disabled={isFinished} onClick={cancel}>
+        <button type="button" className="k-tap" disabled={hasEnded} onClick={cancel}>
           Cancel
         </button>
       </div>

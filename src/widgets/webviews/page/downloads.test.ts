@@ -61,11 +61,11 @@ const startDownload = (event: Partial<WebViewEvent>) => {
     length: 0,
     byTap: true,
   };
-  return downloadsModule(page).onEngineEvent?.({ ...downloadEvent, ...event } as WebViewEvent);
+  return downloadsModule(page).onOtherEngineEvent?.({ ...downloadEvent, ...event } as WebViewEvent);
 };
 const emitProgress = (news: { received: number; total: number; state: "running" | "done" | "failed"; file?: string }) =>
   platform.context.emit("webView", { viewId: "v", is: "downloadProgress", id: "1", ...news });
-const getTransfer = () => (toasts[0]!.content as { props: { transfer: FileDownload } }).props.transfer;
+const getShownDownload = () => (toasts[0]!.content as { props: { download: FileDownload } }).props.download;
 
 test.each([
   ["is shared", true, "success"],
@@ -74,16 +74,16 @@ test.each([
 ] as const)("a file %s", async (_, shares, answer) => {
   settings.downloadActionShare = shares;
   const shareFile = vi.spyOn(platform.clientDevice, "shareFile").mockResolvedValue(answer);
-  // Creates a file that is larger than one part.
+  // Creates a file so large that the app fetches it from the host in several parts.
   const fileContent = Buffer.alloc(4_000_000, "0123456");
   await platform.files.write("temporary", filePath, fileContent);
   const download = startDownload({});
   emitProgress({ received: 1, total: 0, state: "running" });
-  expect(getTransfer().completedFraction).toBeNull();
+  expect(getShownDownload().completedFraction).toBeNull();
   emitProgress({ received: 1e6, total: 4e6, state: "running" });
-  const fractions = [getTransfer().completedFraction];
+  const fractions = [getShownDownload().completedFraction];
   const stopReaction = reaction(
-    () => getTransfer().completedFraction,
+    () => getShownDownload().completedFraction,
     (part) => fractions.push(part),
   );
   emitProgress({ received: 4e6, total: 4e6, state: "done", file: filePath });
@@ -105,7 +105,7 @@ test.each([
 test("stops reading a file from the host when the download is cancelled", async () => {
   await platform.files.write("temporary", filePath, Buffer.alloc(9_000_000));
   const readPart = vi.spyOn(platform.files, "readPart").mockImplementationOnce(async (_folder, _name, _from, bytes) => {
-    getTransfer().cancel();
+    getShownDownload().cancel();
     return new Uint8Array(bytes);
   });
   const download = startDownload({});
@@ -117,7 +117,7 @@ test("stops reading a file from the host when the download is cancelled", async 
 
 test("reports a cancelled or interrupted download and closes its progress toast", async () => {
   const cancelledDownload = startDownload({});
-  getTransfer().cancel();
+  getShownDownload().cancel();
   await cancelledDownload;
   expect(cancelDownload).toHaveBeenCalledWith("1");
   const brokenDownload = startDownload({});
@@ -199,7 +199,7 @@ test("opens an image in a new tab, or here if the tab went to its address", asyn
   // Uses an address that only this web page can read, so no other tab could show the image.
   const download = startDownload({ url: "blob:https://a.test/1", mime: "image/png", name: "map.png" });
   expect(toasts.at(-1)?.text).toBe("map.png");
-  getTransfer().cancel();
+  getShownDownload().cancel();
   await download;
   expect(openedTabs).toHaveLength(1);
 });

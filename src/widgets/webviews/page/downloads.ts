@@ -17,33 +17,33 @@ import type { PageModule, TabPage } from "./page_module.ts";
  * Time at which the user requested an image that only its web page can read, in epoch milliseconds. The download then
  * starts without a question.
  */
-let imageRequestedAt = Number.NEGATIVE_INFINITY;
+let imageDownloadRequestedAt = Number.NEGATIVE_INFINITY;
 
-/** Handles files that a web page offers for download. Images are opened in a tab instead. */
+/** Downloads files that a web page offers. Images with an http address are shown in a tab instead. */
 export function downloadsModule(page: TabPage): PageModule {
   return {
-    async onEngineEvent(event) {
+    async onOtherEngineEvent(event) {
       if (event.is !== "download") return;
       const { id, name, mime } = event;
       const url = toSecureAddress(event.url);
-      const transfer = new FileDownload(name || "file");
+      const download = new FileDownload(name || "file");
       // Starts the download at once, so the file may be complete before the user has agreed.
-      const downloadedFileName = waitForEngineDownload(id, transfer);
+      const downloadedFileName = waitForEngineDownload(id, download);
       downloadedFileName.catch(() => undefined);
-      const isRequestedByUser = event.byTap || clock.getMsSince(imageRequestedAt) < 5000;
+      const isRequestedByUser = event.byTap || clock.getMsSince(imageDownloadRequestedAt) < 5000;
       // Resets the time, as it allows only one download. The web page's next file needs a question again.
-      imageRequestedAt = Number.NEGATIVE_INFINITY;
+      imageDownloadRequestedAt = Number.NEGATIVE_INFINITY;
       if (
         !isRequestedByUser &&
-        !(await confirmPageRequest(page, `This page wants to give you a file: ${transfer.name}`, "Take it"))
+        !(await confirmPageRequest(page, `This page wants to give you a file: ${download.name}`, "Take it"))
       ) {
-        transfer.cancel();
+        download.cancel();
         await downloadedFileName.then((path) => platform().files.delete("temporary", path)).catch(() => undefined);
         return;
       }
       if (!mime.includes("image/") || !/^https?:/i.test(url))
-        return runDownload(transfer, async () => ({
-          bytes: await readDownloadedFile(await downloadedFileName, transfer),
+        return runDownload(download, async () => ({
+          bytes: await readDownloadedFile(await downloadedFileName, download),
           mime,
         }));
       unawaited(platform().webViews.cancelDownload(id), "image");
@@ -60,7 +60,7 @@ export async function downloadImage(page: WebViewPage, address: string) {
   if (!/^https?:/i.test(address)) {
     // Lets a script in the web page start the download, as only the page can read addresses such as `blob:`.
     // `downloadsModule` receives the file.
-    imageRequestedAt = clock.now();
+    imageDownloadRequestedAt = clock.now();
     const url = JSON.stringify(address);
     await page.runScript(
       `{ const link = document.createElement("a"); link.href = ${url}; link.download = "image"; link.click(); } 123;`,
@@ -86,15 +86,15 @@ function getFileNameFromUrl(url: string): string {
 }
 
 /**
- * Waits until the engine has downloaded the file, and returns the file's name. Closing the tab doesn't stop the
- * download.
+ * Waits until the engine has downloaded the file to the host, and returns its name among the host's temporary files.
+ * Closing the tab doesn't stop the download.
  */
-function waitForEngineDownload(id: string, transfer: FileDownload): Promise<string> {
-  transfer.signal.addEventListener("abort", () => unawaited(platform().webViews.cancelDownload(id), "cancel"));
+function waitForEngineDownload(id: string, download: FileDownload): Promise<string> {
+  download.signal.addEventListener("abort", () => unawaited(platform().webViews.cancelDownload(id), "cancel"));
   return new Promise((done, fail) => {
     const stopListening = platform().on("webView", (event) => {
       if (event.is !== "downloadProgress" || event.id !== id) return;
-      transfer.onEngineProgress(event.received, event.total);
+      download.onEngineProgress(event.received, event.total);
       if (event.state === "running") return;
       stopListening();
       if (event.file === undefined) fail(new Error(event.reason ?? "the connection broke"));
@@ -106,34 +106,34 @@ function waitForEngineDownload(id: string, transfer: FileDownload): Promise<stri
 export const maxFilePartBytes = 2_000_000;
 
 /** Reads the file from the host in parts. One large message would block the connection until it counts as lost. */
-async function readDownloadedFile(file: string, transfer: FileDownload): Promise<Uint8Array> {
+async function readDownloadedFile(fileName: string, download: FileDownload): Promise<Uint8Array> {
   const { files } = platform();
   const fileParts: Uint8Array[] = [];
   let receivedBytes = 0;
   do {
-    const filePart = await files.readPart("temporary", file, receivedBytes, maxFilePartBytes);
+    const filePart = await files.readPart("temporary", fileName, receivedBytes, maxFilePartBytes);
     if (!filePart) throw new Error("the file is gone");
     fileParts.push(filePart);
     receivedBytes += filePart.length;
-    transfer.onHostTransferProgress(receivedBytes);
-  } while (fileParts.at(-1)?.length === maxFilePartBytes && !transfer.signal.aborted);
-  unawaited(files.delete("temporary", file), "download");
+    download.onHostTransferProgress(receivedBytes);
+  } while (fileParts.at(-1)?.length === maxFilePartBytes && !download.signal.aborted);
+  unawaited(files.delete("temporary", fileName), "download");
   return new Uint8Array(await new Blob(fileParts as BlobPart[]).arrayBuffer());
 }
 
 /** Shows the progress of a download, then shares or saves the file. */
-async function runDownload(transfer: FileDownload, fetchFile: () => Promise<{ bytes: Uint8Array; mime: string }>) {
-  const { name } = transfer;
+async function runDownload(download: FileDownload, fetchFile: () => Promise<{ bytes: Uint8Array; mime: string }>) {
+  const { name } = download;
   log(`Downloading file ${name}`);
   const closeProgressToast = showBrowserToast({
     text: name,
-    content: createElement(DownloadProgressToast, { transfer, onHide: () => closeProgressToast() }),
+    content: createElement(DownloadProgressToast, { download, onHide: () => closeProgressToast() }),
     seconds: null,
     closesOnTap: false,
     isAboutWorkInProgress: true,
   });
   const cancellation = new Promise<never>((_, fail) => {
-    transfer.signal.addEventListener("abort", () => fail(new Error("cancelled")));
+    download.signal.addEventListener("abort", () => fail(new Error("cancelled")));
   });
   const interruptedMessage = `Could not complete download: the app was reloaded before ${name} had arrived`;
   const interruptedToast = { text: interruptedMessage, color: toastColors.orange, seconds: 6 };
@@ -146,7 +146,7 @@ async function runDownload(transfer: FileDownload, fetchFile: () => Promise<{ by
   } catch (error) {
     showBrowserToast({ text: `Could not complete download: ${errorText(error)}`, color: toastColors.orange });
   } finally {
-    transfer.markAsFinished();
+    download.markAsEnded();
   }
 }
 
@@ -166,7 +166,7 @@ async function shareOrSaveFile(name: string, bytes: Uint8Array, mime: string) {
 const escapeHtml = (text: string) =>
   text.replace(/&/g, "&amp;").replace(/"/g, "&quot;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
 
-/** Shows an image alone in the middle of a web page, with a background in the app's theme. */
+/** Replaces the tab's web page by an image, centred on a background in the app's theme. */
 async function showImageInSameTab(page: TabPage, url: string) {
   const backgroundColor = the("ThemeProvider").currentTheme === "light" ? "#FFFFFF" : "#000000";
   await page.controller?.view.loadHtml(

@@ -28,7 +28,7 @@ interface EngineViewOwner {
   readonly attackNavigator: AttackNavigator;
   /** Connects the event and request handlers, before the engine has created the view. */
   connectHandlers(controller: WebViewController): void;
-  setPendingUrl(url: string): void;
+  setRequestedUrl(url: string): void;
   publishTabState(): Promise<void>;
   /** Continues with a view that was open before the app was reloaded, without loading its web page again. */
   adoptView(controller: WebViewController): Promise<void>;
@@ -142,7 +142,7 @@ export class EngineView {
 
   private async _createView(controller: WebViewController) {
     const { url, windowId, tabUid } = this._page.properties;
-    this._page.setPendingUrl(toSecureAddress(url));
+    this._page.setRequestedUrl(toSecureAddress(url));
     await controller.createView({
       url: windowId === null ? toSecureAddress(url) : undefined,
       windowId: windowId ?? undefined,
@@ -177,8 +177,8 @@ export class EngineView {
   }
 
   /**
-   * Handles a view that the engine hasn't created in time or has failed to create. The tab gets a new page, at most
-   * twice.
+   * Handles a view that the engine hasn't created in time or has failed to create. The active tab gets a new page, at
+   * most twice.
    */
   private _onCreationFailed() {
     clearTimeout(this._creationTimer);

@@ -25,7 +25,7 @@ test("uploads files of any size in parts, and reports a failed upload", async ()
   const answerFileChooser = vi.fn();
   const { page } = createTestPage({ controller: { view: { answerFileChooser } } as never });
   const chooseFiles = () =>
-    fileChooserModule(page).onEngineEvent?.({
+    fileChooserModule(page).onOtherEngineEvent?.({
       viewId: "v",
       is: "chooseFiles",
       chooser: "7",

@@ -20,7 +20,7 @@ async function uploadFile({ name, bytes }: { name: string; bytes: Uint8Array }):
 /** Lets the user choose files on their device when a web page opens a file chooser, and uploads them to the page. */
 export function fileChooserModule(page: TabPage): PageModule {
   return {
-    async onEngineEvent(event) {
+    async onOtherEngineEvent(event) {
       if (event.is !== "chooseFiles") return;
       const files = await platform().clientDevice.pickFiles(event.accept, event.several);
       if (files.length === 0) return;

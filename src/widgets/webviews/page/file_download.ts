@@ -5,15 +5,17 @@ export class FileDownload {
   readonly name: string;
   /** The completed part of the download, from 0 to 1; null while the file's size is unknown. */
   completedFraction: number | null = null;
-  isFinished = false;
-  private _downloadedBytes = 0;
+  /** Whether the download is over: complete, failed or cancelled. */
+  hasEnded = false;
+  /** Bytes that the engine has downloaded to the host. */
+  private _engineReceivedBytes = 0;
   private readonly _abortController = new AbortController();
 
   constructor(name: string) {
     this.name = name;
-    makeAutoObservable<FileDownload, "_downloadedBytes" | "_abortController">(
+    makeAutoObservable<FileDownload, "_engineReceivedBytes" | "_abortController">(
       this,
-      { name: false, signal: false, _downloadedBytes: false, _abortController: false },
+      { name: false, signal: false, _engineReceivedBytes: false, _abortController: false },
       { autoBind: true },
     );
   }
@@ -29,14 +31,14 @@ export class FileDownload {
    * from the host to the user's device.
    */
   onEngineProgress(received: number, total: number) {
-    this._downloadedBytes = received;
+    this._engineReceivedBytes = received;
     this.completedFraction = total > 0 ? Math.min(received / total, 1) / 2 : null;
   }
   /** Updates the progress of the transfer from the host. `receivedBytes`: all bytes that have arrived so far. */
   onHostTransferProgress(receivedBytes: number) {
-    this.completedFraction = 0.5 + Math.min(receivedBytes / Math.max(this._downloadedBytes, 1), 1) / 2;
+    this.completedFraction = 0.5 + Math.min(receivedBytes / Math.max(this._engineReceivedBytes, 1), 1) / 2;
   }
-  markAsFinished() {
-    this.isFinished = true;
+  markAsEnded() {
+    this.hasEnded = true;
   }
 }

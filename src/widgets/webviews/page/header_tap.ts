@@ -1,10 +1,10 @@
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { PageBridge } from "../handlers/page_bridge.ts";
-import { createScriptModule } from "./script_module.ts";
+import { defineScriptModule } from "./script_module.ts";
 
 /** Leaves full screen after a double tap on the game's header. */
-export const exitFullScreenOnDoubleTapModule = createScriptModule({
+export const exitFullScreenOnDoubleTapModule = defineScriptModule({
   name: "headerTap",
   getArguments() {
     const isDoubleTapEnabled = the("SettingsProvider").fullScreenHeaderDoubleTap;

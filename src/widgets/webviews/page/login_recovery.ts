@@ -32,7 +32,7 @@ const readLoginStateScript = `(() => {
   };
 })()`;
 
-const toastTopic = "game login";
+const toastSubject = "game login";
 const wrongLoginMessage =
   "Authentication error detected!\n\nIf you have inserted your username and password combination in Zendra Kuvo's settings section, please verify that they are correct!";
 const temporaryErrorMessage = "Temporary authentication issue (timeout or server error). Please retry in a moment.";
@@ -45,7 +45,7 @@ const loginFailedMessage =
  */
 export class LoginRecovery {
   private readonly _page: TabPage;
-  /** Whether an automatic login was tried. Reset when a page of the game shows that the user is logged in. */
+  /** Whether an automatic login was tried. Reset when a page of the game shows no login form. */
   private _hasTriedLogin = false;
   /** Closes the message about the last login attempt. */
   private _closeToast = () => {};
@@ -65,12 +65,13 @@ export class LoginRecovery {
     if (isNewLoginRequested || !loginState.hasLoginForm) this._hasTriedLogin = false;
     if (!loginState.hasLoginForm) this._closeToast();
     if (loginState.isLoginRefused && !isNewLoginRequested)
-      showBrowserToast({ text: wrongLoginMessage, color: toastColors.red, seconds: 6, subject: toastTopic });
+      showBrowserToast({ text: wrongLoginMessage, color: toastColors.red, seconds: 6, subject: toastSubject });
     else if (isNewLoginRequested || (loginState.hasLoginForm && auth.tryAutomaticLogins)) await this._logIn();
   }
 
   /**
-   * Reads the login state from the web page, only on the game's website. Returns null if the page has no content yet.
+   * Reads the login state from the web page. Returns null if the page has no content yet, and undefined if it isn't on
+   * the game's website or if no login is stored.
    */
   private async _readLoginState(): Promise<LoginState | null | undefined> {
     if (!hasNativeLogin() || !this._page.isOnGame) return undefined;
@@ -83,7 +84,7 @@ export class LoginRecovery {
     const auth = the("NativeAuthProvider");
     auth.lastAuthRedirect = clock.now();
     const text = "Trying to log back into Zendra\n\nPlease wait...!";
-    this._closeToast = showBrowserToast({ text, color: toastColors.blue, seconds: 4, subject: toastTopic });
+    this._closeToast = showBrowserToast({ text, color: toastColors.blue, seconds: 4, subject: toastSubject });
     const loginReply = await auth.requestZendraRecurrentInitData();
     if (loginReply.success) {
       // Reads the login state again, as the user may have opened another page or started to log in by hand.
@@ -92,7 +93,7 @@ export class LoginRecovery {
       // Leaves the address out of the tab's history, as it contains a login token.
       if (currentState && !currentState.hasTypedText)
         this._page.loadFromExterior(true, `${loginReply.authUrl}${encodedReturnUrl}`);
-      // Allows another attempt, as the next page may show the login form, too.
+      // Allows another attempt if another page is loading, as that may show the login form, too.
       else if (!currentState) this._hasTriedLogin = false;
     } else if (loginReply.retryable) {
       // Allows another attempt on the next page, as the login wasn't refused.
@@ -102,10 +103,10 @@ export class LoginRecovery {
         text: temporaryErrorMessage,
         color: toastColors.orange,
         seconds: 8,
-        subject: toastTopic,
+        subject: toastSubject,
         action: retryAction,
       });
-    } else showBrowserToast({ text: loginFailedMessage, color: toastColors.red, seconds: 4, subject: toastTopic });
+    } else showBrowserToast({ text: loginFailedMessage, color: toastColors.red, seconds: 4, subject: toastSubject });
   }
 }
 

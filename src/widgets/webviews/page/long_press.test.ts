@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
-import { getPressedItem } from "./long_press.ts";
+import { getPressedItemWithMenu } from "./long_press.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -24,10 +24,10 @@ test.each([
   ["an honour without a link", 5, "https://a.test/images/honors/1.png", null, null],
   ["nothing", 0, null, null, null],
 ] as const)("finds the link or image under a long press: %s", (_, type, extra, url, expected) => {
-  expect(getPressedItem({ type, extra, url }, currentUrl)).toEqual(expected);
+  expect(getPressedItemWithMenu({ type, extra, url }, currentUrl)).toEqual(expected);
 });
 
 test("shows no menu for players, as the game has its own", () => {
   const profile = getGameUrl("profiles.php?XID=7");
-  expect(getPressedItem({ type: 7, extra: profile, url: profile }, currentUrl)).toBeNull();
+  expect(getPressedItemWithMenu({ type: 7, extra: profile, url: profile }, currentUrl)).toBeNull();
 });

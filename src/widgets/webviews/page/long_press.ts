@@ -13,7 +13,7 @@ const [imageHitType, linkHitType, linkedImageHitType] = [5, 7, 8];
  * Returns the link or image under the finger for which the app has a menu. Profiles and honours are left out, as the
  * game has its own menus for them.
  */
-export function getPressedItem({ type, extra, url }: HitResult, currentUrl: string): PressedItem | null {
+export function getPressedItemWithMenu({ type, extra, url }: HitResult, currentUrl: string): PressedItem | null {
   if (extra === null) return null;
   const isHonorImage = extra.includes("images/honors");
   const isOtherPage = extra.replaceAll("#", "") !== currentUrl;

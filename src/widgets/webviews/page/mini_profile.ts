@@ -4,12 +4,12 @@ import type { WebViewController } from "../../../providers/web_view/web_view_con
 import { getGameUrl } from "../../../services/open_link.ts";
 import { registerGameHandlers } from "../handlers/handler_permissions.ts";
 import type { PageBridge } from "../handlers/page_bridge.ts";
-import { createScriptModule } from "./script_module.ts";
+import { defineScriptModule } from "./script_module.ts";
 
 /**
  * Runs in the game's web pages. A tap on the honour bar in a mini profile opens the profile in a new tab of the app.
  */
-export function openMiniProfileLinksInNewTab(
+export function openNewTabOnHonorBarTap(
   signal: AbortSignal,
   bridgeName: string,
   profileUrlStart: string,
@@ -36,19 +36,19 @@ export function addOpenProfileInNewTabHandler(controller: WebViewController) {
   return registerGameHandlers(controller, {
     KUVO_openProfileInNewTab([url]) {
       if (typeof url !== "string" || !url.startsWith(getGameUrl("profiles.php?"))) return;
-      const inFront = the("SettingsProvider").hitInMiniProfileOpensNewTabAndChangeTab;
-      the("WebViewProvider").addTab({ url, shouldActivate: inFront });
+      const shouldActivate = the("SettingsProvider").hitInMiniProfileOpensNewTabAndChangeTab;
+      the("WebViewProvider").addTab({ url, shouldActivate });
     },
   });
 }
 
 /** Opens profiles from a mini profile in a new tab, if the user has switched that on. */
-export const miniProfileNewTabModule = createScriptModule({
+export const miniProfileNewTabModule = defineScriptModule({
   name: "miniProfiles",
   getArguments() {
     const { hitInMiniProfileOpensNewTab, useTabsFullBrowser } = the("SettingsProvider");
     if (!hitInMiniProfileOpensNewTab || !useTabsFullBrowser) return null;
     return [platform().config.bridge.object, getGameUrl("profiles.php?"), getGameUrl("images/honors")];
   },
-  script: openMiniProfileLinksInNewTab,
+  script: openNewTabOnHonorBarTap,
 });

@@ -29,7 +29,7 @@ beforeEach(async () => {
     currentUrl: "",
     hasLoadedPage: true,
     load: vi.fn(),
-    setPendingUrl: () => undefined,
+    setRequestedUrl: () => undefined,
   };
   navigation = new PageNavigation(page as unknown as WebViewFullState);
 });
@@ -87,7 +87,7 @@ test("opens another app after a tap in the web page, and asks first without a ta
     navigation.requestHandlers["webView.navigate"]!({ url, isMainFrame: true, method: "GET", byTap });
   expect(await navigateTo("mailto:a@b.test", true)).toBe(false);
   await navigateTo("mailto:c@d.test", false);
-  // Sends a second request while the first is still open, which is ignored.
+  // Sends another request while the question about the last one is still open. The new request is ignored.
   await navigateTo("mailto:e@f.test", false);
   expect(platform.deviceCalls.openedUrls).toEqual(["mailto:a@b.test"]);
   expect(shownToasts.map(({ text }) => text)).toEqual(["This page wants to open another app: mailto:"]);
@@ -102,7 +102,7 @@ test("keeps a fully locked tab on its page while the tab is visible", () => {
   registerMock("SettingsProvider", settings);
   registerMock("WebViewProvider", browser);
   page.currentUrl = `${cityUrl}?page=1`;
-  const isRefused = (url: string) => navigation.refuseIfTabLocked(url);
+  const isRefused = (url: string) => navigation.refuseIfFullyLocked(url);
   expect([`${cityUrl}?page=2#end`, gymUrl].map(isRefused)).toEqual([false, false]);
   expect(["https://a.test/", "https://b.test/", "https://b.test/city.php"].map(isRefused)).toEqual([true, true, true]);
   browser.isTabUidActive = () => false;
@@ -119,7 +119,7 @@ test("shows the lock warning at once and again after 3 seconds, even if the app'
   const toastCounts = [0, 2_100, 899, 1].map((wait) => {
     vi.advanceTimersByTime(wait);
     clock.step(wait === 2_100 ? 900 : -60_000);
-    navigation.refuseIfTabLocked(gymUrl);
+    navigation.refuseIfFullyLocked(gymUrl);
     return toasts.length;
   });
   vi.useRealTimers();

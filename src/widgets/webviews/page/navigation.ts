@@ -13,7 +13,8 @@ import { userPromptHandlers } from "./user_prompt_handlers.ts";
 /** How long a tab's lock stays off after a tap on "Override!". */
 const lockOverrideMs = 2000;
 const minLockWarningIntervalMs = 3000;
-const minNewTabIntervalMs = 3000;
+/** Minimum time between two new tabs for addresses that a tab's lock has refused. */
+const minLockNewTabIntervalMs = 3000;
 
 /** The parts of a tab's page that `PageNavigation` uses. */
 interface PageNavigationOwner extends Pick<WebViewPage, "properties" | "currentUrl" | "load"> {
@@ -21,14 +22,14 @@ interface PageNavigationOwner extends Pick<WebViewPage, "properties" | "currentU
   /** Whether a web page has loaded in this tab. The tab's lock applies only from then on. */
   readonly hasLoadedPage: boolean;
   /** Stores the address that is being requested. Loading it may take long or fail. */
-  setPendingUrl(url: string): void;
+  setRequestedUrl(url: string): void;
 }
 
 /** Decides which addresses a tab's web page may open. */
 export class PageNavigation {
   private readonly _page: PageNavigationOwner;
   private _isLockOverridden = false;
-  private _lastNewTabAt = -minNewTabIntervalMs;
+  private _lastLockNewTabAt = -minLockNewTabIntervalMs;
 
   constructor(page: PageNavigationOwner) {
     this._page = page;
@@ -43,7 +44,7 @@ export class PageNavigation {
         return false;
       }
       const isNavigationAllowed = this._handleNavigation(url, byTap);
-      if (isNavigationAllowed) this._page.setPendingUrl(method === "GET" ? url : "");
+      if (isNavigationAllowed) this._page.setRequestedUrl(method === "GET" ? url : "");
       return isNavigationAllowed;
     },
     "webView.createWindow": (window) => this._handleNewWindow(window),
@@ -59,7 +60,7 @@ export class PageNavigation {
 
   private _handleNavigation(target: string, byTap: boolean): boolean {
     const page = this._page;
-    if (this.refuseIfTabLocked(target)) return false;
+    if (this.refuseIfFullyLocked(target)) return false;
     page.historyReporter.onPageNavigation();
     if (isUserScriptUrl(target)) {
       unawaited(this._offerUserScript(target, byTap), "offer script");
@@ -98,8 +99,8 @@ export class PageNavigation {
   }
 
   /**
-   * Opens a userscript file if the user tapped a link to it, else asks first. Otherwise a web page could open one file
-   * after another and block the app.
+   * Opens the dialog for a userscript file if the user tapped a link to the file, else asks first. Otherwise a web page
+   * could open one dialog after another and block the app.
    */
   private async _offerUserScript(target: string, byTap: boolean) {
     // Ignores requests while the dialog is open, as no tap can come from the web page behind it.
@@ -164,7 +165,7 @@ export class PageNavigation {
    * tab, as the user has chosen. A full lock keeps the visible tab on its page, except for the pairs of pages that the
    * user has allowed.
    */
-  refuseIfTabLocked(target: string): boolean {
+  refuseIfFullyLocked(target: string): boolean {
     const page = this._page;
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.properties.tabUid);
@@ -183,8 +184,8 @@ export class PageNavigation {
       browser.lastLockWarningTime = now;
       this._showLockWarning(target);
     }
-    if (settings.fullLockNavigationAttemptOpensNewTab && now - this._lastNewTabAt >= minNewTabIntervalMs) {
-      this._lastNewTabAt = now;
+    if (settings.fullLockNavigationAttemptOpensNewTab && now - this._lastLockNewTabAt >= minLockNewTabIntervalMs) {
+      this._lastLockNewTabAt = now;
       browser.addTab({ url: target });
     }
     return true;

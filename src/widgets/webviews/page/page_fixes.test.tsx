@@ -8,7 +8,7 @@ import { ageInWordsModule } from "./age_in_words.ts";
 import { backToTradeModule } from "./back_to_trade.ts";
 import { openPageOnBarDoubleTap } from "./bar_double_tap.ts";
 import { retiredAddressRedirectModule } from "./retired_address.ts";
-import { createScriptModule } from "./script_module.ts";
+import { defineScriptModule } from "./script_module.ts";
 import { createTestPage, runInTestDocument } from "./testing.ts";
 import { scrollFocusedFieldToCenter } from "./text_fields.ts";
 
@@ -136,7 +136,7 @@ test("scrolls only a field that still has the focus to the middle", () => {
 });
 
 test("runs the server's newer script in place of the app's own, with the same variables", async () => {
-  const createModule = createScriptModule({
+  const createModule = defineScriptModule({
     name: "replaced",
     getArguments: () => ["a"],
     script: (_, mark: string) => {

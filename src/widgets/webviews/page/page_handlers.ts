@@ -12,7 +12,7 @@ function exitFullScreen() {
   if (browser.currentUiMode === "fullScreen") browser.setCurrentUiMode("window");
 }
 
-/** Registers the handlers that web pages and userscripts can call, in the order in which they are offered. */
+/** Registers the app's functions that web pages and userscripts can call. */
 export function addPageHandlers(tabUid: string, controller: WebViewController) {
   const settings = the("SettingsProvider");
   const assessPermissions = () => assessExactAlarmsPermissionsAndroid(settings);

@@ -35,17 +35,17 @@ export interface PagePanel {
 
 /**
  * One feature of a tab's page, such as a panel, a fix, chaining or downloads. Its methods are called at fixed moments
- * of a page load. The order in `page_modules.ts` is the order of the calls, panels and icons. An error in one module is
- * logged and doesn't affect the others.
+ * of a page load. The order in `page_modules.ts` is the order of the calls, panels and buttons. An error in one module
+ * is logged and doesn't affect the others.
  */
 export interface PageModule {
-  /** The game's pages on which the panel and the icon are shown; all pages if not set. */
-  gamePages?: readonly GamePageName[];
+  /** The game's pages on which the panel and the button are shown; all pages if not set. */
+  shownOnGamePages?: readonly GamePageName[];
   panel?: PagePanel;
-  /** An icon button in the tab's bar. */
-  Icon?: ComponentType;
-  /** Whether the icon also stays during a series of attacks, which hides the other modules' icons. */
-  isIconShownInAttackSeries?: boolean;
+  /** A button in the tab's bar. */
+  BarButton?: ComponentType;
+  /** Whether the button also stays during a series of attacks, which hides the other modules' buttons. */
+  isButtonShownInAttackSeries?: boolean;
   /** Handlers by name. Only the game's own web pages can call them. */
   handlers?: Readonly<Record<string, WebViewHandler>>;
 
@@ -63,11 +63,11 @@ export interface PageModule {
   /** Called when the web page writes to its console. Common messages without a meaning are left out. */
   onConsoleMessage?(text: string, isError: boolean): void;
   /** Called for the engine's other events, such as downloads and file choosers. */
-  onEngineEvent?(event: WebViewEvent): void | Promise<void>;
+  onOtherEngineEvent?(event: WebViewEvent): void | Promise<void>;
   /** Called when the user leaves the browser for the app. */
   onBrowserClosed?(): void | Promise<void>;
   /** Called when the browser enters full screen. */
-  onFullScreen?(): void | Promise<void>;
+  onFullScreenEntered?(): void | Promise<void>;
   dispose?(): void;
 }
 

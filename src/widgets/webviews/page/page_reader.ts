@@ -6,7 +6,7 @@ import type { PageValueSource, WatchedPageValue } from "./page_value.ts";
 /** Delay between a change of the web page and reading its values. Further changes in this time cause no second read. */
 const readDelayMs = 200;
 /** Maximum time for reading a value again that the web page doesn't show yet. */
-const maxRetryMs = 30_000;
+const maxTotalRetryMs = 30_000;
 const maxRetryPauseMs = 1000;
 /** Pause before one more read after a successful one, as a web page may draw new data a moment after fetching it. */
 const secondReadDelayMs = 1000;
@@ -140,7 +140,7 @@ export class PageReader {
         else if (isSamePage && response !== undefined) trackedValue.onValueMissing();
       }
     });
-    if (isValueMissing && performance.now() - this._pageChangedAt < maxRetryMs) {
+    if (isValueMissing && performance.now() - this._pageChangedAt < maxTotalRetryMs) {
       this._retryPauseMs = Math.min(maxRetryPauseMs, this._retryPauseMs * 1.5);
       this._scheduleRead();
     } else if (this._hasPageChanged) {

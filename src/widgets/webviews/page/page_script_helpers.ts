@@ -83,7 +83,7 @@ export function createPageScriptHelpers(signal: AbortSignal) {
   };
 }
 
-/** Wraps a script for `createScriptModule` so that its first argument is the helper functions. */
+/** Wraps a script for `defineScriptModule` so that its first argument is the helper functions. */
 export function withPageScriptHelpers<A extends unknown[]>(script: (helpers: PageScriptHelpers, ...given: A) => void) {
   const scriptWithHelpers = (signal: AbortSignal, ...given: A) => script(createPageScriptHelpers(signal), ...given);
   return Object.assign(scriptWithHelpers, {

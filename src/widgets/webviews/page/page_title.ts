@@ -9,18 +9,18 @@ export const readTitleScript = `(() => {
     document.querySelector("[class^='titleContainer___'] h4");
   const isUntitled = !heading && document.title === "" && document.readyState === "complete";
   return {
-    heading: heading?.innerHTML.slice(0, 2000) ?? null,
-    title: document.title.slice(0, 300),
+    headingHtml: heading?.innerHTML.slice(0, 2000) ?? null,
+    documentTitle: document.title.slice(0, 300),
     isErrorPage: isUntitled || location.protocol === "chrome-error:",
   };
 })()`;
 
-/** Matches a document title that contains only the game's name. */
+/** Matches document titles that start with the game's name, and so don't tell the game's pages apart. */
 const gameNameTitlePattern = /^zendra\b/i;
 
 interface PageTitleTexts {
-  heading: string | null;
-  title: string;
+  headingHtml: string | null;
+  documentTitle: string;
   isErrorPage: boolean;
 }
 
@@ -30,11 +30,11 @@ interface PageTitleTexts {
  * the game's pages apart; empty until the game has added its heading.
  */
 export function parsePageTitle(titleTexts: unknown): { title: string; displayedTitle: string; heading: string } {
-  const { heading: gameHeading, title: documentTitle, isErrorPage } = (titleTexts ?? {}) as Partial<PageTitleTexts>;
-  let title = gameHeading ? HtmlParser.fix(gameHeading).trim() : "";
-  if (!gameHeading) title = (documentTitle ?? "").split(" |")[0] ?? "";
+  const { headingHtml, documentTitle, isErrorPage } = (titleTexts ?? {}) as Partial<PageTitleTexts>;
+  let title = headingHtml ? HtmlParser.fix(headingHtml).trim() : "";
+  if (!headingHtml) title = (documentTitle ?? "").split(" |")[0] ?? "";
   title = title.includes("https://www.") ? title.replaceAll("https://www.", "") : title.replaceAll("https://", "");
   const displayedTitle = /error|please validate/i.test(title) ? "Zendra" : title;
-  const heading = isErrorPage ? "Error" : gameHeading || !gameNameTitlePattern.test(title) ? title : "";
+  const heading = isErrorPage ? "Error" : headingHtml || !gameNameTitlePattern.test(title) ? title : "";
   return { title, displayedTitle, heading };
 }

@@ -8,14 +8,14 @@ import { AttackSeriesTools } from "../chaining/series_tools.tsx";
 import type { PagePanel } from "./page_module.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
-/** The buttons in a tab's bar: the icons of the page's tools, "Reload" and the buttons for a series of attacks. */
+/** The buttons in a tab's bar: those of the page's tools, "Reload" and the buttons for a series of attacks. */
 export const PageToolButtons = observer(({ page }: { page: WebViewFullState }) => (
   <>
     {page.visibleTools.map(
-      ({ moduleIndex, Icon }) =>
-        Icon && (
+      ({ moduleIndex, BarButton }) =>
+        BarButton && (
           <ErrorBoundary key={moduleIndex} name="page tool" fallback={() => null}>
-            <Icon />
+            <BarButton />
           </ErrorBoundary>
         ),
     )}

@@ -16,6 +16,6 @@ export interface PageValueSource<A, G = undefined> {
 /** A value read from the current web page. It is reset when another page, trade or player is opened. */
 export interface WatchedPageValue<A> {
   readonly value: A | null;
-  /** False until the web page has returned a value. */
+  /** Whether the current web page has returned a value, which may be null. */
   readonly isValueKnown: boolean;
 }

@@ -3,7 +3,7 @@ import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
 
 const maxSilentWaitMs = 1500;
-const toastTopic = "the tap's way to the game";
+const toastSubject = "the tap's way to the game";
 
 /** Start times of the scripts whose result hasn't arrived yet. */
 const pendingScriptStartTimes = new Set<number>();
@@ -17,12 +17,12 @@ export async function runScriptWithoutQueueing(page: Pick<TabPage, "runScript">,
   const startedAt = performance.now();
   if (isConnectionLost()) {
     const text = "Not done: your computer can't be reached. Tap again once it answers";
-    showBrowserToast({ text, subject: toastTopic, color: toastColors.orange, seconds: 4 });
+    showBrowserToast({ text, subject: toastSubject, color: toastColors.orange, seconds: 4 });
     return undefined;
   }
   if ([...pendingScriptStartTimes].some((since) => startedAt - since > maxSilentWaitMs)) {
     const text = "Not done: your last tap is still on its way to the game";
-    showBrowserToast({ text, subject: toastTopic, color: toastColors.orange });
+    showBrowserToast({ text, subject: toastSubject, color: toastColors.orange });
     return undefined;
   }
   let closeWaitingToast = () => {};
@@ -33,7 +33,7 @@ export async function runScriptWithoutQueueing(page: Pick<TabPage, "runScript">,
     const text = "Your tap is still on its way to the game";
     closeWaitingToast = showBrowserToast({
       text,
-      subject: toastTopic,
+      subject: toastSubject,
       color: toastColors.blue,
       isAboutWorkInProgress: true,
     });

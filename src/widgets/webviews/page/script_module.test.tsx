@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { expect, test } from "vitest";
-import { createScriptModule } from "./script_module.ts";
+import { defineScriptModule } from "./script_module.ts";
 import { createTestPage } from "./testing.ts";
 
 test("runs a setting's script from each page load on, and applies changes of the setting at once", async () => {
@@ -9,7 +9,7 @@ test("runs a setting's script from each page load on, and applies changes of the
     // Runs the script as text, as the engine does.
     runScript: async (source) => new Function(`return ${source.replace(/; 123;$/, "")}`)(),
   });
-  const createModule = createScriptModule({
+  const createModule = defineScriptModule({
     name: "marks",
     getArguments: () => (setting.mark ? [setting.mark] : null),
     script: (signal, mark: string) => {
@@ -46,7 +46,7 @@ test("runs a setting's script from each page load on, and applies changes of the
 test("runs a script for certain pages of the game before their pictures load, and on no other page", async () => {
   const { page, executedScripts } = createTestPage({ gamePage: { name: "jail", id: null } });
   const countScriptRuns = async (on: "jail" | "gym") => {
-    const module = createScriptModule({ name: "marks", gamePages: [on], getArguments: () => [], script: () => {} })(
+    const module = defineScriptModule({ name: "marks", gamePages: [on], getArguments: () => [], script: () => {} })(
       page,
     );
     for (const percent of [10, 90]) await module.onProgress?.(percent);

@@ -5,6 +5,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
 interface Options<A extends unknown[]> {
+  /** Names the running script in the web page: a JavaScript identifier that no other module uses. */
   name: string;
   /** Whether the script runs only on the game's website. Default: true. */
   isGameOnly?: boolean;
@@ -30,10 +31,10 @@ const documentReadyPercent = 80;
 type CreateScriptModule = (page: Pick<TabPage, "isOnGame" | "gamePage" | "progress" | "runScript">) => PageModule;
 
 /**
- * Creates a module that runs a script in web pages while a feature is switched on: after each load, and in open pages
+ * Defines a module that runs a script in web pages while a feature is switched on: after each load, and in open pages
  * after each change of the setting.
  */
-export function createScriptModule<A extends unknown[]>(options: Options<A>): CreateScriptModule {
+export function defineScriptModule<A extends unknown[]>(options: Options<A>): CreateScriptModule {
   const { name, isGameOnly = true, gamePages, getArguments, script, remoteSnippet } = options;
   const builtInScript = `(${script})(signal, ...given);`;
   if (remoteSnippet)

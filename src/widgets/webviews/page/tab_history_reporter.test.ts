@@ -43,7 +43,7 @@ test("reports only the last of several quick address changes within a page", () 
 test("reports a pending address before a quick step back", () => {
   loadPage("a");
   visitReporter.onAddressChanged("b");
-  visitReporter.reportPending();
+  visitReporter.reportPendingUrl();
   goBack("b", "a");
   loadPage("a");
   waitFourSeconds();

@@ -12,8 +12,9 @@ interface HistoryStep {
   fromUrl: string;
   toUrl: string;
   /** Addresses of the steps just before this one whose pages hadn't loaded yet. They may still load first. */
-  passedUrls: readonly string[];
-  hasArrived: boolean;
+  skippedUrls: readonly string[];
+  /** Whether the address to which the step has led was reported to the tab manager. */
+  isReported: boolean;
 }
 
 /**
@@ -38,11 +39,14 @@ export class TabHistoryReporter {
    * added.
    */
   onAppNavigation(isHistoryStep: boolean, from: string, to: string) {
-    if (isHistoryStep) this.discardPending();
-    else this.reportPending();
+    if (isHistoryStep) this.discardPendingUrl();
+    else this.reportPendingUrl();
     const previousStep = this._historyStep;
-    const passedUrls = previousStep && !previousStep.hasArrived ? [...previousStep.passedUrls, previousStep.toUrl] : [];
-    this._historyStep = isHistoryStep ? { fromUrl: from, toUrl: to, passedUrls, hasArrived: false } : null;
+    const skippedUrls =
+      previousStep && !previousStep.isReported ? [...previousStep.skippedUrls, previousStep.toUrl] : [];
+    this._historyStep = isHistoryStep
+      ? { fromUrl: from, toUrl: to, skippedUrls: skippedUrls, isReported: false }
+      : null;
   }
 
   /** Called when the web page itself opens an address. Ends a history step whose page never loaded. */
@@ -55,7 +59,7 @@ export class TabHistoryReporter {
    * undone.
    */
   onNavigationCancelled() {
-    if (!this._historyStep || this._historyStep.hasArrived) return;
+    if (!this._historyStep || this._historyStep.isReported) return;
     this._historyStep = null;
     the("WebViewProvider").reportTabNavigationCanceled(this._webViewKey);
   }
@@ -72,27 +76,27 @@ export class TabHistoryReporter {
     const currentStep = this._historyStep;
     if (currentStep) {
       // Ignores the old page's address, which the page may still report after the step has started.
-      if (currentStep.hasArrived || url !== currentStep.fromUrl) this._reportHistoryStep(currentStep, url);
+      if (currentStep.isReported || url !== currentStep.fromUrl) this._reportHistoryStep(currentStep, url);
       return;
     }
     if (url === "" || marketItemUrlPattern.test(url)) return;
     this._pendingUrl = url;
     const remainingMs = minReportIntervalMs - clock.getMsSince(this._reportedAt);
-    if (remainingMs <= 0) this.reportPending();
-    else this._reportTimer ??= setTimeout(() => this.reportPending(), remainingMs);
+    if (remainingMs <= 0) this.reportPendingUrl();
+    else this._reportTimer ??= setTimeout(() => this.reportPendingUrl(), remainingMs);
   }
 
   /** Called when the document has loaded completely. */
   onLoadStop(url: string) {
-    if (this._historyStep?.hasArrived) this._historyStep = null;
+    if (this._historyStep?.isReported) this._historyStep = null;
     this.onAddressChanged(url);
-    this.reportPending();
+    this.reportPendingUrl();
   }
 
   /** Reports the pending address at once, e.g. because the user is about to go back from it. */
-  reportPending() {
+  reportPendingUrl() {
     const url = this._pendingUrl;
-    this.discardPending();
+    this.discardPendingUrl();
     const browser = the("WebViewProvider");
     if (url === null || browser.areUrlsEquivalent(this._reportedUrl, url)) return;
     this._storeReportedUrl(url);
@@ -100,7 +104,7 @@ export class TabHistoryReporter {
   }
 
   /** Discards the address that hasn't been reported yet. */
-  discardPending() {
+  discardPendingUrl() {
     clearTimeout(this._reportTimer);
     this._reportTimer = undefined;
     this._pendingUrl = null;
@@ -108,11 +112,11 @@ export class TabHistoryReporter {
 
   /** Reports where a step through the history has led. After a redirect, that isn't the expected address. */
   private _reportHistoryStep(step: HistoryStep, url: string) {
-    if (step.hasArrived && url === this._reportedUrl) return;
+    if (step.isReported && url === this._reportedUrl) return;
     const browser = the("WebViewProvider");
     if (browser.areUrlsEquivalent(url, step.toUrl)) this._historyStep = null;
-    else if (step.passedUrls.includes(url)) return;
-    step.hasArrived = true;
+    else if (step.skippedUrls.includes(url)) return;
+    step.isReported = true;
     this._storeReportedUrl(url);
     browser.reportTabHistoryStep(this._webViewKey, url);
   }

@@ -1,6 +1,6 @@
 import { the } from "../../../config/registry.ts";
 import { withPageScriptHelpers } from "./page_script_helpers.ts";
-import { createScriptModule } from "./script_module.ts";
+import { defineScriptModule } from "./script_module.ts";
 
 /** Runs in web pages. Scrolls a focused text field to the middle of the screen. */
 export function scrollFocusedFieldToCenter(signal: AbortSignal) {
@@ -16,7 +16,7 @@ export function scrollFocusedFieldToCenter(signal: AbortSignal) {
 }
 
 /** Scrolls a field that is being edited to the middle, away from the keyboard. */
-export const centerFocusedFieldModule = createScriptModule({
+export const centerFocusedFieldModule = defineScriptModule({
   name: "centerFields",
   isGameOnly: false,
   getArguments() {
@@ -28,7 +28,7 @@ export const centerFocusedFieldModule = createScriptModule({
 });
 
 /** Adds space below short pages, so that the keyboard doesn't cover their last fields. */
-export const roomForKeyboardModule = createScriptModule({
+export const roomForKeyboardModule = defineScriptModule({
   name: "roomForKeyboard",
   isGameOnly: false,
   getArguments() {

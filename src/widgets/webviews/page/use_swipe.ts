@@ -1,7 +1,8 @@
 import { type PointerEvent, useRef } from "react";
 import { preventScrollDuringSwipe } from "../../common/use_card_swipe.ts";
 
-const minSwipeDistance = 40;
+/** Minimum length of a swipe to the left or right. Half of it is enough for a swipe up or down. */
+const minSidewaysSwipePx = 40;
 
 /**
  * Returns event handlers that detect swipes on a bar. `onSideways` gets −1 for a swipe to the left and 1 for one to the
@@ -22,10 +23,10 @@ export function useSwipe(onSideways: (direction: -1 | 1) => void, onUpOrDown: ((
       const x = event.clientX - startPosition.current.x;
       const y = event.clientY - startPosition.current.y;
       startPosition.current = null;
-      if (Math.abs(x) > minSwipeDistance && Math.abs(x) > 2 * Math.abs(y)) {
+      if (Math.abs(x) > minSidewaysSwipePx && Math.abs(x) > 2 * Math.abs(y)) {
         hasSwiped.current = true;
         onSideways(x < 0 ? -1 : 1);
-      } else if (Math.abs(y) > minSwipeDistance / 2 && Math.abs(y) > 2 * Math.abs(x)) {
+      } else if (Math.abs(y) > minSidewaysSwipePx / 2 && Math.abs(y) > 2 * Math.abs(x)) {
         hasSwiped.current = true;
         onUpOrDown?.();
       }

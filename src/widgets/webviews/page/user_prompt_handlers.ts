@@ -1,7 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 
-/** Handles requests of web pages that only the user can answer: a login and the page's dialogs. */
+/** Handles requests of web pages that only the user can answer: an HTTP login and the dialogs of the page's scripts. */
 export const userPromptHandlers = {
   "webView.login": async (request) => {
     return (await the("Navigation").openDialog("HttpAuthenticationDialog", request)) ?? null;

@@ -21,17 +21,17 @@ export function vaultsMenuModule(page: TabPage): PageModule {
     browser.addTab({ url, shouldActivate: browser.automaticChangeToNewTabFromURL });
   };
   return {
-    gamePages: ["trade"],
-    Icon: observer(() => <VaultsMenu onOpen={page.load} onOpenInNewTab={openInNewTab} />),
+    shownOnGamePages: ["trade"],
+    BarButton: observer(() => <VaultsMenu onOpenInThisTab={page.load} onOpenInNewTab={openInNewTab} />),
   };
 }
 
 interface Props {
-  onOpen(url: string): void;
+  onOpenInThisTab(url: string): void;
   onOpenInNewTab(url: string): void;
 }
 
-function VaultsMenu({ onOpen, onOpenInNewTab }: Props) {
+function VaultsMenu({ onOpenInThisTab, onOpenInNewTab }: Props) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const createMenuItem = (text: string, open: (url: string) => void, path: string) => (
     <MenuItem
@@ -53,7 +53,7 @@ function VaultsMenu({ onOpen, onOpenInNewTab }: Props) {
         onClose={() => setAnchor(null)}
         slotProps={{ list: { "aria-label": "Vaults" } }}
       >
-        {vaultLinks.map(([name, path]) => createMenuItem(name, onOpen, path))}
+        {vaultLinks.map(([name, path]) => createMenuItem(name, onOpenInThisTab, path))}
         {the("SettingsProvider").useTabsFullBrowser &&
           vaultLinks.map(([name, path]) => createMenuItem(`${name} (new tab)`, onOpenInNewTab, path))}
       </Menu>

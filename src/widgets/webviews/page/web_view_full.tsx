@@ -94,7 +94,9 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
           isShown={shown}
           pullToRefresh={page.pullToRefresh}
           // Accepts no keys in split screen, where the keyboard may be meant for the app next to the browser.
-          acceptsKeys={browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive}
+          acceptsUnhandledKeys={
+            browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive
+          }
           getAttackTargetName={page.attackNavigator.getTargetNameByUrl}
           onFirstPicture={() => setHasPicture(true)}
           onRefresh={() => unawaited(page.reload(), "reload")}
@@ -150,7 +152,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   }
   const isCloseButton = page.backButtonClosesBrowser;
   const goBack = () => {
-    // Lets the button close the browser again during a series of attacks. On other pages, `backToTradeModule` decides.
+    // During a series of attacks, turns this back into a close button. Otherwise, `backToTradeModule` does that.
     if (page.attackNavigator.series) page.setBackButtonClosesBrowser(true);
     if (!page.attackNavigator.returnToAttack()) the("WebViewProvider").tryGoBack();
   };

@@ -57,7 +57,7 @@ beforeEach(async () => {
   provide("QuickItemsProvider", () => new QuickItemsProvider("own"));
   provide("VaultProvider", () => new VaultProvider());
   provide("TerminalProvider", () => new TerminalProvider());
-  provide("WebViewPages", () => ({
+  provide("WebViewPageFactory", () => ({
     create(properties) {
       page = new WebViewFullState(properties, pageModules);
       return page;

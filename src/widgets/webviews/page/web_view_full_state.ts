@@ -19,7 +19,7 @@ import { registerGameHandlers } from "../handlers/handler_permissions.ts";
 import { EngineView } from "./engine_view.ts";
 import { FindInPage } from "./find_in_page.ts";
 import { LoginRecovery } from "./login_recovery.ts";
-import { getPressedItem } from "./long_press.ts";
+import { getPressedItemWithMenu } from "./long_press.ts";
 import { PageNavigation } from "./navigation.ts";
 import { openDevTools } from "./open_dev_tools.ts";
 import { addPageHandlers } from "./page_handlers.ts";
@@ -35,10 +35,11 @@ const maxPageResponseMs = 500;
 const progressBeforeResponse = 0.1;
 
 /**
- * Returns true only once for each document. After a reload of the app, open web pages still have the app's scripts.
+ * Marks a new document, and returns true only once for each. After a reload of the app, open web pages still have the
+ * app's scripts.
  * Returns false for a document that is still loading; the script runs again once it has loaded.
  */
-const checkNewDocumentScript = `(() => {
+const markDocumentIfNewScript = `(() => {
   if (document.readyState !== "complete") return false;
   const app = (window.__zendrakuvo ??= {});
   const isFresh = !app.isServed;
@@ -52,7 +53,7 @@ type PrivateFields =
   | "_stopReactions"
   | "_scrollPosition"
   | "_scrollRestoreUrl"
-  | "_pendingUrl"
+  | "_requestedUrl"
   | "_loadWhenCreatedTimer"
   | "_isDisposed";
 
@@ -71,7 +72,7 @@ export class WebViewFullState implements TabPage {
   hasLoadedPage = false;
 
   readonly textSearch = new FindInPage(this);
-  readonly tabTools = {
+  readonly tabActions = {
     openFindBar: (wasFullScreen: boolean) => this.textSearch.open(wasFullScreen),
     setZoomPercent: (initialScale: number) =>
       unawaited(async () => this.controller?.view.setSettings({ initialScale }), "zoom"),
@@ -82,7 +83,7 @@ export class WebViewFullState implements TabPage {
   readonly attackNavigator = new AttackNavigator(this, {
     areToastsShownOverBrowser: true,
     endSeriesInstructions: "Press and hold the play/pause button to stop the chaining mode",
-    getSkipRules() {
+    getSkipSettings() {
       const { targetSkippingAll, targetSkippingFirst } = the("SettingsProvider");
       return { first: targetSkippingAll && targetSkippingFirst, later: targetSkippingAll };
     },
@@ -104,8 +105,8 @@ export class WebViewFullState implements TabPage {
    * that.
    */
   private _scrollRestoreUrl: string | null = null;
-  /** The address that was requested last and hasn't loaded yet; empty if unknown. */
-  private _pendingUrl = "";
+  /** The address that was requested last and hasn't started to load; empty if there is none. */
+  private _requestedUrl = "";
   private _loadWhenCreatedTimer: ReturnType<typeof setTimeout> | undefined;
   private _isDisposed = false;
 
@@ -126,7 +127,7 @@ export class WebViewFullState implements TabPage {
         controller: false,
         engineView: false,
         textSearch: false,
-        tabTools: false,
+        tabActions: false,
         navigation: false,
         loginRecovery: false,
         historyReporter: false,
@@ -137,7 +138,7 @@ export class WebViewFullState implements TabPage {
         _stopReactions: false,
         _scrollPosition: false,
         _scrollRestoreUrl: false,
-        _pendingUrl: false,
+        _requestedUrl: false,
         _loadWhenCreatedTimer: false,
         _isDisposed: false,
       },
@@ -154,18 +155,20 @@ export class WebViewFullState implements TabPage {
       ),
       reaction(
         () => browser.currentUiMode === "fullScreen",
-        (isFull) => isFull && this._forEachModule((module) => module.onFullScreen?.()),
+        (isFull) => isFull && this._forEachModule((module) => module.onFullScreenEntered?.()),
       ),
     ];
     unawaited(this.engineView.createOrResumeView(existingViewId), "web view");
   }
 
-  /** Returns the icons and panels of the modules for the current page. */
+  /** Returns the bar buttons and panels of the modules for the current page. */
   get visibleTools() {
     return this._modules.flatMap((module, index) => {
-      if (module.gamePages && !(this.gamePage && module.gamePages.includes(this.gamePage.name))) return [];
-      const Icon = this.attackNavigator.series && !module.isIconShownInAttackSeries ? undefined : module.Icon;
-      return [{ moduleIndex: index, Icon, panel: module.panel }];
+      if (module.shownOnGamePages && !(this.gamePage && module.shownOnGamePages.includes(this.gamePage.name)))
+        return [];
+      const BarButton =
+        this.attackNavigator.series && !module.isButtonShownInAttackSeries ? undefined : module.BarButton;
+      return [{ moduleIndex: index, BarButton, panel: module.panel }];
     });
   }
 
@@ -225,7 +228,7 @@ export class WebViewFullState implements TabPage {
   dispose() {
     if (this._isDisposed) return;
     this._isDisposed = true;
-    this.historyReporter.discardPending();
+    this.historyReporter.discardPendingUrl();
     for (const stop of this._stopReactions) stop();
     for (const module of this._modules) module.dispose?.();
     this._pageReader.dispose();
@@ -249,7 +252,7 @@ export class WebViewFullState implements TabPage {
         const browser = the("WebViewProvider");
         browser.removeTab({ position: browser.tabList.findIndex((tab) => tab.tabUid === this.properties.tabUid) });
       }, 2000);
-    } else this._forEachModule((module) => module.onEngineEvent?.(event));
+    } else this._forEachModule((module) => module.onOtherEngineEvent?.(event));
   }
 
   private _forEachModule(callModule: (module: PageModule) => void | Promise<void>) {
@@ -266,13 +269,13 @@ export class WebViewFullState implements TabPage {
   private _onLoadStart(url: string) {
     log(`Load start: ${url}`, "WEBVIEW FULL");
     this.historyReporter.onLoadStart(url);
-    // Keeps an open menu open, as the user may have opened it after requesting the page.
+    // Doesn't close the browser's menu here, as the user may have opened it after requesting the page.
     the("WebViewProvider").updateLastTabUse();
     unawaited(this.publishTabState(), "tab state");
     this.progress = 0;
     this.currentUrl = url;
     this._pageHeading = "";
-    this._pendingUrl = "";
+    this._requestedUrl = "";
     this._forEachModule((module) => module.onLoadStart?.(url));
   }
 
@@ -307,7 +310,7 @@ export class WebViewFullState implements TabPage {
     try {
       this._pageReader.onPageChanged();
       await this._readTitle();
-      if (await this.runScript(checkNewDocumentScript)) this._forEachModule((module) => module.onLoadStop?.(url));
+      if (await this.runScript(markDocumentIfNewScript)) this._forEachModule((module) => module.onLoadStop?.(url));
       await this._restoreScroll(controller);
     } catch (error) {
       log(`Load stop: ${errorText(error)}`, "WEBVIEW FULL");
@@ -386,8 +389,8 @@ export class WebViewFullState implements TabPage {
     this.historyReporter.onAppNavigation(isHistoryStep, this.currentUrl, url);
     // Whether another page is loading. It may have replaced the current one by the time the engine gets this request,
     // so a reload could load the wrong page.
-    const isOtherPageLoading = this._pendingUrl !== "" && this._pendingUrl !== url;
-    this.setPendingUrl(url);
+    const isOtherPageLoading = this._requestedUrl !== "" && this._requestedUrl !== url;
+    this.setRequestedUrl(url);
     try {
       if (url === this.currentUrl && !isOtherPageLoading) await controller.view.reload();
       else await controller.view.loadUrl(url);
@@ -413,20 +416,20 @@ export class WebViewFullState implements TabPage {
   }
 
   get destinationUrl(): string {
-    return (this.progress <= progressBeforeResponse && this._pendingUrl) || this.currentUrl;
+    return (this.progress <= progressBeforeResponse && this._requestedUrl) || this.currentUrl;
   }
   /**
    * Stores the address that is being requested. Empty if the page can't be requested again, e.g. the response to a
    * form.
    */
-  setPendingUrl(url: string) {
-    this._pendingUrl = url;
+  setRequestedUrl(url: string) {
+    this._requestedUrl = url;
   }
 
   /** Reloads the web page. While another page is loading, that one is requested again. */
   async reload() {
-    const isOtherPageLoading = this.progress <= progressBeforeResponse && this._pendingUrl !== "";
-    if (isOtherPageLoading) await this.controller?.view.loadUrl(this._pendingUrl);
+    const isOtherPageLoading = this.progress <= progressBeforeResponse && this._requestedUrl !== "";
+    if (isOtherPageLoading) await this.controller?.view.loadUrl(this._requestedUrl);
     else await this.controller?.view.reload();
   }
 
@@ -513,10 +516,11 @@ export class WebViewFullState implements TabPage {
   }
 
   /**
-   * Returns whether the tab's lock forbids an address, after a warning or opening it in a new tab (by the settings).
+   * Returns whether the tab's full lock forbids an address. Also shows a warning or opens the address in a new tab, by
+   * the user's settings.
    */
   lockedTabShouldCancelsNavigation(target: string) {
-    return this.navigation.refuseIfTabLocked(target);
+    return this.navigation.refuseIfFullyLocked(target);
   }
 
   async closeBrowserFromOutside() {
@@ -528,7 +532,7 @@ export class WebViewFullState implements TabPage {
 
   /** Adds the newest address to the tab's history at once. */
   reportPendingUrl() {
-    this.historyReporter.reportPending();
+    this.historyReporter.reportPendingUrl();
   }
 
   /** Logs the user in again if the web page shows the game's login form. */
@@ -554,7 +558,7 @@ export class WebViewFullState implements TabPage {
 
   /** Opens the menu for a link or image after a long press. */
   onLongPress(hit: HitResult) {
-    const pressedItem = getPressedItem(hit, this.currentUrl);
+    const pressedItem = getPressedItemWithMenu(hit, this.currentUrl);
     if (pressedItem)
       unawaited(the("Navigation").openDialog("LongPressCard", { page: this, ...pressedItem }), "long press");
   }
@@ -589,9 +593,9 @@ export class WebViewFullState implements TabPage {
 
 const ignoreError = () => undefined;
 
-/** Resolves to null if the web page doesn't respond in time, e.g. because its scripts are stuck. */
-const resolveNullOnTimeout = <T>(answer: Promise<T>) =>
-  withTimeout(answer, maxPageResponseMs, new Error("The page doesn't answer")).catch(() => null);
+/** Resolves to null after an error, or if the web page doesn't respond in time, e.g. because its scripts are stuck. */
+const resolveNullOnTimeout = <T>(response: Promise<T>) =>
+  withTimeout(response, maxPageResponseMs, new Error("The page doesn't answer")).catch(() => null);
 
 /** Frequent console messages of web pages that are of no use to the user. */
 const ignoredConsoleMessagePattern =

@@ -91,13 +91,13 @@ export function createGmRequestFunction(bridgeName: string) {
   };
 
   /** Builds the response object. Text and documents are decoded only when a script reads them. */
-  const createResponse = (details: RequestDetails, { body, ...answer }: GmResponse) => {
-    const contentTypeHeader = /^content-type: *(.*)$/im.exec(answer.responseHeaders)?.[1] ?? "";
+  const createResponse = (details: RequestDetails, { body, ...responseFields }: GmResponse) => {
+    const contentTypeHeader = /^content-type: *(.*)$/im.exec(responseFields.responseHeaders)?.[1] ?? "";
     const contentType = details.overrideMimeType ?? contentTypeHeader;
     const mimeType = contentType.split(";")[0]!.trim().toLowerCase();
     let text: string | undefined;
     const reply = {
-      ...answer,
+      ...responseFields,
       readyState: 4,
       context: details.context,
       lengthComputable: true,

@@ -1,8 +1,8 @@
 import type { PageBridge } from "../handlers/page_bridge.ts";
 
 /**
- * Defines the `KUVO_http...` functions, through which userscripts send requests by the app. Calls that repeat the same
- * request within two seconds are ignored.
+ * Defines the `KUVO_http...` functions, with which userscripts send HTTP requests through the app. Calls that repeat
+ * the same request within two seconds are ignored.
  */
 export function defineHttpFunctions(bridgeName: string) {
   const page = window as unknown as Record<string, PageBridge> & {

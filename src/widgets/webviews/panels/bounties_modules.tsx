@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import type { PageModule } from "../page/page_module.ts";
 import { withPageScriptHelpers } from "../page/page_script_helpers.ts";
-import { createScriptModule } from "../page/script_module.ts";
+import { defineScriptModule } from "../page/script_module.ts";
 import { filterRows, type RowFilter } from "./filter_rows.ts";
 import { FoldingPanel } from "./folding_panel.tsx";
 import { PanelSlider, PanelSwitch } from "./panel_rows.tsx";
@@ -44,11 +44,11 @@ const BountiesPanel = observer(() => {
 });
 
 export const bountiesPanelModule = (): PageModule => ({
-  gamePages: ["bounties"],
+  shownOnGamePages: ["bounties"],
   panel: { position: "top", View: BountiesPanel },
 });
 
-export const bountiesFilterModule = createScriptModule({
+export const bountiesFilterModule = defineScriptModule({
   name: "bountiesFilter",
   gamePages: ["bounties"],
   getArguments(): [RowFilter] | null {

@@ -11,12 +11,12 @@ interface Props {
   /** Shown next to the title, whether the panel is open or not. */
   status?: ReactNode;
   /** Shown below the header, whether the panel is open or not. */
-  summary?: ReactNode;
+  subheader?: ReactNode;
   children: ReactNode;
 }
 
 /** A panel above a web page: one line that summarises the tool, and its details after a tap. */
-export function FoldingPanel({ title, titleNote, leftSummary, rightSummary, status, summary, children }: Props) {
+export function FoldingPanel({ title, titleNote, leftSummary, rightSummary, status, subheader, children }: Props) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <section className="pp" aria-label={title}>
@@ -32,7 +32,7 @@ export function FoldingPanel({ title, titleNote, leftSummary, rightSummary, stat
           {!isOpen && rightSummary}
         </span>
       </button>
-      {summary}
+      {subheader}
       {isOpen && <div className="pp-body">{children}</div>}
     </section>
   );

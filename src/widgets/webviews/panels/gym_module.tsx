@@ -7,7 +7,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "../page/page_module.ts";
 
 /** The battle stats in the order in which they are shown: short name, and name in the game's texts. */
-const battleStats = [
+const battleStatNames = [
   ["STR", "strength"],
   ["DEF", "defense"],
   ["SPD", "speed"],
@@ -19,7 +19,7 @@ const battleStats = [
  * text can't be parsed.
  */
 export function formatGymGains(perks: readonly string[]): string {
-  const gainsByStat = battleStats.map(([short, stat]) => {
+  const gainsByStat = battleStatNames.map(([short, stat]) => {
     const perk = perks.findLast((text) => text.includes(`${stat} gym gains`));
     return { short, gain: perk === undefined ? 0 : Number(/(\d+)%/.exec(perk)?.[1] ?? Number.NaN) };
   });
@@ -46,7 +46,7 @@ export function gymGainsModule(page: TabPage): PageModule {
     if (player !== 0) unawaited(fetchGains, "gym gains");
   });
   return {
-    gamePages: ["gym"],
+    shownOnGamePages: ["gym"],
     panel: {
       position: "top",
       View: observer(() => {

@@ -50,7 +50,7 @@ export const SelectListDialog = observer(({ state }: { state: PictureState }) =>
             <ListOptionButton
               option={option}
               isMultiple={several}
-              on={chosenIndexes.includes(index)}
+              isChosen={chosenIndexes.includes(index)}
               onTap={() => chooseOption(index)}
             />
           </div>
@@ -63,12 +63,12 @@ export const SelectListDialog = observer(({ state }: { state: PictureState }) =>
 function ListOptionButton({
   option,
   isMultiple,
-  on: isChosen,
+  isChosen,
   onTap,
 }: {
   option: ListOption;
   isMultiple: boolean;
-  on: boolean;
+  isChosen: boolean;
   onTap(): void;
 }) {
   return (
@@ -98,7 +98,7 @@ const pickerTitles = {
 } as const;
 
 /** Shows a date, time or colour picker for a field in the web page. */
-export const FieldPickerDialog = observer(({ state }: { state: PictureState }) => {
+export const DateOrColorPickerDialog = observer(({ state }: { state: PictureState }) => {
   const { visiblePicker } = state;
   const [value, setValue] = useState("");
   useEffect(() => setValue(visiblePicker?.value ?? ""), [visiblePicker]);

@@ -35,7 +35,7 @@ function showWebView() {
   const state = new PictureState({
     id: "1",
     pullToRefresh: false,
-    acceptsKeys: false,
+    acceptsUnhandledKeys: false,
     onRefresh: doNothing,
     onLongPress: doNothing,
   });
@@ -60,7 +60,8 @@ test("leaves a resting finger to the web page, accepts a second one, and vibrate
   dispatchTouch("touchstart", 2, 1600);
   dispatchTouch("touchend", 2, 1700);
   dispatchTouch("touchend", 1, 1700);
-  // Lets the timer fire first, although the finger was lifted earlier. The web page must not treat this as a tap.
+  // Lifts the finger after 450 ms, but reports that only after the timer for long presses has fired. The web page must
+  // not treat this touch as a tap.
   dispatchTouch("touchstart", 1, 2000);
   vi.advanceTimersByTime(600);
   dispatchTouch("touchend", 1, 2450);
@@ -119,8 +120,8 @@ test("ignores a press on a picture that has just moved under the finger", () => 
   vi.stubGlobal(
     "ResizeObserver",
     class {
-      constructor(tell: () => void) {
-        reportResize = tell;
+      constructor(callback: () => void) {
+        reportResize = callback;
       }
       observe() {}
       disconnect() {}

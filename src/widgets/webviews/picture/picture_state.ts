@@ -16,7 +16,7 @@ import { isResultOfUserAction } from "../../../utils/last_action.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { type DrawnPicture, PictureArea, type PictureAreaRequest } from "./picture_connection.ts";
-import { getModifiers, TextInputForwarder } from "./text_input_forwarder.ts";
+import { getModifierBits, TextInputForwarder } from "./text_input_forwarder.ts";
 
 type LiveViewEventOf<I extends LiveViewEvent["is"]> = Extract<LiveViewEvent, { is: I }>;
 
@@ -24,8 +24,8 @@ interface PictureOptions {
   /** Id of the web view. */
   id: string;
   pullToRefresh: boolean;
-  /** Whether the web page gets keys that no element of the app has received. */
-  acceptsKeys: boolean;
+  /** Whether the web page gets keys that are pressed while no element of the app needs them. */
+  acceptsUnhandledKeys: boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
   getAttackTargetName?(url: string): string | null;
   onRefresh(): void;
@@ -37,12 +37,12 @@ type PrivateFields =
   | "_element"
   | "_canvas"
   | "_pictureArea"
-  | "_textInput"
+  | "_textInputForwarder"
   | "_isShown"
-  | "_lastShowRequest"
+  | "_lastShowRequestJson"
   | "_visibleTextFields"
   | "_lastPicture"
-  | "_seenPictureNumbers"
+  | "_seenPicture"
   | "_nextDocument"
   | "_missedPressToastAt"
   | "_distanceFromWindowTop"
@@ -76,26 +76,28 @@ export class PictureState {
   options: PictureOptions;
   selection: LiveViewEventOf<"selection">["selection"] = null;
   visibleSelectList: LiveViewEventOf<"list"> | null = null;
+  /** The field of the web page for which a date, time or colour picker is open. */
   visiblePicker: LiveViewEventOf<"picker"> | null = null;
   /** How far the user has pulled the page down, in pixels. */
   pullDistance = 0;
   hasPicture = false;
-  /** Whether the app is navigating the web page to another document. */
+  /** Whether the app is about to open another address in the web view. */
   private _isNavigatedByApp = false;
 
   private _element: HTMLElement | null = null;
   private _canvas: HTMLCanvasElement | null = null;
   private _pictureArea: PictureArea | null = null;
-  private _textInput: TextInputForwarder | null = null;
+  private _textInputForwarder: TextInputForwarder | null = null;
   private _isShown = false;
-  private _lastShowRequest = "";
+  private _lastShowRequestJson = "";
   private _visibleTextFields: { fields: VisibleTextField[]; scrollX: number; scrollY: number } = {
     fields: [],
     scrollX: 0,
     scrollY: 0,
   };
   private _lastPicture: DrawnPicture | null = null;
-  private _seenPictureNumbers: SeenPicture = { picture: 0, document: 0 };
+  /** Numbers of the picture and the document that the user sees now. 0: none, or not known yet. */
+  private _seenPicture: SeenPicture = { picture: 0, document: 0 };
   /** The next document. It counts as shown once its first picture is drawn. */
   private _nextDocument: LiveViewEventOf<"document"> | null = null;
   private _missedPressToastAt = Number.NEGATIVE_INFINITY;
@@ -123,7 +125,8 @@ export class PictureState {
 
   constructor(options: PictureOptions) {
     this.options = options;
-    // Observes only values that are drawn over the web page, as the others change with every movement of a finger.
+    // Makes only those fields observable that are drawn over the web page. The others change with every movement of a
+    // finger, and no view reads them.
     makeAutoObservable<PictureState, PrivateFields>(
       this,
       {
@@ -134,12 +137,12 @@ export class PictureState {
         _element: false,
         _canvas: false,
         _pictureArea: false,
-        _textInput: false,
+        _textInputForwarder: false,
         _isShown: false,
-        _lastShowRequest: false,
+        _lastShowRequestJson: false,
         _visibleTextFields: false,
         _lastPicture: false,
-        _seenPictureNumbers: false,
+        _seenPicture: false,
         _nextDocument: false,
         _missedPressToastAt: false,
         _distanceFromWindowTop: false,
@@ -155,7 +158,7 @@ export class PictureState {
     );
   }
 
-  /** Shows the web view in this element. Returns a function that removes it. */
+  /** Shows the web view in this element. Returns a function that removes the web view again. */
   attachTo(element: HTMLElement): () => void {
     this._element = element;
     const canvas = document.createElement("canvas");
@@ -170,7 +173,7 @@ export class PictureState {
       onPictureDrawn: this._onPictureDrawn,
       onConnectionChanged: this._onConnectionChanged,
     });
-    this._textInput = new TextInputForwarder(element, this.sendRequest);
+    this._textInputForwarder = new TextInputForwarder(element, this.sendRequest);
 
     const addListener = (type: string, handler: (event: never) => void, on: EventTarget = element) => {
       on.addEventListener(type, handler as EventListener, { passive: false });
@@ -204,15 +207,15 @@ export class PictureState {
       this._removeListeners = [];
       this._stopMouseDrag();
       window.clearTimeout(this._longPressTimer);
-      this._textInput?.dispose();
+      this._textInputForwarder?.dispose();
       this._pictureArea?.close();
       canvas.remove();
-      this._lastShowRequest = "";
+      this._lastShowRequestJson = "";
       this._element = null;
       this._canvas = null;
-      this._textInput = null;
+      this._textInputForwarder = null;
       this._pictureArea = null;
-      this._seenPictureNumbers = { picture: 0, document: 0 };
+      this._seenPicture = { picture: 0, document: 0 };
       this._isNavigatedByApp = false;
       this.hasPicture = false;
     };
@@ -229,8 +232,9 @@ export class PictureState {
     return url && (this.options.getAttackTargetName?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
   }
 
+  /** Sends a request about this web view to the host. After "copy", also puts the copied text on the clipboard. */
   sendRequest(request: PictureAreaRequest) {
-    const { picture, document } = this._seenPictureNumbers;
+    const { picture, document } = this._seenPicture;
     const isPictureOutdated =
       isNavigationPending(this.options.id) || performance.now() - this._pictureMovedByAppAt < minPressDelayAfterMoveMs;
     const seenPicture = { picture: isPictureOutdated ? 0 : picture, document };
@@ -259,8 +263,8 @@ export class PictureState {
       return;
     }
     this.selection = null;
-    this._textInput?.blurPageField();
-    this._lastShowRequest = "";
+    this._textInputForwarder?.blurPageField();
+    this._lastShowRequestJson = "";
     this.sendRequest({ is: "hide" });
   }
 
@@ -269,8 +273,8 @@ export class PictureState {
     const height = Math.round(this._element?.clientHeight ?? 0);
     if (!this._isShown || width === 0 || height === 0) return;
     const showRequest = { is: "show", id: this.options.id, width, height, ratio: window.devicePixelRatio } as const;
-    if (JSON.stringify(showRequest) === this._lastShowRequest) return;
-    this._lastShowRequest = JSON.stringify(showRequest);
+    if (JSON.stringify(showRequest) === this._lastShowRequestJson) return;
+    this._lastShowRequestJson = JSON.stringify(showRequest);
     this.sendRequest(showRequest);
   }
 
@@ -300,22 +304,22 @@ export class PictureState {
     // later.
     if (this._canvas) this._canvas.style.width = `${picture.width}px`;
     this._lastPicture = picture;
-    this._seenPictureNumbers.picture = picture.picture;
+    this._seenPicture.picture = picture.picture;
     this._updateShownDocument();
     this.hasPicture = true;
   }
 
   /** Resets the picture number, as each connection counts its pictures from the beginning. */
   private _onConnectionChanged() {
-    this._seenPictureNumbers.picture = 0;
+    this._seenPicture.picture = 0;
     this._nextDocument = null;
   }
 
   private _updateShownDocument() {
-    const { _nextDocument, _seenPictureNumbers } = this;
-    if (!_nextDocument || _seenPictureNumbers.picture < _nextDocument.from) return;
+    const { _nextDocument, _seenPicture } = this;
+    if (!_nextDocument || _seenPicture.picture < _nextDocument.from) return;
     this._nextDocument = null;
-    _seenPictureNumbers.document = _nextDocument.document;
+    _seenPicture.document = _nextDocument.document;
     this._isNavigatedByApp = _nextDocument.isLed;
   }
 
@@ -324,7 +328,7 @@ export class PictureState {
    * already loading.
    */
   private _onPressMissed({ isScrolling }: LiveViewEventOf<"missed">) {
-    this._textInput?.discardWaitingText();
+    this._textInputForwarder?.discardWaitingText();
     const now = performance.now();
     if (
       isScrolling ||
@@ -339,7 +343,7 @@ export class PictureState {
 
   private _onLiveViewEvent(event: LiveViewEvent) {
     if (event.is === "fields") this._visibleTextFields = event;
-    else if (event.is === "focus") this._textInput?.syncWithPageField(event.field, event.turn);
+    else if (event.is === "focus") this._textInputForwarder?.syncWithPageField(event.field, event.turn);
     else if (event.is === "list") this.visibleSelectList = event;
     else if (event.is === "picker") this.visiblePicker = event;
     else if (event.is === "missed") this._onPressMissed(event);
@@ -369,7 +373,7 @@ export class PictureState {
 
   async pasteFromClipboard() {
     // Remembers which picture the user sees now, as the web page may change while the browser asks for permission.
-    const seenPicture = { ...this._seenPictureNumbers };
+    const seenPicture = { ...this._seenPicture };
     const text = await readClipboard();
     if (text) this.sendRequest({ is: "paste", text, seen: seenPicture });
   }
@@ -410,8 +414,8 @@ export class PictureState {
     if (!this._isEventOnWebPage(event)) return;
     // Prevents the browser from scrolling the app and from sending the same touch again as a mouse event.
     event.preventDefault();
-    this._textInput?.flushTypedText();
-    if (this._textInput) this._textInput.isUsingTouch = true;
+    this._textInputForwarder?.flushTypedText();
+    if (this._textInputForwarder) this._textInputForwarder.isUsingTouch = true;
     const isFirstFinger = this._touchPoints.size === 0;
     for (const touch of event.changedTouches) {
       const id = this._findFreeFingerId();
@@ -509,15 +513,15 @@ export class PictureState {
     for (const field of this._visibleTextFields.fields) {
       const fieldRect = getFieldRect(field, this._visibleTextFields, this._lastPicture);
       if (isTapInside(fieldRect)) {
-        this._textInput?.openKeyboardFor(field, fieldRect);
+        this._textInputForwarder?.openKeyboardFor(field, fieldRect);
         return;
       }
     }
   }
 
   /**
-   * Reports a long press to the web page. The page decides whether a menu opens; otherwise it keeps the finger, e.g. to
-   * draw.
+   * Reports a long press to the host, which opens a menu for a link, an image or text under the finger. Elsewhere, the
+   * touch continues in the web page, e.g. to draw.
    */
   private _onLongPress() {
     const { x, y } = this._currentTouch;
@@ -538,7 +542,7 @@ export class PictureState {
     const { target, key, altKey, ctrlKey, metaKey, defaultPrevented } = event;
     if (
       !this._isShown ||
-      !this.options.acceptsKeys ||
+      !this.options.acceptsUnhandledKeys ||
       defaultPrevented ||
       altKey ||
       ctrlKey ||
@@ -551,7 +555,7 @@ export class PictureState {
     const isOnBrowserBar = target instanceof HTMLButtonElement && !target.closest(".k-panels");
     const isKeyForPage =
       target === document.body ? !/^(Tab|Escape|Shift)$/.test(key) : isOnBrowserBar && scrollingKeyPattern.test(key);
-    if (isKeyForPage) this._textInput?.forwardKey(event);
+    if (isKeyForPage) this._textInputForwarder?.forwardKey(event);
   }
 
   // Mouse events
@@ -564,16 +568,16 @@ export class PictureState {
       button: type === "move" ? "none" : (mouseButtonNames[event.button] ?? "none"),
       buttons: event.buttons,
       clicks: type === "move" ? 0 : Math.max(event.detail, 1),
-      modifiers: getModifiers(event),
+      modifiers: getModifierBits(event),
     });
   }
 
   private _onMouseDown(event: MouseEvent) {
     if (!this._isEventOnWebPage(event)) return;
     event.preventDefault();
-    this._textInput?.flushTypedText();
-    if (this._textInput) this._textInput.isUsingTouch = false;
-    this._textInput?.captureKeys();
+    this._textInputForwarder?.flushTypedText();
+    if (this._textInputForwarder) this._textInputForwarder.isUsingTouch = false;
+    this._textInputForwarder?.captureKeys();
     this._sendMouse("down", event);
     // Follows the mouse in the whole window until the button is released, as a drag may leave the picture.
     this._stopMouseDrag();
@@ -614,7 +618,7 @@ export class PictureState {
       ...this._toPicturePoint(event),
       deltaX: event.deltaX * pixelsPerUnit,
       deltaY: event.deltaY * pixelsPerUnit,
-      modifiers: getModifiers(event),
+      modifiers: getModifierBits(event),
     });
   }
 }

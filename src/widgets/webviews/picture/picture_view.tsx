@@ -5,7 +5,7 @@ import type { HitResult } from "../../../platform/web_views.ts";
 import { Icon } from "../../common/icon.tsx";
 import { LoadingMessage } from "../../common/status_messages.tsx";
 import "./picture.css";
-import { FieldPickerDialog, SelectListDialog } from "./field_dialogs.tsx";
+import { DateOrColorPickerDialog, SelectListDialog } from "./field_dialogs.tsx";
 import { minRefreshPullDistance, PictureState } from "./picture_state.ts";
 import { getMenuPosition } from "./selection_menu.ts";
 
@@ -14,12 +14,14 @@ interface Props {
   id: string;
   isShown: boolean;
   pullToRefresh?: boolean;
-  acceptsKeys?: boolean;
+  /** Whether the web page gets keys that are pressed while no element of the app needs them. */
+  acceptsUnhandledKeys?: boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
   getAttackTargetName?(url: string): string | null;
   /** Called when the first picture of the web page is drawn. */
   onFirstPicture?(): void;
   onRefresh(): void;
+  /** Called after a long press on a link or an image. */
   onLongPress(hit: HitResult, at: { x: number; y: number }): void;
 }
 
@@ -29,14 +31,14 @@ export const PictureView = observer((props: Props) => {
     id,
     isShown,
     pullToRefresh = false,
-    acceptsKeys = false,
+    acceptsUnhandledKeys = false,
     getAttackTargetName,
     onFirstPicture,
     onRefresh,
     onLongPress,
   } = props;
   const containerRef = useRef<HTMLDivElement>(null);
-  const options = { id, pullToRefresh, acceptsKeys, getAttackTargetName, onRefresh, onLongPress };
+  const options = { id, pullToRefresh, acceptsUnhandledKeys, getAttackTargetName, onRefresh, onLongPress };
   const [state] = useState(() => new PictureState(options));
   state.options = options;
 
@@ -53,7 +55,7 @@ export const PictureView = observer((props: Props) => {
       {state.isPageBeingReplaced && state.hasPicture && <LoadingCover pageName={state.nextPageName} />}
       {state.pullDistance > 0 && <PullToRefreshIndicator distance={state.pullDistance} />}
       <SelectListDialog state={state} />
-      <FieldPickerDialog state={state} />
+      <DateOrColorPickerDialog state={state} />
     </div>
   );
 });

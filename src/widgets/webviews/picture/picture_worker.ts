@@ -22,9 +22,9 @@ export type MessageFromWorker =
   /** Reports that a server responds at the host's address again after the connection has closed. */
   | { answers: true };
 
-const drawFunctionByView = new Map<number, (bitmap: ImageBitmap) => void>();
+const drawFunctionByArea = new Map<number, (bitmap: ImageBitmap) => void>();
 /** The last "show" request for each visible web view, in their order. Sent again on each new connection. */
-const lastShowRequestByView = new Map<number, LiveViewRequest>();
+const lastShowRequestByArea = new Map<number, LiveViewRequest>();
 /**
  * Text that was typed or pasted while the connection was closed. Taps aren't kept, as the user sees another picture
  * later.
@@ -55,7 +55,7 @@ function connectToHost(url: string, protocols: string[]) {
     connectedSocket = socket;
     lastDrawnPictureNumber = 0;
     retryDelayMs = 250;
-    for (const request of [...lastShowRequestByView.values(), ...unsentTextRequests])
+    for (const request of [...lastShowRequestByArea.values(), ...unsentTextRequests])
       socket.send(JSON.stringify(request));
     unsentTextRequests = [];
     sendToApp({ connected: true });
@@ -110,26 +110,27 @@ function createDrawFunction(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => v
 
 async function drawPicture(message: ArrayBuffer) {
   const sourceSocket = connectedSocket;
-  const { jpeg, picture, ...where } = decodePicture(message);
-  const paint = drawFunctionByView.get(where.view);
+  const { jpeg, picture, ...areaAndPosition } = decodePicture(message);
+  const drawBitmap = drawFunctionByArea.get(areaAndPosition.view);
   // Skips a damaged picture, as the next one replaces it.
-  const bitmap = paint && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
+  const bitmap =
+    drawBitmap && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
   // Skips pictures of a former connection, and pictures that are older than the last one. Two are decoded at a time,
   // and the newer one may be ready first.
   if (sourceSocket !== connectedSocket || (bitmap && picture < lastDrawnPictureNumber)) return bitmap?.close();
-  if (paint && bitmap) {
+  if (drawBitmap && bitmap) {
     lastDrawnPictureNumber = picture;
-    paint(bitmap);
-    sendToApp({ drawn: { ...where, picture } });
+    drawBitmap(bitmap);
+    sendToApp({ drawn: { ...areaAndPosition, picture } });
   }
-  sendToHost({ is: "drawn", view: where.view, picture });
+  sendToHost({ is: "drawn", view: areaAndPosition.view, picture });
 }
 
 function sendToHost(request: LiveViewRequest) {
   if (request.is === "show") {
-    lastShowRequestByView.set(request.view, request);
+    lastShowRequestByArea.set(request.view, request);
   } else if (request.is === "hide") {
-    lastShowRequestByView.delete(request.view);
+    lastShowRequestByArea.delete(request.view);
   }
   if (connectedSocket?.readyState === WebSocket.OPEN) connectedSocket.send(JSON.stringify(request));
   else if ("turn" in request || request.is === "paste") unsentTextRequests.push(request);
@@ -137,7 +138,7 @@ function sendToHost(request: LiveViewRequest) {
 
 addEventListener("message", ({ data }: MessageEvent<MessageToWorker>) => {
   if ("send" in data) sendToHost(data.send);
-  else if ("canvas" in data) drawFunctionByView.set(data.view, createDrawFunction(data.canvas));
-  else if ("forget" in data) drawFunctionByView.delete(data.forget);
+  else if ("canvas" in data) drawFunctionByArea.set(data.view, createDrawFunction(data.canvas));
+  else if ("forget" in data) drawFunctionByArea.delete(data.forget);
   else reconnect(data.url, data.protocols);
 });

@@ -88,7 +88,7 @@ test("ends a composed word in its own field and sends it once when the user taps
   typing.openKeyboardFor({ ...fieldType, ...nextRect, type: "password", fixed: false }, nextRect);
   expect((document.activeElement as HTMLInputElement).type).toBe("password");
   expect(sentRequests).toMatchObject(expectedRequests);
-  // Types into the next field, which doesn't wait for the end of the composition.
+  // Types into the next field. The word composed in the first field must not hold back this text.
   (document.activeElement as HTMLInputElement).value = "secret";
   typing.syncWithPageField({ ...fieldType, ...nextRect, ...focusedState, type: "password", focus: 2 });
   expect(sentRequests[2]).toMatchObject({ is: "insert", text: "secret" });

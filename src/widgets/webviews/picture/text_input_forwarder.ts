@@ -11,10 +11,10 @@ import { findTextChange } from "./typed_text.ts";
 
 type HiddenInput = HTMLTextAreaElement | HTMLInputElement;
 type SendRequest = (request: PictureAreaRequest) => void;
-type TypedRequest = Extract<PictureAreaRequest, { turn?: number }>;
+type TypedInputRequest = Extract<PictureAreaRequest, { turn?: number }>;
 
-/** Time after a keystroke in which the page may still report an older version of the text. */
-const staleTextMs = 250;
+/** Maximum time after a keystroke until the page reports a text that includes it. */
+const maxPageTextLagMs = 250;
 /** Maximum time to wait for the page's focus after a tap on a field. */
 const maxFocusWaitMs = 3000;
 
@@ -27,7 +27,7 @@ const browserShortcutPattern = /^[rtwnl0-9+\-=[\]]$/i;
  */
 const horizontalArrowPattern = /^Arrow(Left|Right)$/;
 
-export const getModifiers = (event: KeyboardEvent | MouseEvent): ModifierKeys =>
+export const getModifierBits = (event: KeyboardEvent | MouseEvent): ModifierKeys =>
   Number(event.altKey) + 2 * Number(event.ctrlKey) + 4 * Number(event.metaKey) + 8 * Number(event.shiftKey);
 
 const canHaveFocus = (element: Element) =>
@@ -54,7 +54,7 @@ export class TextInputForwarder {
   /** The word that an input method is composing; empty if there is none. */
   private _composedText = "";
   /** Where the composed word starts in the hidden field; null until the word has been sent to the page. */
-  private _composition: { start: number } | null = null;
+  private _sentComposition: { start: number } | null = null;
   /** Time of the last keystroke. 0 accepts the page's next text at once. */
   private _lastTypedAt = 0;
   private _syncTimer = 0;
@@ -65,7 +65,7 @@ export class TextInputForwarder {
   private _focusTimer = 0;
   private _tappedFieldRect: Rect | null = null;
   /** Keys such as Enter that were pressed after the waiting text, and must follow it. */
-  private _waitingKeys: (() => void)[] = [];
+  private _waitingKeyPresses: (() => void)[] = [];
   /** Whether the user pastes without formatting, by holding Shift with the shortcut. */
   private _isPlainPaste = false;
   /** Whether an accent key was pressed, which combines with the next letter. */
@@ -80,8 +80,8 @@ export class TextInputForwarder {
   /** Whether the user last used a finger, not a mouse. The device then probably has an on-screen keyboard. */
   isUsingTouch = false;
 
-  constructor(parent: HTMLElement, send: SendRequest) {
-    this._sendRequest = send;
+  constructor(parent: HTMLElement, sendRequest: SendRequest) {
+    this._sendRequest = sendRequest;
     this._passwordInput.type = "password";
     for (const input of [this._textArea, this._passwordInput]) {
       input.autocomplete = "off";
@@ -97,7 +97,7 @@ export class TextInputForwarder {
       input.addEventListener("keyup", (event) => this._onKeyUp(event as KeyboardEvent));
       input.addEventListener("compositionstart", () => {
         this._composedText = "";
-        this._composition = null;
+        this._sentComposition = null;
       });
       input.addEventListener("compositionupdate", (event) => {
         this._composedText = (event as CompositionEvent).data;
@@ -134,7 +134,7 @@ export class TextInputForwarder {
     fileReader.readAsDataURL(picture);
   }
 
-  private _sendTypedInput(request: TypedRequest) {
+  private _sendTypedInput(request: TypedInputRequest) {
     this._sendRequest({ ...request, turn: ++this._lastSentInputNumber });
   }
 
@@ -144,7 +144,7 @@ export class TextInputForwarder {
 
   /**
    * Whether the user is typing in a field of the app. A web page must not take the focus then, as it would receive the
-   * rest of a password or key. It may within three seconds after the user has touched it.
+   * rest of a password or key. Only within three seconds after the user has touched the page, it may take the focus.
    */
   private get _isTypingInApp() {
     const { activeElement } = document;
@@ -185,7 +185,7 @@ export class TextInputForwarder {
     const isTextWaiting = this._focusTimer !== 0 && this._isTappedField(rect);
     if (!isTextWaiting && !(this._pageField && isSamePosition(this._pageField, rect))) {
       this._setHiddenText("", 0, 0);
-      this._waitingKeys = [];
+      this._waitingKeyPresses = [];
       this._tappedFieldRect = rect;
       window.clearTimeout(this._focusTimer);
       this._focusTimer = window.setTimeout(() => {
@@ -211,13 +211,13 @@ export class TextInputForwarder {
     if (!this._focusTimer) return;
     window.clearTimeout(this._focusTimer);
     this._focusTimer = 0;
-    this._waitingKeys = [];
+    this._waitingKeyPresses = [];
     this._activeInput.blur();
     this._setHiddenText(this._pageField?.value ?? "", this._pageField?.start ?? 0, this._pageField?.end ?? 0);
   }
 
-  private _isTappedField(place: Rect) {
-    return this._tappedFieldRect !== null && isSamePosition(this._tappedFieldRect, place);
+  private _isTappedField(rect: Rect) {
+    return this._tappedFieldRect !== null && isSamePosition(this._tappedFieldRect, rect);
   }
 
   /** Sends the text and keys that the user typed before the page's field had the focus. */
@@ -237,7 +237,7 @@ export class TextInputForwarder {
       this._sendTypedInput({ is: "insert", text: typedText });
       if (caret.start !== start + typedText.length) this._sendTypedInput({ is: "caret", ...caret });
     }
-    for (const press of this._waitingKeys.splice(0)) press();
+    for (const press of this._waitingKeyPresses.splice(0)) press();
   }
 
   /**
@@ -250,12 +250,12 @@ export class TextInputForwarder {
     const { value } = this._activeInput;
     // Ends the composed word in the page. The hidden field ends it later, and would insert it a second time, into the
     // next field.
-    if (this._composition) this._sendTypedInput({ is: "insert", text: this._composedText });
-    this._composition = null;
-    if (!this._focusTimer || (value === "" && this._waitingKeys.length === 0)) return;
+    if (this._sentComposition) this._sendTypedInput({ is: "insert", text: this._composedText });
+    this._sentComposition = null;
+    if (!this._focusTimer || (value === "" && this._waitingKeyPresses.length === 0)) return;
     if (value !== "") this._sendTypedInput({ is: "insert", text: value });
     this._setHiddenText("", 0, 0);
-    for (const press of this._waitingKeys.splice(0)) press();
+    for (const press of this._waitingKeyPresses.splice(0)) press();
   }
 
   /** Removes the focus from the page's field, as the user has gone to a field of the app. */
@@ -296,11 +296,11 @@ export class TextInputForwarder {
     window.clearTimeout(this._syncTimer);
     // Ignores reports without the newest typed text, as the page reports again when it has that.
     if (turn < this._lastSentInputNumber) return;
-    const staleTextWaitMs = this._lastTypedAt + staleTextMs - performance.now();
+    const staleTextWaitMs = this._lastTypedAt + maxPageTextLagMs - performance.now();
     const isSameText = field.value === this._lastText;
     // Waits while a word is being composed or the page's text may be out of date. A word that a tap has ended doesn't
     // count, although the hidden field may still compose it.
-    if ((this._composedText && this._composition) || (staleTextWaitMs > 0 && !isSameText)) {
+    if ((this._composedText && this._sentComposition) || (staleTextWaitMs > 0 && !isSameText)) {
       this._syncTimer = window.setTimeout(
         () => this._pageField && this.syncWithPageField(this._pageField, this._lastSyncedInputNumber),
         Math.max(staleTextWaitMs, 50),
@@ -337,7 +337,7 @@ export class TextInputForwarder {
     nextInput.autocapitalize =
       attributes.autocapitalize ||
       (attributes.type === "textarea" || attributes.type === "content" ? "sentences" : "off");
-    // Marks the text as a draft that the user can copy if the app ends with its host.
+    // Marks longer texts. If the host ends while the user writes one, the app offers to copy it.
     nextInput.toggleAttribute("data-draft", attributes.type === "textarea" || attributes.type === "content");
     // Sets this explicitly, as phones otherwise decide by the type of the hidden field, which accepts any text.
     nextInput.setAttribute("autocorrect", attributes.autocorrects ? "on" : "off");
@@ -356,7 +356,7 @@ export class TextInputForwarder {
     this._lastText = text;
     this._lastCaret = { start, end };
     // Ends the composition, as the page has another field or text now.
-    this._composition = null;
+    this._sentComposition = null;
     const input = this._activeInput;
     if (input.value !== text) {
       // Ends the composition here, as not every browser reports its end when the text is replaced.
@@ -388,7 +388,7 @@ export class TextInputForwarder {
     this._lastCaret = { start: caret, end: input.selectionEnd ?? caret };
     this._lastTypedAt = performance.now();
     // Includes an empty text, which remains when a composed word is deleted letter by letter.
-    if (event.isComposing && (this._composedText || this._composition)) {
+    if (event.isComposing && (this._composedText || this._sentComposition)) {
       this._sendComposition(previousText, previousCaret, caret);
       return;
     }
@@ -412,8 +412,8 @@ export class TextInputForwarder {
   private _sendComposition(before: string, previousCaret: { start: number; end: number }, caret: number) {
     const text = this._composedText;
     const value = this._activeInput.value;
-    if (this._composition) {
-      const at = Math.min(Math.max(caret - this._composition.start, 0), text.length);
+    if (this._sentComposition) {
+      const at = Math.min(Math.max(caret - this._sentComposition.start, 0), text.length);
       this._sendTypedInput({ is: "compose", text, start: at, end: at });
       return;
     }
@@ -421,7 +421,7 @@ export class TextInputForwarder {
     // again.
     let start = caret - text.length;
     if (start < 0 || value.slice(start, caret) !== text) start = Math.max(value.lastIndexOf(text, caret), 0);
-    this._composition = { start };
+    this._sentComposition = { start };
     const replace = { start, end: start + text.length - (value.length - before.length) };
     const compose = { is: "compose", text, start: caret - start, end: caret - start } as const;
     if (replace.start === previousCaret.start && replace.end === previousCaret.end) this._sendTypedInput(compose);
@@ -441,9 +441,9 @@ export class TextInputForwarder {
       return;
     }
     // Skips an empty composition, which has already ended in the page.
-    if (this._composition && (text || this._composedText)) this._sendTypedInput({ is: "insert", text });
+    if (this._sentComposition && (text || this._composedText)) this._sendTypedInput({ is: "insert", text });
     this._composedText = "";
-    this._composition = null;
+    this._sentComposition = null;
     this._lastText = this._activeInput.value;
     this._lastTypedAt = performance.now();
   }
@@ -472,7 +472,7 @@ export class TextInputForwarder {
     const isDeletionKey = (key === "Backspace" && !this._isCaretAtStart) || key === "Delete";
     if (this.isUsingTouch && (isCharacterKey || isDeletionKey) && !event.ctrlKey && !event.metaKey) return;
     if (browserKeyPattern.test(key) || (event.altKey && horizontalArrowPattern.test(key))) return;
-    // Leaves Shift and Insert to the user's browser, as only the browser can paste.
+    // Leaves Shift+Insert to the user's browser, as only the browser can paste.
     if (event.shiftKey && key === "Insert") return;
     if (key === "F6") {
       event.preventDefault();
@@ -495,7 +495,7 @@ export class TextInputForwarder {
     }
     event.preventDefault();
     if (this._focusTimer) {
-      this._waitingKeys.push(() => this._sendKeyPress(key, event.code, event.keyCode));
+      this._waitingKeyPresses.push(() => this._sendKeyPress(key, event.code, event.keyCode));
       return;
     }
     // Accepts the page's next text at once. A chat empties its field after Enter, and the next message must not begin
@@ -509,11 +509,11 @@ export class TextInputForwarder {
       code: event.code,
       keyCode: event.keyCode,
       repeat: event.repeat,
-      modifiers: isWrittenByAltGraph ? 0 : getModifiers(event),
+      modifiers: isWrittenByAltGraph ? 0 : getModifierBits(event),
     });
   }
 
-  /** Moves the focus to the next or previous element of the app, as the Tab key belongs to the web page. */
+  /** Moves the focus to the next or previous element of the app after F6, as the Tab key belongs to the web page. */
   private _focusNextAppElement(direction: 1 | -1) {
     const focusableElements = [
       ...document.querySelectorAll<HTMLElement>("a[href], button:not(:disabled), input, textarea, [tabindex]"),
@@ -530,7 +530,15 @@ export class TextInputForwarder {
     if (!this._pressedKeys.delete(event.code)) return;
     event.preventDefault();
     const { key, code, keyCode } = event;
-    this._sendTypedInput({ is: "key", type: "up", key, code, keyCode, repeat: false, modifiers: getModifiers(event) });
+    this._sendTypedInput({
+      is: "key",
+      type: "up",
+      key,
+      code,
+      keyCode,
+      repeat: false,
+      modifiers: getModifierBits(event),
+    });
   }
 
   /** Releases all pressed keys in the web page, which wouldn't notice that they are released elsewhere. */

@@ -4,6 +4,7 @@ import { find, the } from "../../../config/registry.ts";
 export const tabBarHeight = 40;
 /** Height in pixels of the tab's own bar in the bottom-bar style. */
 export const bottomBarHeight = 38;
+/** Height in pixels of the tab's title bar in the default style. */
 const appBarHeight = 50;
 /** Height in pixels of the part of the app that stays visible below the browser in the dialog style. */
 const appHeightBelowBrowser = 49;

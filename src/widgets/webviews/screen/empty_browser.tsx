@@ -21,8 +21,8 @@ export function EmptyBrowser({ children }: { children: ReactNode }) {
   );
 }
 
-export const BrowserErrorView = ({ fault }: { fault: ViewError }) => (
+export const BrowserErrorView = ({ viewError }: { viewError: ViewError }) => (
   <EmptyBrowser>
-    <ViewErrorMessage viewError={fault} />
+    <ViewErrorMessage viewError={viewError} />
   </EmptyBrowser>
 );

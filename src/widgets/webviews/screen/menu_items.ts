@@ -30,7 +30,7 @@ import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { startGuidedTour } from "../../common/guided_tour.ts";
 import type { MenuItem } from "./tab_bar_menu.tsx";
-import { toggleFullLock, togglePositionLock } from "./tab_lock.ts";
+import { toggleFullOrPositionLock, togglePositionLock } from "./tab_lock.ts";
 import { firstNewTabStep } from "./tours.ts";
 
 const dangerColor = "#d32f2f";
@@ -43,14 +43,14 @@ const getWebViewProvider = () => the("WebViewProvider");
  * Creates a function that closes the menu before it runs the action. A dialog opened by the action can then return the
  * focus to the menu's button.
  */
-const closeMenuAndRun = (run: () => unknown) => () => {
+const createMenuAction = (action: () => unknown) => () => {
   flushSync(() => getWebViewProvider().verticalMenuClose());
-  run();
+  action();
 };
 
-const openDialog = (...args: Parameters<ReturnType<typeof getNavigation>["openDialog"]>) =>
-  unawaited(getNavigation().openDialog(...args), "dialog");
-const getNavigation = () => the("Navigation");
+const openDialog = (...args: Parameters<ReturnType<typeof getAppNavigation>["openDialog"]>) =>
+  unawaited(getAppNavigation().openDialog(...args), "dialog");
+const getAppNavigation = () => the("Navigation");
 
 const removeFalseItems = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
 
@@ -58,10 +58,10 @@ const createNavigationItems = (): MenuItem[] => [
   {
     icon: mdiHome,
     label: "Home",
-    onTap: closeMenuAndRun(() => getWebViewProvider().loadCurrentTabUrl(getGameUrl(""))),
+    onTap: createMenuAction(() => getWebViewProvider().loadCurrentTabUrl(getGameUrl(""))),
   },
-  { icon: mdiArrowLeft, label: "Back", onTap: closeMenuAndRun(() => getWebViewProvider().tryGoBack()) },
-  { icon: mdiArrowRight, label: "Forward", onTap: closeMenuAndRun(() => getWebViewProvider().tryGoForward()) },
+  { icon: mdiArrowLeft, label: "Back", onTap: createMenuAction(() => getWebViewProvider().tryGoBack()) },
+  { icon: mdiArrowRight, label: "Forward", onTap: createMenuAction(() => getWebViewProvider().tryGoForward()) },
 ];
 
 /** Returns the items in a tab's menu, from top to bottom. */
@@ -73,7 +73,7 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
       icon: tab.isLocked ? mdiLock : mdiLockOpenVariant,
       label: tab.isLocked ? "Unlock" : "Lock",
       onTap: () => togglePositionLock(tab),
-      onLongPress: () => toggleFullLock(tab),
+      onLongPress: () => toggleFullOrPositionLock(tab),
       backgroundColor: tab.isLockFull ? dangerColor : undefined,
       iconColor: tab.isLocked && !tab.isLockFull ? highlightColor : undefined,
       glowColor: tab.isLocked && !tab.isLockFull ? highlightColor : undefined,
@@ -81,7 +81,7 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
     {
       icon: mdiText,
       label: "Rename",
-      onTap: closeMenuAndRun(() => openDialog("EditTabDialog", { tab })),
+      onTap: createMenuAction(() => openDialog("EditTabDialog", { tab })),
       iconColor: hasCustomName ? customNameColor : undefined,
       glowColor: hasCustomName ? customNameColor : undefined,
     },
@@ -89,12 +89,12 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
     {
       icon: mdiContentCopy,
       label: "Duplicate",
-      onTap: closeMenuAndRun(() => getWebViewProvider().duplicateTab(index)),
+      onTap: createMenuAction(() => getWebViewProvider().duplicateTab(index)),
     },
     !tab.isLocked && {
       icon: mdiDeleteForever,
       label: "Close tab",
-      onTap: closeMenuAndRun(() => getWebViewProvider().removeTab({ position: index })),
+      onTap: createMenuAction(() => getWebViewProvider().removeTab({ position: index })),
       backgroundColor: dangerColor,
     },
   ]);
@@ -115,14 +115,14 @@ function createAttackSeriesItems(): MenuItem[] {
   const healingItems = chainingAidPopupChoices.map((choice) => ({
     icon: mdiMedicalBag,
     label: `Healing: ${choice.description}`,
-    onTap: closeMenuAndRun(() => getWebViewProvider().passHealingChoiceFromOutside(choice)),
+    onTap: createMenuAction(() => getWebViewProvider().passHealingChoiceFromOutside(choice)),
   }));
-  const endSeries = closeMenuAndRun(() => getWebViewProvider().cancelChainingBrowser());
+  const endSeries = createMenuAction(() => getWebViewProvider().cancelChainingBrowser());
   return [
     {
       icon: mdiLinkVariant,
       label: "Chain panel",
-      onTap: closeMenuAndRun(() => getWebViewProvider().passOpenCloseChainWidgetFromOutside()),
+      onTap: createMenuAction(() => getWebViewProvider().passOpenCloseChainWidgetFromOutside()),
     },
     { icon: mdiClose, label: "End the series", onTap: endSeries, backgroundColor: dangerColor },
     ...healingItems,
@@ -135,7 +135,7 @@ function createAttackSeriesItems(): MenuItem[] {
   ];
 }
 
-export const openShortcuts = closeMenuAndRun(() => openDialog("WebviewShortcutsDialog", {}));
+export const openShortcuts = createMenuAction(() => openDialog("WebviewShortcutsDialog", {}));
 
 /** Returns the items in the browser's quick menu, from top to bottom. */
 export function createQuickMenuItems(): MenuItem[] {
@@ -145,31 +145,31 @@ export function createQuickMenuItems(): MenuItem[] {
     tabList.length > 1 && {
       icon: mdiDeleteForever,
       label: "Wipe tabs",
-      onTap: closeMenuAndRun(() => openDialog("TabsWipeDialog", {})),
+      onTap: createMenuAction(() => openDialog("TabsWipeDialog", {})),
       backgroundColor: dangerColor,
     },
     isFullScreen && {
       icon: mdiCog,
       label: "Options",
-      onTap: closeMenuAndRun(() => getWebViewProvider().openUrlDialog()),
+      onTap: createMenuAction(() => getWebViewProvider().openUrlDialog()),
     },
     isFullScreen &&
       !the("SettingsProvider").fullScreenExtraCloseButton && {
         icon: mdiClose,
         label: "Close browser",
-        onTap: closeMenuAndRun(() => getWebViewProvider().closeWebViewFromOutside()),
+        onTap: createMenuAction(() => getWebViewProvider().closeWebViewFromOutside()),
         iconColor: "#ff8a65",
       },
     {
       icon: isFullScreen ? mdiFullscreenExit : mdiFullscreen,
       label: isFullScreen ? "Window" : "Full screen",
-      onTap: closeMenuAndRun(toggleFullScreen),
+      onTap: createMenuAction(toggleFullScreen),
       iconColor: isFullScreen ? highlightColor : undefined,
     },
     fabEnabled && {
       icon: mdiTab,
       label: fabShownNow ? "Hide the floating button" : "Show the floating button",
-      onTap: closeMenuAndRun(() => {
+      onTap: createMenuAction(() => {
         getWebViewProvider().fabShownNow = !fabShownNow;
       }),
       iconColor: fabShownNow ? "#ffca28" : "#90caf9",
@@ -177,7 +177,7 @@ export function createQuickMenuItems(): MenuItem[] {
     {
       icon: mdiHeartPlusOutline,
       label: "Add shortcut",
-      onTap: closeMenuAndRun(() =>
+      onTap: createMenuAction(() =>
         openDialog("CustomShortcutDialog", {
           name: getWebViewProvider().currentTabTitle() ?? "",
           url: getWebViewProvider().currentTabUrl() ?? "",
@@ -196,12 +196,12 @@ const menuItemsByPlayerStatus = {
   travel: { icon: mdiAirplane, label: "Travel", backgroundColor: "#1565c0", path: "" },
 };
 
-/** Returns an item that opens the hospital, jail or travel page while the user is there. */
+/** Returns an item that opens the hospital, jail or travel page while the user is there, or false at other times. */
 function createPlayerStatusItem(): MenuItem | false {
   const item = menuItemsByPlayerStatus[find("OwnStatusController")?.statusColor ?? "ok"];
   if (!item) return false;
   const { path, ...appearance } = item;
-  return { ...appearance, onTap: closeMenuAndRun(() => getWebViewProvider().loadCurrentTabUrl(getGameUrl(path))) };
+  return { ...appearance, onTap: createMenuAction(() => getWebViewProvider().loadCurrentTabUrl(getGameUrl(path))) };
 }
 
 export function exitFullScreen() {
@@ -218,7 +218,7 @@ function toggleFullScreen() {
   unawaited(async () => {
     if (await prefs.getFullScreenExplanationShown()) return;
     await prefs.setFullScreenExplanationShown();
-    await getNavigation().openDialog("FullScreenExplanationDialog", {});
+    await getAppNavigation().openDialog("FullScreenExplanationDialog", {});
   }, "full screen");
 }
 
@@ -235,6 +235,6 @@ export function openNewTab() {
       return;
     }
     await prefs.setExcessTabsAlerted();
-    await getNavigation().openDialog("TabsExcessDialog", {});
+    await getAppNavigation().openDialog("TabsExcessDialog", {});
   }, "new tab");
 }

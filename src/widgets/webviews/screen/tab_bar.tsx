@@ -30,7 +30,7 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   const isFullScreen = browser.currentUiMode === "fullScreen";
   return (
     <>
-      {browser.verticalMenuIsOpen && <CurrentTabBarMenu bottom={bottom + tabBarHeight} />}
+      {browser.verticalMenuIsOpen && <OpenedTabBarMenu bottom={bottom + tabBarHeight} />}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu's button closes it too */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the menu's button closes it too */}
       <div
@@ -41,12 +41,16 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
       >
         <MainTab tab={mainTab} />
         <TabsList />
-        <QuickMenuButton full={isFullScreen} />
+        <QuickMenuButton isFullScreen={isFullScreen} />
         {isFullScreen && fullScreenExtraReloadButton && (
-          <FullScreenExtraButton icon={mdiRefresh} label="Reload" run={() => browser.reloadFromOutside()} />
+          <FullScreenExtraButton icon={mdiRefresh} label="Reload" onTap={() => browser.reloadFromOutside()} />
         )}
         {isFullScreen && fullScreenExtraCloseButton && (
-          <FullScreenExtraButton icon={mdiClose} label="Close browser" run={() => browser.closeWebViewFromOutside()} />
+          <FullScreenExtraButton
+            icon={mdiClose}
+            label="Close browser"
+            onTap={() => browser.closeWebViewFromOutside()}
+          />
         )}
         <NewTabButton />
       </div>
@@ -54,7 +58,8 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   );
 });
 
-const CurrentTabBarMenu = observer(({ bottom }: { bottom: number }) => {
+/** The menu that is open now: of a tab, or the quick menu. */
+const OpenedTabBarMenu = observer(({ bottom }: { bottom: number }) => {
   const browser = the("WebViewProvider");
   const menuTabIndex = browser.verticalMenuCurrentIndex;
   const tab = browser.tabList[menuTabIndex];
@@ -94,12 +99,12 @@ const MainTab = observer(({ tab }: { tab: TabDetails }) => {
   );
 });
 
-function QuickMenuButton({ full }: { full: boolean }) {
+function QuickMenuButton({ isFullScreen }: { isFullScreen: boolean }) {
   const onTap = useTapCounter((taps) => {
     if (taps === 2) openShortcuts();
     else toggleMenu(-1);
   });
-  const longPressHandlers = useLongPress(full ? exitFullScreen : () => toggleMenu(-1));
+  const longPressHandlers = useLongPress(isFullScreen ? exitFullScreen : () => toggleMenu(-1));
   return (
     <button
       type="button"
@@ -110,13 +115,16 @@ function QuickMenuButton({ full }: { full: boolean }) {
       onClick={onTap}
       {...longPressHandlers}
     >
-      <Icon path={full ? mdiDotsHorizontalCircleOutline : mdiDotsHorizontal} color={full ? "#ef6c00" : undefined} />
+      <Icon
+        path={isFullScreen ? mdiDotsHorizontalCircleOutline : mdiDotsHorizontal}
+        color={isFullScreen ? "#ef6c00" : undefined}
+      />
       <StatusColorCounter />
     </button>
   );
 }
 
-function FullScreenExtraButton({ icon, label, run }: { icon: string; label: string; run(): void }) {
+function FullScreenExtraButton({ icon, label, onTap }: { icon: string; label: string; onTap(): void }) {
   return (
     <button
       type="button"
@@ -124,7 +132,7 @@ function FullScreenExtraButton({ icon, label, run }: { icon: string; label: stri
       aria-label={label}
       onClick={() => {
         the("WebViewProvider").verticalMenuClose();
-        run();
+        onTap();
       }}
     >
       <Icon path={icon} />

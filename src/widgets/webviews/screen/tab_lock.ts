@@ -28,7 +28,7 @@ export function togglePositionLock(tab: TabDetails) {
 }
 
 /** Switches between a full lock, which also keeps the tab on its page, and a lock of the position only. */
-export function toggleFullLock(tab: TabDetails) {
+export function toggleFullOrPositionLock(tab: TabDetails) {
   unawaited(explainFirstLock(), "first lock");
   if (tab.isLockFull) showLockToast("Positional Lock", toastColors.orange);
   else showLockToast("Full Lock", toastColors.red);

@@ -2,7 +2,7 @@ import { observable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
 import type { PageModule, TabPage } from "../page/page_module.ts";
 import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_script_helpers.ts";
-import { createScriptModule } from "../page/script_module.ts";
+import { defineScriptModule } from "../page/script_module.ts";
 
 /**
  * Runs in the page for adding items to the user's bazaar. Adds a "FILL" button to each item, which enters the owned
@@ -25,7 +25,7 @@ export function addFillButtons(helpers: PageScriptHelpers) {
 /** Adds a "FILL" icon to the tab's bar, which shows or hides the "FILL" buttons of the items. */
 export function bazaarFillButtonModule(page: TabPage): PageModule {
   const fillState = observable({ isOn: false });
-  const fillButtons = createScriptModule({
+  const fillButtons = defineScriptModule({
     name: "bazaarFill",
     gamePages: ["bazaarAdd"],
     getArguments: () => (fillState.isOn ? [] : null),
@@ -35,7 +35,7 @@ export function bazaarFillButtonModule(page: TabPage): PageModule {
     runInAction(() => {
       fillState.isOn = !fillState.isOn;
     });
-  const Icon = observer(() => (
+  const BarButton = observer(() => (
     <button
       type="button"
       className="k-tap k-ib"
@@ -46,5 +46,5 @@ export function bazaarFillButtonModule(page: TabPage): PageModule {
       FILL
     </button>
   ));
-  return { ...fillButtons, gamePages: ["bazaarAdd"], Icon };
+  return { ...fillButtons, shownOnGamePages: ["bazaarAdd"], BarButton };
 }

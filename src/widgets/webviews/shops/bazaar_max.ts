@@ -1,7 +1,10 @@
 import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_script_helpers.ts";
-import { createScriptModule } from "../page/script_module.ts";
+import { defineScriptModule } from "../page/script_module.ts";
 
-/** Runs in other players' bazaars. Adds a "MAX" button to each offer, which enters the amount that the user can pay. */
+/**
+ * Runs in other players' bazaars. Adds a "MAX" button to each offer, which enters the largest amount that is on sale and
+ * that the user can pay.
+ */
 export function addMaxButtonsInBazaar(helpers: PageScriptHelpers) {
   helpers.addStyles(`.max-buy { position: absolute; bottom: 3px; left: 50%; z-index: 2; width: 32px; height: 15px;
     min-height: 0; margin-left: -16px; padding: 0; border: 1px solid #ff8000; border-radius: 8px; background: none;
@@ -47,7 +50,7 @@ export function addMaxButtonsInBazaar(helpers: PageScriptHelpers) {
   });
 }
 
-export const bazaarMaxButtonModule = createScriptModule({
+export const bazaarMaxButtonModule = defineScriptModule({
   name: "bazaarMax",
   gamePages: ["bazaar"],
   getArguments: () => [],

@@ -1,6 +1,6 @@
 import { the } from "../../../config/registry.ts";
 import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_script_helpers.ts";
-import { createScriptModule } from "../page/script_module.ts";
+import { defineScriptModule } from "../page/script_module.ts";
 
 /** Runs in the city's shops. Adds "MAX" buttons, which enter the largest amount to buy, or the owned amount to sell. */
 export function addMaxButtonsInCityShops(helpers: PageScriptHelpers) {
@@ -55,7 +55,7 @@ export function addMaxButtonsInCityShops(helpers: PageScriptHelpers) {
   });
 }
 
-export const cityShopMaxButtonModule = createScriptModule({
+export const cityShopMaxButtonModule = defineScriptModule({
   name: "cityShops",
   gamePages: ["shops"],
   getArguments: () => (the("SettingsProvider").cityShopsBuyMaxEnabled ? [] : null),

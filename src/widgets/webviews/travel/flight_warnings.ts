@@ -45,7 +45,8 @@ function getExcessEnergyWarning(bar: BarValues | undefined): string | undefined 
   return `Energy is too high (${hasNoUpperLimit ? `> ${low}%` : `${low}% - ${high}%`})!`;
 }
 
-function getCooldownWarning(
+/** Returns a warning if a cooldown would end within the given hours, as the user can't take anything during a flight. */
+function getShortCooldownWarning(
   name: string,
   noCooldownText: string,
   cooldownSeconds: number | null,
@@ -99,13 +100,18 @@ export function getFlightWarnings(status: BarsStatusCooldownsModel): FlightWarni
     createWarnings([
       [
         settings.travelDrugCooldownWarning,
-        getCooldownWarning("Drug", "No drugs cooldown!", cooldowns.drug, settings.travelDrugCooldownWarningThreshold),
+        getShortCooldownWarning(
+          "Drug",
+          "No drugs cooldown!",
+          cooldowns.drug,
+          settings.travelDrugCooldownWarningThreshold,
+        ),
         mdiPill,
         [{ name: "Items", path: "item.php#drugs-items" }, ...createFactionLinks(`${armouryPath}&sub=drugs`)],
       ],
       [
         settings.travelBoosterCooldownWarning,
-        getCooldownWarning(
+        getShortCooldownWarning(
           "Booster",
           "No booster cooldown!",
           cooldowns.booster,

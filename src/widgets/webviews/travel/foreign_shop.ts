@@ -1,9 +1,9 @@
 import { the } from "../../../config/registry.ts";
 import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_script_helpers.ts";
-import { createScriptModule } from "../page/script_module.ts";
+import { defineScriptModule } from "../page/script_module.ts";
 
 /** Hides the item details in foreign shops: description, effect and owned amount. */
-export const hideForeignItemDetailsModule = createScriptModule({
+export const hideForeignItemDetailsModule = defineScriptModule({
   name: "foreignDetails",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").removeForeignItemsDetails ? [] : null),
@@ -17,7 +17,8 @@ export const hideForeignItemDetailsModule = createScriptModule({
  * cover half of the page.
  */
 export function preventAmountFocus(signal: AbortSignal, isEnabled: boolean) {
-  // Read by the "MAX" button's script if our server has replaced it (`remoteSnippet`).
+  // Sets a flag for the script of the "MAX" buttons that our server may send in place of the app's own
+  // (`remoteSnippet`).
   Reflect.set(window, "__kuvoPreventBasketKeyboard", isEnabled);
   if (!isEnabled) return;
   const amountFieldSelector =
@@ -51,7 +52,7 @@ export function preventAmountFocus(signal: AbortSignal, isEnabled: boolean) {
   );
 }
 
-export const preventAmountFocusModule = createScriptModule({
+export const preventAmountFocusModule = defineScriptModule({
   name: "basketKeyboard",
   gamePages: ["travel"],
   getArguments: () => [the("SettingsProvider").preventBasketKeyboard],
@@ -115,7 +116,7 @@ export function addMaxButtonsInForeignShops(helpers: PageScriptHelpers) {
   });
 }
 
-export const foreignShopMaxButtonModule = createScriptModule({
+export const foreignShopMaxButtonModule = defineScriptModule({
   name: "foreignMax",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").foreignStocksBuyMaxEnabled ? [] : null),

@@ -34,7 +34,7 @@ test.each([
   document.body.innerHTML = createShopPage(
     createRow("7", price, stock) + createRow("x", "$5", "") + createRow("8", "free", ""),
   );
-  expect(readForeignShop()).toMatchObject({ country: "sou", items: [item] });
+  expect(readForeignShop()).toMatchObject({ countryCode: "sou", items: [item] });
 });
 
 test("returns null at home and `undefined` while the shop is still loading", () => {
@@ -57,9 +57,9 @@ test("uploads the stocks after each load to all sites, at most every three secon
   const shopQuery = observable({ value: null as ForeignShop | null, isKnown: true }, {}, { deep: false });
   const { page } = createTestPage({ watchValue: () => shopQuery as never });
   const { dispose } = stockUploadModule(page);
-  const loadShop = async (loadedAt: number, country = "mex") => {
+  const loadShop = async (loadedAt: number, countryCode = "mex") => {
     runInAction(() => {
-      shopQuery.value = { loadedAt, country, items };
+      shopQuery.value = { loadedAt, countryCode, items };
     });
     await Promise.resolve();
     return sentRequests.splice(0).map(({ url }) => url);

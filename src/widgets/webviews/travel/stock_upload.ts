@@ -3,7 +3,7 @@ import { the } from "../../../config/registry.ts";
 import { countries } from "../../../models/travel/country_name.ts";
 import { logErrorToCrashlytics } from "../../../platform/crash_reports.ts";
 import { platform } from "../../../platform/platform.ts";
-import { isServiceConfigured, requestService } from "../../../services/outside_service.ts";
+import { hasServiceAddress, requestService } from "../../../services/outside_service.ts";
 import { clock } from "../../../utils/clock.ts";
 import { writeJson } from "../../../utils/exact_json.ts";
 import { errorText, log } from "../../../utils/log.ts";
@@ -13,10 +13,10 @@ import type { PageModule, TabPage } from "../page/page_module.ts";
 
 /** The items in a foreign country's shops, read from the game's page. */
 export interface ForeignShop {
-  /** Start time of the document, which tells page loads apart. */
+  /** Start time of the document in epoch milliseconds, which tells page loads apart. */
   loadedAt: number;
-  /** The first three letters of the country's name. */
-  country: string;
+  /** The first three letters of the country's name, in lower case. */
+  countryCode: string;
   items: { id: number; quantity: number; cost: number }[];
 }
 
@@ -52,8 +52,8 @@ export function readForeignShop(): ForeignShop | null | undefined {
   if (validItems.length === 0) return undefined;
   const titleElement =
     document.querySelector("[class*='titleContainer'] h4") ?? document.querySelector(".content-title > h4");
-  const country = (titleElement?.textContent ?? "").trim().slice(0, 3).toLowerCase();
-  return { loadedAt: performance.timeOrigin, country, items: validItems };
+  const countryCode = (titleElement?.textContent ?? "").trim().slice(0, 3).toLowerCase();
+  return { loadedAt: performance.timeOrigin, countryCode, items: validItems };
 }
 
 const minUploadIntervalMs = 3000;
@@ -66,7 +66,7 @@ function getUploadSites() {
     { name: "Ovik", site: "ovik", path: "/api/v1/travel/import/", isEnabled: ovikUploadEnabledRemoteConfig },
     { name: "Prometheus", site: "prometheus", path: "/api/travel", isEnabled: prometheusUploadEnabledRemoteConfig },
   ] as const;
-  return uploadSites.filter(({ site, isEnabled }) => isServiceConfigured(site) && isEnabled);
+  return uploadSites.filter(({ site, isEnabled }) => hasServiceAddress(site) && isEnabled);
 }
 
 async function uploadToSite({ name, site, path }: ReturnType<typeof getUploadSites>[number], body: string) {
@@ -96,16 +96,16 @@ export function stockUploadModule(page: TabPage): PageModule {
     lastLoadedAt = foreignShop?.loadedAt ?? 0;
     if (!isNewShopPage || clock.getMsSince(lastUploadAt) < minUploadIntervalMs) return;
     // Skips unknown countries, as the page's heading may be something else.
-    if (!countries.some(([, code]) => code === foreignShop.country)) return;
+    if (!countries.some(([, code]) => code === foreignShop.countryCode)) return;
     lastUploadAt = clock.now();
     const { version, foreignStockAuthor } = platform().config;
-    const { country, items } = foreignShop;
+    const { countryCode, items } = foreignShop;
     const uploadBody = {
       client: "Zendra Kuvo",
       version,
       author_name: foreignStockAuthor.name,
       author_id: foreignStockAuthor.id,
-      country,
+      country: countryCode,
       items,
     };
     for (const site of getUploadSites()) unawaited(uploadToSite(site, writeJson(uploadBody)), "foreign stocks");

@@ -51,7 +51,7 @@ export function travelHomeModule(page: TabPage): PageModule {
     if (isSecondTap) unawaited(runScriptWithoutQueueing(page, createPageScript(flyHome)), "flight home");
     else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastColors.orange, seconds: null });
   };
-  const Icon = observer(
+  const BarButton = observer(
     () =>
       travelPlace.value === "abroad" &&
       isQuickReturnEnabled() && (
@@ -63,5 +63,5 @@ export function travelHomeModule(page: TabPage): PageModule {
         />
       ),
   );
-  return { gamePages: ["travel"], Icon, dispose: () => setArmed(false) };
+  return { shownOnGamePages: ["travel"], BarButton, dispose: () => setArmed(false) };
 }

@@ -1,9 +1,9 @@
 import { the } from "../../../config/registry.ts";
 import { withPageScriptHelpers } from "../page/page_script_helpers.ts";
-import { createScriptModule } from "../page/script_module.ts";
+import { defineScriptModule } from "../page/script_module.ts";
 
 /** Hides the animated plane that the game shows during flights, which slows down phones. */
-export const hideTravelPlaneModule = createScriptModule({
+export const hideTravelPlaneModule = defineScriptModule({
   name: "travelPlane",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").removeAirplane ? [] : null),

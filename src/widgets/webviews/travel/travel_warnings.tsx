@@ -9,7 +9,7 @@ import { createPageVisitModule } from "../page/page_visit_module.ts";
 import { type FlightWarning, getFlightWarnings } from "./flight_warnings.ts";
 import { readTravelPageType } from "./travel_page_type.ts";
 
-const warningSettings = [
+const warningSettingNames = [
   "travelEnergyExcessWarning",
   "travelNerveExcessWarning",
   "travelLifeExcessWarning",
@@ -18,7 +18,7 @@ const warningSettings = [
   "travelBoosterCooldownWarning",
 ] as const;
 const toastSeconds = 8;
-const isAnyWarningOn = () => warningSettings.some((field) => the("SettingsProvider")[field]);
+const isAnyWarningOn = () => warningSettingNames.some((field) => the("SettingsProvider")[field]);
 
 /** Shows in the travel agency what the user should use up before a flight. */
 export function travelWarningsModule(page: TabPage) {
@@ -54,7 +54,11 @@ function showWarningsToast(page: TabPage, groups: FlightWarning[][]) {
     text,
     seconds: toastSeconds,
     content: (
-      <FlightWarningList groups={groups} onOpen={(path) => page.load(getGameUrl(path))} onClose={() => closeToast()} />
+      <FlightWarningList
+        groups={groups}
+        onOpenPath={(path) => page.load(getGameUrl(path))}
+        onClose={() => closeToast()}
+      />
     ),
   });
   return closeToast;
@@ -62,14 +66,14 @@ function showWarningsToast(page: TabPage, groups: FlightWarning[][]) {
 
 interface Props {
   groups: FlightWarning[][];
-  onOpen(path: string): void;
+  onOpenPath(path: string): void;
   onClose(): void;
 }
 
-function FlightWarningList({ groups, onOpen, onClose }: Props) {
+function FlightWarningList({ groups, onOpenPath, onClose }: Props) {
   const disableWarnings = () => {
     const settings = the("SettingsProvider");
-    const enabledSettings = warningSettings.filter((field) => settings[field]);
+    const enabledSettings = warningSettingNames.filter((field) => settings[field]);
     const setAllWarnings = (on: boolean) => {
       for (const field of enabledSettings) settings.setBooleanSetting(field, on);
     };
@@ -89,7 +93,7 @@ function FlightWarningList({ groups, onOpen, onClose }: Props) {
               <Icon path={icon} size="s" />
               <span>{text}</span>
               {links.map(({ name, path }) => (
-                <button key={name} type="button" className="k-tap" onClick={() => onOpen(path)}>
+                <button key={name} type="button" className="k-tap" onClick={() => onOpenPath(path)}>
                   {name}
                 </button>
               ))}

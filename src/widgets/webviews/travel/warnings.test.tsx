@@ -67,8 +67,10 @@ test.each([
   ],
 ])("warns before a flight: %o with settings %o", (given, chosen, expected) => {
   Object.assign(settings, chosen);
-  const wastes = getFlightWarnings(createStatus(given)).flat();
-  expect(wastes.map(({ text, links }) => `${text}: ${links.map(({ name }) => name).join(", ")}`).join()).toBe(expected);
+  const flightWarnings = getFlightWarnings(createStatus(given)).flat();
+  expect(flightWarnings.map(({ text, links }) => `${text}: ${links.map(({ name }) => name).join(", ")}`).join()).toBe(
+    expected,
+  );
 });
 
 const createChain = (current: number, cooldown = 0) => ({ chain: { current, cooldown }, energy: createBar(900) });
@@ -92,15 +94,15 @@ function openTabOutsideGym(isVisible: boolean) {
   const { page } = createTestPage({ isVisible, properties: { key: "tab" } as never });
   const module = gymWarningsModule(page);
   const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
-  return { warnings: module, become: updatePage, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
+  return { warnings: module, updatePage, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
 }
 
 test("warns at the gym only while the tab is visible, and sends requests only if a warning is switched on", async () => {
   const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(createStatus(createChain(11)));
-  const { warnings, become, showEnergyWarningMessage, gym } = openTabOutsideGym(false);
-  become({ currentUrl: gym });
+  const { warnings, updatePage, showEnergyWarningMessage, gym } = openTabOutsideGym(false);
+  updatePage({ currentUrl: gym });
   expect(getStatus).not.toHaveBeenCalled();
-  become({ isVisible: true });
+  updatePage({ isVisible: true });
   await vi.waitFor(() => expect(showEnergyWarningMessage).toHaveBeenCalledWith(expect.any(String), "tab"));
   await warnings.onLoadStop?.("");
   expect(getStatus).toHaveBeenCalledTimes(1);
@@ -116,8 +118,8 @@ test("repeats a failed request, so that the warning still appears at the gym", a
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError());
-  const { warnings, become, showEnergyWarningMessage, gym } = openTabOutsideGym(true);
-  become({ currentUrl: gym });
+  const { warnings, updatePage, showEnergyWarningMessage, gym } = openTabOutsideGym(true);
+  updatePage({ currentUrl: gym });
   await vi.advanceTimersByTimeAsync(60_000);
   expect(getStatus.mock.calls.length).toBeLessThan(6);
   getStatus.mockResolvedValue(createStatus(createChain(11)));

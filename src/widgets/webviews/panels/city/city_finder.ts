@@ -31,14 +31,14 @@ export class CityItemFinder {
   /** The items on the map, in the map's order; null while unknown. */
   items: readonly Item[] | null = null;
   /** Whether the items' names and values couldn't be fetched from the game. */
-  hasPriceRequestFailed = false;
+  hasValueRequestFailed = false;
   /** Whether the map hasn't loaded within the maximum time. */
   hasMapTimedOut = false;
   /** Whether the user has hidden the markers of the items on this map. */
   areItemMarkersHidden = false;
   private readonly _foundItemIds: WatchedPageValue<string[]>;
   private readonly _stopReactions: readonly (() => void)[];
-  private _timeoutTimer: ReturnType<typeof setTimeout> | undefined;
+  private _mapTimeoutTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: TabPage) {
     this._foundItemIds = page.watchValue({
@@ -47,9 +47,9 @@ export class CityItemFinder {
       getArgument: () => RemoteSnippets.resolve(highlightSnippetId),
       readValue: runFinderScript,
     });
-    makeAutoObservable<this, "_foundItemIds" | "_stopReactions" | "_timeoutTimer">(
+    makeAutoObservable<this, "_foundItemIds" | "_stopReactions" | "_mapTimeoutTimer">(
       this,
-      { items: observableRef, _foundItemIds: false, _stopReactions: false, _timeoutTimer: false },
+      { items: observableRef, _foundItemIds: false, _stopReactions: false, _mapTimeoutTimer: false },
       { autoBind: true },
     );
     this._stopReactions = [
@@ -59,7 +59,7 @@ export class CityItemFinder {
         (isLooking) => isLooking && this._startMapTimeout(),
         { fireImmediately: true },
       ),
-      // Fetches the values again if the user enters an API key while the page is open.
+      // Fetches the items' values once the items are found, and again when the user enters an API key.
       reaction(() => [this._foundItemIds.value, the("UserController").isApiKeyValid], this.fetchItemValues),
       // Shows or hides the item markers, also on a map that still has them from before a reload of the app.
       reaction(
@@ -84,23 +84,23 @@ export class CityItemFinder {
 
   /** Called when a page starts loading. Shows the item markers again, and repeats a failed request for the values. */
   onLoadStart() {
-    if (this.hasPriceRequestFailed) this.fetchItemValues();
+    if (this.hasValueRequestFailed) this.fetchItemValues();
     this.areItemMarkersHidden = false;
     this._startMapTimeout();
   }
   private _startMapTimeout() {
     this._setMapTimedOut(false);
-    clearTimeout(this._timeoutTimer);
-    this._timeoutTimer = setTimeout(() => this._setMapTimedOut(true), maxMapWaitMs);
+    clearTimeout(this._mapTimeoutTimer);
+    this._mapTimeoutTimer = setTimeout(() => this._setMapTimedOut(true), maxMapWaitMs);
   }
-  private _setMapTimedOut(hasGivenUp: boolean) {
-    this.hasMapTimedOut = hasGivenUp;
+  private _setMapTimedOut(hasTimedOut: boolean) {
+    this.hasMapTimedOut = hasTimedOut;
   }
   toggleItemMarkers() {
     this.areItemMarkersHidden = !this.areItemMarkersHidden;
   }
   dispose() {
-    clearTimeout(this._timeoutTimer);
+    clearTimeout(this._mapTimeoutTimer);
     for (const stop of this._stopReactions) stop();
   }
 
@@ -111,7 +111,7 @@ export class CityItemFinder {
     const catalogue = ids?.length ? await the("ItemCatalogue").getItems() : new Map<string, Item>();
     if (ids !== this._foundItemIds.value) return;
     runInAction(() => {
-      this.hasPriceRequestFailed = catalogue instanceof ApiError;
+      this.hasValueRequestFailed = catalogue instanceof ApiError;
       this.items = ids && !(catalogue instanceof ApiError) ? ids.flatMap((id) => catalogue.get(id) ?? []) : null;
     });
   }

@@ -14,18 +14,18 @@ import { CityItemFinder } from "./city_finder.ts";
 export function cityFinderModule(page: TabPage): PageModule {
   const finder = new CityItemFinder(page);
   return {
-    gamePages: ["city"],
+    shownOnGamePages: ["city"],
     panel: {
       position: "top",
       View: observer(() => {
         useRetries(
-          page.isVisible && finder.hasPriceRequestFailed && the("UserController").isApiKeyValid,
+          page.isVisible && finder.hasValueRequestFailed && the("UserController").isApiKeyValid,
           finder.fetchItemValues,
         );
         return <CityPanel finder={finder} />;
       }),
     },
-    Icon: CityOptionsButton,
+    BarButton: CityOptionsButton,
     onLoadStart: finder.onLoadStart,
     dispose: finder.dispose,
   };
@@ -43,7 +43,7 @@ const CityPanel = observer(({ finder }: { finder: CityItemFinder }) => {
   const { items, isEnabled: isOn } = finder;
   if (!isOn) return null;
   return (
-    <FoldingPanel title="City Finder" summary={<CitySummary finder={finder} />}>
+    <FoldingPanel title="City Finder" subheader={<CitySummary finder={finder} />}>
       <ul className="city-items">
         {items?.map(({ name, marketValue }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the same item may be on the map twice
@@ -57,9 +57,9 @@ const CityPanel = observer(({ finder }: { finder: CityItemFinder }) => {
 });
 
 const CitySummary = observer(({ finder }: { finder: CityItemFinder }) => {
-  const { items, itemCount, totalValue, hasPriceRequestFailed, areItemMarkersHidden, hasMapTimedOut } = finder;
+  const { items, itemCount, totalValue, hasValueRequestFailed, areItemMarkersHidden, hasMapTimedOut } = finder;
   // Shows a text of the same height as the later result, so that the page below doesn't move.
-  if (!items && !hasPriceRequestFailed) {
+  if (!items && !hasValueRequestFailed) {
     // Checks the number of items, too, as the map may have loaded while the values are still being fetched.
     const isMapMissing = hasMapTimedOut && itemCount === 0;
     return <p className="city-found k-quiet">{isMapMissing ? "The map hasn't loaded" : "Looking at the map..."}</p>;
@@ -69,11 +69,11 @@ const CitySummary = observer(({ finder }: { finder: CityItemFinder }) => {
     <div className="city-found">
       <p>
         Found {itemCount} {itemCount === 1 ? "item" : "items"}
-        {hasPriceRequestFailed &&
+        {hasValueRequestFailed &&
           (the("UserController").isApiKeyValid
             ? ", Zendra API unavailable (try later)"
             : ". With your API key you see what they are worth")}
-        {!hasPriceRequestFailed && itemCount > 1 && (
+        {!hasValueRequestFailed && itemCount > 1 && (
           <>
             , total value <b className="k-green">{formatDollars(totalValue)}</b>
           </>

@@ -28,8 +28,9 @@ interface CityWindow {
 }
 
 /**
- * Runs in the city page. Returns the ids of the items on its map as JSON, and draws a large marker on each item. The
- * property names on `window` are shared with newer versions of this script from the server.
+ * Runs in the city page. Returns the ids of the items on its map as JSON, or "NOT_READY" while the map is loading, and
+ * draws a large marker on each item. The property names on `window` are shared with newer versions of this script from
+ * the server.
  */
 export function markCityItems(): string {
   const cityWindow = window as CityWindow;

@@ -16,11 +16,11 @@ import { getQuickCrimes } from "./quick_crimes.ts";
 
 const openCrimesOptions = () => unawaited(the("Navigation").openDialog("CrimesOptions", {}), "quick crimes");
 
-/** Shows the user's chosen crimes above the crimes page, each as a button. */
+/** Shows the user's chosen crimes as buttons above or below the crimes page. */
 export const quickCrimesModule = (page: TabPage): PageModule => ({
-  gamePages: ["crimes"],
+  shownOnGamePages: ["crimes"],
   panel: { position: "bar", View: observer(() => <CrimesPanel page={page} />) },
-  Icon: CrimesOptionsButton,
+  BarButton: CrimesOptionsButton,
 });
 
 const CrimesOptionsButton = () => (
@@ -55,7 +55,7 @@ function CrimeChip({ crime: { nerve, fullName, action }, label, page }: ChipProp
   const nerveColor = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   const commitThisCrime = async () => {
     const isRequestSent = await runScriptWithoutQueueing(page, createPageScript(commitCrime, action, nerve));
-    // Shows no message for `undefined`: the host can't be reached, which the user has already been told.
+    // Shows no message for `undefined`: `runScriptWithoutQueueing` has already told the user what is wrong.
     if (isRequestSent || isRequestSent === undefined) return;
     showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastColors.orange });
   };

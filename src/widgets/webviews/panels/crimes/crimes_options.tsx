@@ -18,7 +18,7 @@ export default observer(function CrimesOptions() {
   const crimeLabels = chosenCrimes.map((crime) => `${getCrimeLabel(chosenCrimes, crime)} (-${crime.nerve})`);
   const deactivateAll = () => {
     setQuickCrimes([]);
-    // Keeps the crimes that were chosen after the deletion.
+    // Also keeps the crimes that the user has activated since.
     const run = () => setQuickCrimes(allCrimes.filter((one) => [...chosenCrimes, ...getQuickCrimes()].includes(one)));
     showBrowserToast({ text: "All crimes deactivated!", seconds: 5, action: { text: "Undo", run } });
   };

@@ -1,14 +1,17 @@
 import { the } from "../../../../config/registry.ts";
 import type { PageModule } from "../../page/page_module.ts";
 import { withPageScriptHelpers } from "../../page/page_script_helpers.ts";
-import { createScriptModule } from "../../page/script_module.ts";
+import { defineScriptModule } from "../../page/script_module.ts";
 import { filterRows, type RowFilter } from "../filter_rows.ts";
 import { JailPanel } from "./jail_panel.tsx";
 import { skipLinkConfirmations } from "./quick_links.ts";
 
-export const jailPanelModule = (): PageModule => ({ gamePages: ["jail"], panel: { position: "top", View: JailPanel } });
+export const jailPanelModule = (): PageModule => ({
+  shownOnGamePages: ["jail"],
+  panel: { position: "top", View: JailPanel },
+});
 
-export const jailFilterModule = createScriptModule({
+export const jailFilterModule = defineScriptModule({
   name: "jailFilter",
   gamePages: ["jail"],
   getArguments(): [RowFilter] | null {
@@ -28,7 +31,7 @@ export const jailFilterModule = createScriptModule({
   script: withPageScriptHelpers(filterRows),
 });
 
-export const quickBailAndBustModule = createScriptModule({
+export const quickBailAndBustModule = defineScriptModule({
   name: "quickJail",
   gamePages: ["jail"],
   getArguments() {

@@ -8,7 +8,7 @@ export function skipLinkConfirmations(helpers: PageScriptHelpers, linkSelector: 
   helpers.addStyles(`.kuvo-quick { background: #288a0059 !important }
     .kuvo-quick [class*="-icon"] { filter: brightness(0.5) !important }
     .dark-mode .kuvo-quick [class*="-icon"] { filter: brightness(1) !important }`);
-  // Names the attribute in which each changed link stores its original address. The page may copy its rows with it.
+  // The attribute in which each changed link stores its original address. The page may copy a row including it.
   const originalAttribute = "data-kuvo-before";
   const toQuickAddress = (address: string) => (address.endsWith("1") ? address : `${address}1`);
   /**

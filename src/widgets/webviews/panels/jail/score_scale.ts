@@ -6,13 +6,16 @@ const scalePoints = [
   [1, 250_000],
 ] as const;
 
-function interpolate(value: number, from: 0 | 1, to: 0 | 1): number {
+function interpolate(value: number, fromColumn: 0 | 1, toColumn: 0 | 1): number {
   const nextIndex = Math.max(
     1,
-    scalePoints.findIndex((point) => value <= point[from]),
+    scalePoints.findIndex((point) => value <= point[fromColumn]),
   );
   const [low, high] = [scalePoints[nextIndex - 1]!, scalePoints[nextIndex]!];
-  return low[to] + ((value - low[from]) * (high[to] - low[to])) / (high[from] - low[from]);
+  return (
+    low[toColumn] +
+    ((value - low[fromColumn]) * (high[toColumn] - low[toColumn])) / (high[fromColumn] - low[fromColumn])
+  );
 }
 
 export const positionToScore = (position: number): number => Math.round(interpolate(position, 0, 1));

@@ -5,9 +5,9 @@ import { getQuickItemName, isRefill, type QuickItemOwner } from "../../../../pro
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { Chip } from "../chip.tsx";
-import { areItemCountsEnabled, canBeCounted } from "./item_counts.ts";
+import { areItemCountsEnabled, canBeCounted } from "./item_counter.ts";
 
-/** Returns an item's name on two lines of similar length. */
+/** Returns an item's label: its name on two lines, "E Refill" or "N Refill" for points, or the name of a loadout. */
 export function formatChipName(item: QuickItem): string {
   const { name, isEnergyPoints, isNervePoints } = item;
   if (item.isLoadout) return getQuickItemName(item);
@@ -18,7 +18,8 @@ export function formatChipName(item: QuickItem): string {
   return [nameWords.slice(0, halfLength).join(" "), nameWords.slice(halfLength).join(" ")].join("\n").trim();
 }
 
-export function formatCount(count: number): string {
+/** Returns a short text for an amount: "999", "12K", and "∞" from 100,000. */
+export function abbreviateCount(count: number): string {
   if (count >= 100_000) return "∞";
   return count < 1000 ? String(count) : `${Math.floor(count / 1000)}K`;
 }
@@ -43,7 +44,7 @@ export const ItemChip = observer(({ item, owner, showsDescriptionOnLongPress, on
       onLongPress={showsDescriptionOnLongPress ? showDescription : undefined}
     >
       {owner === "own" && isCountKnown && areItemCountsEnabled() && (
-        <b className={item.inventory ? "k-green" : "k-orange"}>{formatCount(item.inventory!)}</b>
+        <b className={item.inventory ? "k-green" : "k-orange"}>{abbreviateCount(item.inventory!)}</b>
       )}
       {isRefill(item) && <Icon path={mdiLightningBoltCircle} className={item.isEnergyPoints ? "k-green" : "k-red"} />}
       {owner === "faction" && !isRefill(item) && <Icon path={mdiFlagVariant} size="s" />}

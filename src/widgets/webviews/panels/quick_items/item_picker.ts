@@ -6,12 +6,12 @@ import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { TabPage } from "../../page/page_module.ts";
 import { createPageScriptHelpers } from "../../page/page_script_helpers.ts";
-import { toggleItemPicker } from "./in_page/toggle_item_picker.ts";
+import { switchItemPicker } from "./in_page/switch_item_picker.ts";
 import { createItemScript } from "./item_scripts.ts";
 
-const pickableItems = {
+const pickableItemFilter = {
   categories: quickItemListConfigs.own.types.map((type) => typeValues.reverse.get(type)!),
-  names: extraUsableItemNames,
+  extraItemNames: extraUsableItemNames,
 };
 
 /**
@@ -33,11 +33,11 @@ export class ItemPicker {
       readValue: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
       isEnabled: () => the("SettingsProvider").quickItemsEnabled,
     });
-    this.dispose = reaction(() => pickerState.value === true, this.setIsPickerOn);
+    this.dispose = reaction(() => pickerState.value === true, this.storePickerState);
   }
 
   /** Stores whether the web page shows the buttons, without changing the page. */
-  setIsPickerOn(isOn: boolean) {
+  storePickerState(isOn: boolean) {
     this.isPickerOn = isOn;
   }
 
@@ -47,7 +47,7 @@ export class ItemPicker {
     // Loads the item catalogue early, as adding the first item needs it.
     if (on) unawaited(the("ItemCatalogue").getItems(), "item catalogue");
     const pickerResult = await this._page.runScript(
-      createItemScript(toggleItemPicker, createPageScriptHelpers, on ? pickableItems : null),
+      createItemScript(switchItemPicker, createPageScriptHelpers, on ? pickableItemFilter : null),
     );
     runInAction(() => {
       this.isSwitching = false;

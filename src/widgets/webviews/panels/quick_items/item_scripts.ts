@@ -4,7 +4,7 @@ import { isRefill, isWeaponOrArmor, type QuickItemOwner } from "../../../../prov
 import { changeLoadout } from "./in_page/change_loadout.ts";
 import { createItemIdFinder } from "./in_page/id_finder.ts";
 import { createItemTools, type ItemTools } from "./in_page/item_tools.ts";
-import { createResponseBox } from "./in_page/response_box.ts";
+import { createResponsePresenter } from "./in_page/response_presenter.ts";
 import { type ItemRequest, useItem } from "./in_page/use_item.ts";
 
 const toScriptText = (given: unknown) => (typeof given === "function" ? `(${given})` : JSON.stringify(given));
@@ -32,7 +32,11 @@ function createItemRequest(item: QuickItem, owner: QuickItemOwner): ItemRequest 
   const equipFields = { step: "actionForm", confirm: "1", action: "equip", id: knownId };
   if (isWeaponOrArmor(item)) return knownId ? { path: "item.php", formFields: equipFields } : null;
   if (item.itemType === "TEMPORARY") {
-    return { path: "item.php", formFields: equipFields, item: { number, name: item.name ?? "", lastKnownId: knownId } };
+    return {
+      path: "item.php",
+      formFields: equipFields,
+      itemToFind: { number, name: item.name ?? "", lastKnownId: knownId },
+    };
   }
   return { path: "item.php", formFields: { step: "useItem", itemID: number, item: number } };
 }
@@ -40,5 +44,5 @@ function createItemRequest(item: QuickItem, owner: QuickItemOwner): ItemRequest 
 export function createUseItemScript(item: QuickItem, owner: QuickItemOwner): string | null {
   if (item.isLoadout) return createItemScript(changeLoadout, item.loadoutNumber!);
   const request = createItemRequest(item, owner);
-  return request && createItemScript(useItem, createItemIdFinder, createResponseBox, request);
+  return request && createItemScript(useItem, createItemIdFinder, createResponsePresenter, request);
 }

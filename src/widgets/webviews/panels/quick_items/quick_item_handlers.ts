@@ -5,20 +5,20 @@ import { isPlainObject } from "../../../../utils/is_plain_object.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { createErrorReply, type UncheckedFields } from "../../handlers/arguments.ts";
 
-interface ItemCounts {
+interface ItemCounter {
   /** Whether the amounts of the quick items are shown. */
   readonly areCountsEnabled: boolean;
   requestCounts(names: readonly string[]): void;
 }
 
 const toText = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
-const toNumber = (value: unknown) => (typeof value === "number" ? value : null);
+const toNumberOrNull = (value: unknown) => (typeof value === "number" ? value : null);
 function toNonNegativeInteger(value: unknown): number | null {
   const integer = Number.parseInt(toText(value), 10);
   return Number.isSafeInteger(integer) && integer >= 0 ? integer : null;
 }
 
-async function addPickedItem(fields: UncheckedFields, counts: ItemCounts) {
+async function addPickedItem(fields: UncheckedFields, itemCounter: ItemCounter) {
   const number = toNonNegativeInteger(fields.item);
   if (!number) return createErrorReply("Missing item number");
   const name = toText(fields.name) || "Item";
@@ -30,9 +30,9 @@ async function addPickedItem(fields: UncheckedFields, counts: ItemCounts) {
     armoryId: toText(fields.armoryId) || null,
     rowKey,
     quantity,
-    damage: toNumber(fields.damage),
-    accuracy: toNumber(fields.accuracy),
-    defense: toNumber(fields.defense),
+    damage: toNumberOrNull(fields.damage),
+    accuracy: toNumberOrNull(fields.accuracy),
+    defense: toNumberOrNull(fields.defense),
   });
   if (result instanceof ApiError) {
     const text = `${name} was not added: the game's list of items can't be read (${result.zendraErrorDetails})`;
@@ -45,24 +45,24 @@ async function addPickedItem(fields: UncheckedFields, counts: ItemCounts) {
     showBrowserToast({ text: `${name} is already in quick items`, color: toastColors.orange });
   } else {
     showBrowserToast({ text: `${name} added to quick items`, color: toastColors.green });
-    // Counts the item if the page didn't report its amount: only grouped items have one, and the row's key tells
-    // whether the item is grouped.
-    if (quantity === null || rowKey === "") counts.requestCounts([name]);
+    // Counts the item if the page didn't report its amount, or the row's key, which tells whether the row stands for
+    // several equal items. The amount is only shown for such rows.
+    if (quantity === null || rowKey === "") itemCounter.requestCounts([name]);
   }
   return { status: result === "added" ? "success" : result };
 }
 
 /** Handlers that the quick item scripts in the game's web pages call. */
-export const createQuickItemHandlers = (picker: { setIsPickerOn(isOn: boolean): void }, counts: ItemCounts) =>
+export const createQuickItemHandlers = (picker: { storePickerState(isOn: boolean): void }, itemCounter: ItemCounter) =>
   ({
     quickItemPicker: ([given]) =>
-      isPlainObject(given) ? addPickedItem(given, counts) : createErrorReply("Invalid arguments"),
+      isPlainObject(given) ? addPickedItem(given, itemCounter) : createErrorReply("Invalid arguments"),
     quickItemPickerCleanup() {
-      picker.setIsPickerOn(false);
+      picker.storePickerState(false);
       return { status: "ok" };
     },
     async quickItemMassUpdate([given]) {
-      if (!isPlainObject(given) || !counts.areCountsEnabled) return;
+      if (!isPlainObject(given) || !itemCounter.areCountsEnabled) return;
       const [requestedName, foundName, rowKey] = [given.originalName, given.foundName, given.rowKey].map(toText) as [
         string,
         string,

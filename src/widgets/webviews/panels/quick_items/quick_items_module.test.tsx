@@ -218,7 +218,7 @@ test("keeps the picker's state while the host can't be reached", async () => {
   const picker = new ItemPicker(page);
   cleanups.push(picker.dispose);
   await picker.switchPicker(true);
-  picker.setIsPickerOn(true);
+  picker.storePickerState(true);
   await picker.switchPicker(false);
   expect([picker.isPickerOn, toastTexts]).toEqual([true, []]);
 });

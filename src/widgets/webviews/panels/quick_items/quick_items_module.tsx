@@ -9,11 +9,11 @@ import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { runScriptWithoutQueueing } from "../../page/run_without_queueing.ts";
-import { ItemCounts } from "./item_counts.ts";
+import { ItemCounter } from "./item_counter.ts";
 import { ItemPicker } from "./item_picker.ts";
 import { createUseItemScript } from "./item_scripts.ts";
 import { createQuickItemHandlers } from "./quick_item_handlers.ts";
-import { ArmouryQuickItems, QuickItemsOptionsButton, UserQuickItems } from "./quick_items_panel.tsx";
+import { ArmouryQuickItemsPanel, QuickItemsOptionsButton, UserQuickItemsPanel } from "./quick_items_panel.tsx";
 
 function applyQuickItem(page: TabPage, item: QuickItem, owner: QuickItemOwner) {
   const script = createUseItemScript(item, owner);
@@ -22,8 +22,8 @@ function applyQuickItem(page: TabPage, item: QuickItem, owner: QuickItemOwner) {
   showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
 }
 
-const UserItemsOptionsButton = () => <QuickItemsOptionsButton owner="own" iconPath={mdiLightningBolt} />;
-const ArmouryItemsOptionsButton = () => <QuickItemsOptionsButton owner="faction" iconPath={mdiLightningBolt} />;
+const UserItemsOptionsButton = () => <QuickItemsOptionsButton owner="own" iconSvgPath={mdiLightningBolt} />;
+const ArmouryItemsOptionsButton = () => <QuickItemsOptionsButton owner="faction" iconSvgPath={mdiLightningBolt} />;
 
 /** The user's quick items, above the game's items page. */
 export function quickItemsModule(page: TabPage): PageModule {
@@ -36,37 +36,37 @@ export function quickItemsModule(page: TabPage): PageModule {
     page.isVisible &&
     settings.quickItemsEnabled &&
     quickItemsProvider.isLoaded;
-  const itemCounts = new ItemCounts(page, isPanelVisible);
+  const itemCounter = new ItemCounter(page, isPanelVisible);
   const stopReaction = reaction(
     () => picker.isPickerOn && !settings.quickItemsEnabled,
     (isLeftOver) => isLeftOver && unawaited(picker.switchPicker(false), "item picker"),
   );
   const tap = (item: QuickItem) => {
     applyQuickItem(page, item, "own");
-    itemCounts.countAfterUse(item);
+    itemCounter.countAfterUse(item);
   };
   return {
-    gamePages: ["items"],
-    Icon: UserItemsOptionsButton,
-    panel: { position: "bar", View: observer(() => <UserQuickItems picker={picker} onUseItem={tap} />) },
-    handlers: createQuickItemHandlers(picker, itemCounts),
-    onLoadStart: () => picker.setIsPickerOn(false),
+    shownOnGamePages: ["items"],
+    BarButton: UserItemsOptionsButton,
+    panel: { position: "bar", View: observer(() => <UserQuickItemsPanel picker={picker} onUseItem={tap} />) },
+    handlers: createQuickItemHandlers(picker, itemCounter),
+    onLoadStart: () => picker.storePickerState(false),
     // Switches the picker off in full screen, where its button may be hidden.
-    onFullScreen: () => (picker.isPickerOn ? picker.switchPicker(false) : undefined),
+    onFullScreenEntered: () => (picker.isPickerOn ? picker.switchPicker(false) : undefined),
     dispose() {
       stopReaction();
       picker.dispose();
-      itemCounts.dispose();
+      itemCounter.dispose();
     },
   };
 }
 
 /** Quick items that use the faction's supplies, above its armoury. */
 export const armouryQuickItemsModule = (page: TabPage): PageModule => ({
-  gamePages: ["armoury"],
-  Icon: ArmouryItemsOptionsButton,
+  shownOnGamePages: ["armoury"],
+  BarButton: ArmouryItemsOptionsButton,
   panel: {
     position: "bar",
-    View: observer(() => <ArmouryQuickItems onUseItem={(item) => applyQuickItem(page, item, "faction")} />),
+    View: observer(() => <ArmouryQuickItemsPanel onUseItem={(item) => applyQuickItem(page, item, "faction")} />),
   },
 });

@@ -19,7 +19,7 @@ interface UserQuickItemsProps {
 }
 
 /** The panel with the user's quick items. */
-export const UserQuickItems = observer(({ picker, onUseItem }: UserQuickItemsProps) => {
+export const UserQuickItemsPanel = observer(({ picker, onUseItem }: UserQuickItemsProps) => {
   const { quickItemsEnabled, quickItemsHoldToAdd } = the("SettingsProvider");
   const { quickItems, isLoaded } = the("QuickItemsProvider");
   const { isPickerOn } = picker;
@@ -48,8 +48,8 @@ export const UserQuickItems = observer(({ picker, onUseItem }: UserQuickItemsPro
         ))}
       </div>
       {quickItemsHoldToAdd && (
-        // Lets taps through to the elements below unless items are being added. The button is for the keyboard and
-        // screen readers.
+        // Covers the whole panel. While items are being added, a tap anywhere ends that. Otherwise taps go through to the
+        // items below, and only the keyboard and screen readers use the button.
         <button
           type="button"
           className="k-tap qi-turn"
@@ -87,7 +87,7 @@ const PickerButton = observer(
 );
 
 /** The panel with the faction's quick items. */
-export const ArmouryQuickItems = observer(({ onUseItem }: { onUseItem(item: QuickItem): void }) => {
+export const ArmouryQuickItemsPanel = observer(({ onUseItem }: { onUseItem(item: QuickItem): void }) => {
   const { quickItems, isLoaded } = the("QuickItemsProviderFaction");
   if (!the("SettingsProvider").quickItemsFactionEnabled || !isLoaded) return null;
   return (
@@ -96,7 +96,7 @@ export const ArmouryQuickItems = observer(({ onUseItem }: { onUseItem(item: Quic
         {quickItems.length === 0 && (
           <TextWithIconButton className="qi-words">
             <span className="k-orange">Configure your faction's armoury quick items</span>
-            <QuickItemsOptionsButton owner="faction" iconPath={mdiCog} className="k-orange" />
+            <QuickItemsOptionsButton owner="faction" iconSvgPath={mdiCog} className="k-orange" />
           </TextWithIconButton>
         )}
         {quickItems.map((item) => (
@@ -115,13 +115,13 @@ export const ArmouryQuickItems = observer(({ onUseItem }: { onUseItem(item: Quic
 
 interface OptionsProps {
   owner: QuickItemOwner;
-  iconPath: string;
+  iconSvgPath: string;
   className?: string;
 }
 
-export const QuickItemsOptionsButton = ({ owner, iconPath, className }: OptionsProps) => (
+export const QuickItemsOptionsButton = ({ owner, iconSvgPath, className }: OptionsProps) => (
   <IconButton
-    icon={iconPath}
+    icon={iconSvgPath}
     label="Quick items options"
     className={className}
     onTap={() => unawaited(the("Navigation").openDialog("QuickItemsOptions", { owner }), "quick items")}

@@ -20,7 +20,7 @@ export function tradeCalculatorModule(page: TabPage): PageModule {
     () => page.gamePage?.id ?? null,
   );
   return {
-    gamePages,
+    shownOnGamePages: gamePages,
     panel: {
       position: "top",
       View: observer(() => {
@@ -31,7 +31,7 @@ export function tradeCalculatorModule(page: TabPage): PageModule {
         return <KeepHeightWhileLoading>{trade.isTradeOpen && <TradePanel trade={trade} />}</KeepHeightWhileLoading>;
       }),
     },
-    Icon: TradeOptionsButton,
+    BarButton: TradeOptionsButton,
     onLoadStart: trade.refetchPrices,
     dispose: trade.dispose,
   };

@@ -12,7 +12,7 @@ import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { TryAgainButton } from "../../../common/status_messages.tsx";
 import { FoldingPanel } from "../folding_panel.tsx";
-import { CopyButton } from "./copy_button.tsx";
+import { CopyAmountButton } from "./copy_amount_button.tsx";
 import { ReceiptButtons } from "./receipt_buttons.tsx";
 
 interface Props {
@@ -25,7 +25,7 @@ export const TradePanel = observer(({ trade }: Props) => {
     <FoldingPanel
       title="Trade Calculator"
       status={<TradeSiteStatus trade={trade} />}
-      summary={<TradeTotals trade={trade} />}
+      subheader={<TradeTotals trade={trade} />}
     >
       {totalsError === "" && tradeSides && (
         <div className="td-sides">
@@ -87,15 +87,16 @@ interface TotalProps {
 const SideTotal = ({ side }: TotalProps) => (
   <div>
     <span className="td-total">
-      <CopyButton amount={side?.total} />
+      <CopyAmountButton amount={side?.total} />
       <b className="k-green">{side ? formatDollars(side.total) : "..."}</b>
-      <PropertiesIncludedMark side={side} />
+      <UnvaluedPropertiesMark side={side} />
     </span>
     <ItemsWithoutValue side={side} />
   </div>
 );
 
-const PropertiesIncludedMark = ({ side }: TotalProps) =>
+/** Says that the side also contains properties, whose value isn't part of the total. */
+const UnvaluedPropertiesMark = ({ side }: TotalProps) =>
   side &&
   side.properties.length > 0 && (
     <span className="k-green td-property" title="and property">
@@ -125,7 +126,7 @@ const TradeSiteTotal = observer(({ side, trade: { currentSitePrices, sitePriceEr
       </small>
       {sitePriceError ? (
         <b className="td-total k-green">
-          {marketValue} <PropertiesIncludedMark side={side} />
+          {marketValue} <UnvaluedPropertiesMark side={side} />
         </b>
       ) : (
         <b className="td-total" style={{ color: currentSitePrices?.isSiteTotalIncomplete ? "#ffa726" : site.color }}>
@@ -172,7 +173,7 @@ const TradeSiteButtonsRow = observer(({ side, trade, site }: SiteProps) => {
         </span>
       )}
       <span className="td-buttons">
-        <CopyButton amount={sitePriceError ? side?.total : currentSitePrices?.sitePrices.total} caption="Copy" />
+        <CopyAmountButton amount={sitePriceError ? side?.total : currentSitePrices?.sitePrices.total} caption="Copy" />
         {sitePriceError ? <SiteErrorButtons trade={trade} site={site} /> : <ReceiptButtons trade={trade} site={site} />}
       </span>
     </div>

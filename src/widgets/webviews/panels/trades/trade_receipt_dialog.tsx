@@ -13,7 +13,7 @@ import { usePageHandle } from "../../../common/page_handle.ts";
 /** Edits the prices of the items in a trading site's receipt. */
 const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
   const { close } = usePageHandle();
-  const [typed, setTyped] = useState<ReadonlyMap<number, string>>(new Map());
+  const [typedPrices, setTypedPrices] = useState<ReadonlyMap<number, string>>(new Map());
   const [errorMessage, setErrorMessage] = useState("");
   const { tradeSite, currentSitePrices, isChangingReceipt } = trade;
   const receiptItems = currentSitePrices?.sitePrices.items ?? [];
@@ -22,7 +22,7 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
   const updateReceipt = async () => {
     const changedPrices = new Map<number, number>();
     for (const { itemId, price } of receiptItems) {
-      const typedPrice = typed.get(itemId);
+      const typedPrice = typedPrices.get(itemId);
       if (typedPrice === undefined) continue;
       const newPrice = Number(typedPrice.replaceAll(",", "").trim());
       if (typedPrice.trim() === "" || !Number.isSafeInteger(newPrice) || newPrice < 0) {
@@ -73,8 +73,8 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
           label={`${name} x${formatInteger(quantity)}: price per item`}
           disabled={itemId < 1}
           helperText={itemId < 1 ? "The site gives no id for this item: its price can't be changed here." : undefined}
-          value={typed.get(itemId) ?? formatInteger(price)}
-          onChange={(event) => setTyped(new Map(typed).set(itemId, event.target.value))}
+          value={typedPrices.get(itemId) ?? formatInteger(price)}
+          onChange={(event) => setTypedPrices(new Map(typedPrices).set(itemId, event.target.value))}
           slotProps={{ htmlInput: { inputMode: "numeric" } }}
         />
       ))}

@@ -12,7 +12,7 @@ interface Props {
   /** The money in the vault now, in dollars. */
   total: number;
   savedShares: VaultShares | null;
-  onSet(playerShare: number): void;
+  onPlayerShareSet(playerShare: number): void;
   onClose(): void;
 }
 
@@ -23,31 +23,31 @@ const parseAmount = (text: string): number | null => {
 };
 
 /** Asks how the vault's money is divided between the user and their spouse. Typing one share calculates the other. */
-export function DistributionDialog({ total, savedShares, onSet, onClose }: Props) {
-  const [typedShare, setTypedShare] = useState({ place: 0, text: "" });
+export function DistributionDialog({ total, savedShares, onPlayerShareSet, onClose }: Props) {
+  const [typedShare, setTypedShare] = useState({ shareIndex: 0, text: "" });
   const typedAmount = parseAmount(typedShare.text);
   const isShareTooLarge = typedAmount !== null && typedAmount > total;
   const playerShare =
-    typedAmount === null || isShareTooLarge ? null : typedShare.place === 0 ? typedAmount : total - typedAmount;
+    typedAmount === null || isShareTooLarge ? null : typedShare.shareIndex === 0 ? typedAmount : total - typedAmount;
   const updateShare = (text: string, shareIndex: number) => {
     if (!/^-?[\d,]{0,19}$/.test(text)) return;
     const newAmount = parseAmount(text);
-    setTypedShare({ place: shareIndex, text: newAmount === null ? text : formatInteger(newAmount) });
+    setTypedShare({ shareIndex, text: newAmount === null ? text : formatInteger(newAmount) });
   };
-  const createField = (label: string, shareIndex: 0 | 1, before: number | undefined) => (
+  const createField = (label: string, shareIndex: 0 | 1, savedShare: number | undefined) => (
     <TextField
       fullWidth
       margin="normal"
       label={label}
-      placeholder={formatDollars(before ?? 0)}
+      placeholder={formatDollars(savedShare ?? 0)}
       value={
-        typedShare.place === shareIndex
+        typedShare.shareIndex === shareIndex
           ? typedShare.text
           : typedAmount === null || isShareTooLarge
             ? ""
             : formatInteger(total - typedAmount)
       }
-      error={isShareTooLarge && typedShare.place === shareIndex}
+      error={isShareTooLarge && typedShare.shareIndex === shareIndex}
       onChange={(event) => updateShare(event.target.value, shareIndex)}
       slotProps={{ htmlInput: { inputMode: "numeric" }, inputLabel: { shrink: true } }}
     />
@@ -61,7 +61,7 @@ export function DistributionDialog({ total, savedShares, onSet, onClose }: Props
       actions={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button disabled={playerShare === null} onClick={() => playerShare !== null && onSet(playerShare)}>
+          <Button disabled={playerShare === null} onClick={() => playerShare !== null && onPlayerShareSet(playerShare)}>
             Set
           </Button>
         </>

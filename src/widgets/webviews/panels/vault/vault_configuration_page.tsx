@@ -79,7 +79,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
         <DistributionDialog
           total={total}
           savedShares={savedShares}
-          onSet={saveShares}
+          onPlayerShareSet={saveShares}
           onClose={() => setOpenDialog("")}
         />
       )}

@@ -16,12 +16,12 @@ export function vaultShareModule(page: TabPage): PageModule {
   const vault = new VaultTracker(() => transactionRows.value);
   const isVaultShareEnabled = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;
   return {
-    gamePages,
+    shownOnGamePages: gamePages,
     panel: {
       position: "top",
       View: observer(() => isVaultShareEnabled() && vault.hasTransactions && <VaultPanel vault={vault} />),
     },
-    Icon: observer(() => <VaultOptionsButton vault={vault} />),
+    BarButton: observer(() => <VaultOptionsButton vault={vault} />),
     dispose: vault.dispose,
   };
 }

@@ -24,7 +24,7 @@ const createRow = (day: number, who: number, amount: number, balance: number): V
   amount: `+$${amount}`,
   balance: `$${balance}`,
 });
-/** Opens a tab that lists these transactions. */
+/** Simulates a tab whose web page lists these transactions. */
 function openVaultTab(...first: VaultRowTexts[]) {
   const page = observable({ rows: first }, {}, { deep: false });
   const vault = new VaultTracker(() => page.rows);

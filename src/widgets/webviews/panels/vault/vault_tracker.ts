@@ -42,8 +42,8 @@ export class VaultTracker {
   private readonly _getTransactionRows: () => readonly VaultRowTexts[] | null;
   private readonly _stopReaction: () => void;
 
-  constructor(rows: () => readonly VaultRowTexts[] | null) {
-    this._getTransactionRows = rows;
+  constructor(getTransactionRows: () => readonly VaultRowTexts[] | null) {
+    this._getTransactionRows = getTransactionRows;
     makeAutoObservable<VaultTracker, "_getTransactionRows" | "_stopReaction">(
       this,
       { _getTransactionRows: false, _stopReaction: false },
@@ -81,8 +81,8 @@ export class VaultTracker {
     if (!this._transactions || !this.newestTransaction || this.newestTransaction.balance === null)
       return { is: "unreadable" };
     if (!shares) return { is: "unset" };
-    const now = calculateShares(shares, this._transactions, lastTransactionList);
-    if (now) return { is: "known", shares: now };
+    const currentShares = calculateShares(shares, this._transactions, lastTransactionList);
+    if (currentShares) return { is: "known", shares: currentShares };
     return { is: "lost", last: shares, isEarlier: this.newestTransaction.date < shares.timestamp };
   }
 

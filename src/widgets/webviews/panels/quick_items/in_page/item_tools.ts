@@ -12,11 +12,11 @@ export function createItemTools(bridgeName: string) {
   const equipButtonSelector = "[data-action='equip'], [data-action='unequip'], [name='equip'], [name='unequip']";
   const findItemRows = (root: ParentNode = document) => [...root.querySelectorAll<HTMLElement>("li[data-item]")];
 
-  const sendRequest = async (path: string, sent?: Record<string, string>) => {
+  const sendRequest = async (path: string, formFields?: Record<string, string>) => {
     const [, token = ""] = /(?:^|;\s*)rfc_v=([^;]*)/.exec(document.cookie) ?? [];
     const reply = await fetch(`/${path}${path.includes("?") ? "&" : "?"}rfcv=${token}`, {
-      method: sent ? "POST" : "GET",
-      body: sent && new URLSearchParams(sent),
+      method: formFields ? "POST" : "GET",
+      body: formFields && new URLSearchParams(formFields),
       headers: { "X-Requested-With": "XMLHttpRequest" },
     });
     if (!reply.ok) throw new Error(`The game answered ${reply.status}`);
@@ -37,12 +37,12 @@ export function createItemTools(bridgeName: string) {
      * Sends a request after the user's tap. Shows a message if the response is slow, as another tap would use a second
      * item. Returns null after an error, which has been shown.
      */
-    async sendTapRequest(path: string, sent?: Record<string, string>) {
+    async sendTapRequest(path: string, formFields?: Record<string, string>) {
       const showWaitingToast = () =>
         void callApp("showToast", { text: "Waiting for the game's answer...", clickClose: true });
       const waitingToastTimer = setTimeout(showWaitingToast, 1500);
       try {
-        const reply = await sendRequest(path, sent);
+        const reply = await sendRequest(path, formFields);
         if (!/^\s*<(?:!doctype|html)\b/i.test(reply)) return reply;
         // Shows the heading of a complete web page, which the game sends if the user is logged out or has to solve a
         // captcha.

@@ -1,31 +1,31 @@
 import type { createItemIdFinder } from "./id_finder.ts";
 import type { ItemTools } from "./item_tools.ts";
-import type { createResponseBox } from "./response_box.ts";
+import type { createResponsePresenter } from "./response_presenter.ts";
 
 /** A request to the game that uses, equips or refills something. */
 export interface ItemRequest {
   path: string;
   formFields: Record<string, string>;
-  /** An item whose current id has to be found and sent along. */
-  item?: { number: string; name: string; lastKnownId: string };
+  /** Set for an item whose id changes with each use. Its current id is searched for and added to `formFields`. */
+  itemToFind?: { number: string; name: string; lastKnownId: string };
 }
 
 /** Runs in the game's web pages. Uses, equips or refills one quick item and shows the game's response. */
 export async function useItem(
   tools: ItemTools,
   createFinder: typeof createItemIdFinder,
-  createBox: typeof createResponseBox,
-  use: ItemRequest,
+  createPresenter: typeof createResponsePresenter,
+  request: ItemRequest,
 ) {
   const { sendTapRequest, showError, refreshEquippedItems, callApp } = tools;
   const findId = createFinder(tools);
-  const showResponse = createBox();
+  const showResponse = createPresenter();
 
-  const sendItemRequest = async ({ path, formFields, item }: ItemRequest) => {
-    if (item) {
-      const id = await findId(item);
-      if (!id) return showError(`Item ${item.name} not found`);
-      if (id !== item.lastKnownId) void callApp("updateQuickItemInstanceId", item.number, id);
+  const sendItemRequest = async ({ path, formFields, itemToFind }: ItemRequest) => {
+    if (itemToFind) {
+      const id = await findId(itemToFind);
+      if (!id) return showError(`Item ${itemToFind.name} not found`);
+      if (id !== itemToFind.lastKnownId) void callApp("updateQuickItemInstanceId", itemToFind.number, id);
       formFields.id = id;
     }
     const reply = await sendTapRequest(path, formFields);
@@ -34,12 +34,12 @@ export async function useItem(
     if (formFields.action === "equip") refreshEquippedItems();
     // Shows "Not available" for items of the faction, as this response means that none are left.
     const responseText = formFields.fac ? reply.replaceAll("This item has already been used", "Not available") : reply;
-    showResponse(responseText, (another = formFields.itemID ?? "", isOfFaction) =>
+    showResponse(responseText, (otherItemId = formFields.itemID ?? "", isOfFaction) =>
       sendItemRequest({
         path: "item.php",
-        formFields: { step: "useItem", itemID: another, item: another, ...(isOfFaction && { fac: "1" }) },
+        formFields: { step: "useItem", itemID: otherItemId, item: otherItemId, ...(isOfFaction && { fac: "1" }) },
       }),
     );
   };
-  await sendItemRequest(use);
+  await sendItemRequest(request);
 }

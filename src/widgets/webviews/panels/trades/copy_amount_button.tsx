@@ -25,7 +25,7 @@ interface Props {
   caption?: string;
 }
 
-export const CopyButton = ({ amount, caption }: Props) => (
+export const CopyAmountButton = ({ amount, caption }: Props) => (
   <IconButton
     icon={mdiContentCopy}
     label={amount === undefined ? "Copy" : `Copy ${formatInteger(amount)}`}

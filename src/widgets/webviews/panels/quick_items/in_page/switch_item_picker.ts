@@ -1,25 +1,26 @@
 import type { createPageScriptHelpers } from "../../../page/page_script_helpers.ts";
 import type { ItemTools } from "./item_tools.ts";
 
-export interface PickableItems {
+/** Decides which items can become quick items. */
+export interface PickableItemFilter {
   categories: readonly string[];
-  /** Names of further items that can be used, in lower case. */
-  names: readonly string[];
+  /** Lower-case names of items that can be picked although their category isn't listed. */
+  extraItemNames: readonly string[];
 }
 
 /**
- * Runs in the items page. Adds an "ADD QUICK" button to each item that can become a quick item. `pickableItems` null
- * removes the buttons.
+ * Runs in the items page. Adds an "ADD QUICK" button to each item that can become a quick item, or removes the buttons
+ * if `pickableItemFilter` is null. Returns the result as a code: the buttons can't be added in the page's grid view.
  */
-export function toggleItemPicker(
+export function switchItemPicker(
   { findItemRows, getItemName, getItemId, callApp }: ItemTools,
   createHelpers: typeof createPageScriptHelpers,
-  pickableItems: PickableItems | null,
+  pickableItemFilter: PickableItemFilter | null,
 ) {
   const page = window as unknown as { __zendrakuvo?: { itemPicker?: AbortController } };
   page.__zendrakuvo ??= {};
   const app = page.__zendrakuvo;
-  if (!pickableItems) {
+  if (!pickableItemFilter) {
     app.itemPicker?.abort();
     return "picker-disabled";
   }
@@ -46,7 +47,11 @@ export function toggleItemPicker(
     for (const row of findItemRows()) {
       const name = getItemName(row);
       const { category = "" } = row.dataset;
-      if (!pickableItems.categories.includes(category) && !pickableItems.names.includes(name.toLowerCase())) continue;
+      if (
+        !pickableItemFilter.categories.includes(category) &&
+        !pickableItemFilter.extraItemNames.includes(name.toLowerCase())
+      )
+        continue;
       if (row.querySelector(`:scope > .${buttonClass}`)) continue;
       const button = document.createElement("button");
       button.type = "button";

@@ -63,7 +63,7 @@ interface QuickUpdateResult {
  * Updates the enemy factions of a war: quickly with one request for each faction, or fully with one request for each
  * member.
  */
-export class WarUpdates {
+export class WarMemberUpdater {
   /** Why the last quick update couldn't update all factions; null if it could, or if a full update has succeeded since. */
   lastError: ApiError | null = null;
   /** The running updates that the user can see and stop, for all members or for attacked ones. */
@@ -97,7 +97,7 @@ export class WarUpdates {
       | "_stopCount"
       | "_lastRequestNumberByMemberId"
       | "_roster";
-    makeAutoObservable<WarUpdates, PrivateFields>(
+    makeAutoObservable<WarMemberUpdater, PrivateFields>(
       this,
       {
         lastError: observableRef,
@@ -306,7 +306,7 @@ export class WarUpdates {
 
   /**
    * Stops all updates and discards their responses after another user has signed in, because the responses contain the
-   * former user's fight results.
+   * former user's fight results. Then does a quick update if one is due.
    */
   resetUpdates() {
     this.stopVisibleRuns();

@@ -10,7 +10,7 @@ import { createItemScript } from "./item_scripts.ts";
 /** Minimum time between two counts of all items, across all tabs: each item needs a search on the game's website. */
 const minCountAllIntervalMs = 10_000;
 /** Delay between the last tap on an item and counting that item again. */
-const countDelayMs = 3000;
+const recountDelayMs = 3000;
 let lastCountedAllAt = Number.NEGATIVE_INFINITY;
 
 export const areItemCountsEnabled = (): boolean => {
@@ -24,17 +24,17 @@ export const canBeCounted = (item: QuickItem) => !item.isLoadout && !isWeaponOrA
  * Keeps the displayed amounts of the user's quick items current. A script in the tab's web page reads them from the
  * game.
  */
-export class ItemCounts {
+export class ItemCounter {
   private readonly _page: TabPage;
   private readonly _countTimers = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly _stopReaction: () => void;
 
-  /** `areCountsVisible`: returns whether the amounts are visible. */
+  /** Counts all items whenever `areCountsVisible` starts to return true. */
   constructor(page: TabPage, areCountsVisible: () => boolean) {
     this._page = page;
     this._stopReaction = reaction(
       () => areCountsVisible() && areItemCountsEnabled(),
-      (is) => is && this._countAll(),
+      (shouldCount) => shouldCount && this._countAll(),
       { fireImmediately: true },
     );
   }
@@ -57,7 +57,7 @@ export class ItemCounts {
       this._countTimers.delete(name);
       this.requestCounts([name]);
     };
-    this._countTimers.set(name, setTimeout(countNow, countDelayMs));
+    this._countTimers.set(name, setTimeout(countNow, recountDelayMs));
   }
 
   dispose() {

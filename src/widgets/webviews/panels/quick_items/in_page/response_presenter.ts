@@ -1,5 +1,6 @@
 interface GameResponse {
   text?: string;
+  /** Shown if there is no `text`. */
   message?: string;
   links?: { title?: string; url?: string; class?: string }[];
 }
@@ -8,7 +9,7 @@ interface GameResponse {
  * Runs in the game's web pages. Creates a function that shows the game's response to a quick item below the page's
  * title. A tap closes it.
  */
-export function createResponseBox() {
+export function createResponsePresenter() {
   const boxClass = "kuvo-item-answer";
 
   const parseContent = (reply: string) => {
@@ -37,7 +38,7 @@ export function createResponseBox() {
     return [...parsedContent.childNodes];
   };
 
-  /** Shows a response. `requestOtherItem`: uses another item, as some responses offer that. */
+  /** Shows a response. `requestOtherItem`: called when the user taps a button in the response that uses another item. */
   return (reply: string, requestOtherItem: (item: string | undefined, isOfFaction: boolean) => unknown) => {
     const box = document.createElement("div");
     const isDarkMode = document.body.classList.contains("dark-mode");
