@@ -1,5 +1,5 @@
 import { defineConfig } from "vitest/config";
-import { isSlowMachine, maxWaitMs } from "./e2e/timeouts.ts";
+import { isNpmTestRun, maxWaitMs } from "./e2e/timeouts.ts";
 
 export default defineConfig({
   test: {
@@ -11,7 +11,7 @@ export default defineConfig({
     isolate: false,
     maxWorkers: 4,
     // Several browsers share the machine, so a test may time out once. A test that fails twice is broken.
-    retry: isSlowMachine ? 1 : 0,
+    retry: isNpmTestRun ? 1 : 0,
     // Some tests play whole days of the game. Their steps have shorter limits of their own.
     testTimeout: 600_000,
     hookTimeout: 300_000,

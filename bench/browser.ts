@@ -65,7 +65,9 @@ async function measureTapDelay(player: Player, fingers: Fingers, drawTimes: numb
   return `${getMedian(times).toFixed(0)} ms`;
 }
 
-/** Measures taps on a phone with a slow connection. */
+/**
+ * Measures taps on a phone with a slow connection. Closes the player's page first, as only one client can be active.
+ */
 async function measureTapDelayOnSlowConnection(player: Player) {
   const slowConnection = await createSlowConnection(Number(new URL(player.app.url).port));
   const browser = await chromium.launch({
@@ -86,7 +88,7 @@ async function measureTapDelayOnSlowConnection(player: Player) {
   }
 }
 
-export async function runBenchmark() {
+export async function collectMeasurements() {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const player = await Player.start({ browser, settings: { kuvo_excessTabsAlerted: true } });
   try {
@@ -96,7 +98,7 @@ export async function runBenchmark() {
     await player.getButton("Browser").click();
     await player.waitForTitle("Home");
 
-    await player.followMenuLink("City");
+    await player.followGameMenuLink("City");
     await player.tapElement('main a:text-is("Newspaper")', "city.php");
     await player.waitForTitle("Newspaper");
     await wait(700);
@@ -115,7 +117,7 @@ export async function runBenchmark() {
     await page.getByRole("button", { name: /Main tab/ }).click();
     await player.waitForTitle("Newspaper");
     await player.referenceBrowser.page.goto(`${player.referenceBrowser.siteUrl}/newspaper.php`);
-    await player.followMenuLink("Messages");
+    await player.followGameMenuLink("Messages");
     const tapDelay = await measureTapDelay(player, fingers, drawTimes);
     const slowTapDelay = await measureTapDelayOnSlowConnection(player);
 

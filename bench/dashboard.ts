@@ -184,7 +184,7 @@ interface HostUsage {
  * Simulates eight hours with the dashboard open. Returns by how much the memory of client and host grew, and how much
  * the host wrote to disk.
  */
-async function measureLongDay() {
+async function measureLongDayGrowth() {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-day-"));
   const probeFile = join(folder, "probe.json");
   const { NODE_OPTIONS } = process.env;
@@ -227,7 +227,7 @@ async function measureLongDay() {
   return { page: formatGrowth("page"), host: formatGrowth("host"), written: formatGrowth("written") };
 }
 
-export async function runBenchmark() {
+export async function collectMeasurements() {
   const browser = await launchChromium();
   const app = await startApp({ browser, size: desktopSize });
   await setUpDashboard(app);
@@ -235,7 +235,7 @@ export async function runBenchmark() {
   const time = await measureReloadToBars(app.page);
   await app.end();
   await browser.close();
-  const growth = await measureLongDay();
+  const growth = await measureLongDayGrowth();
   return [
     { what: "Reload to live bars, at the desk", value: time, aim: "under 1,000 ms" },
     {

@@ -3,7 +3,7 @@ import { phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { controlGame } from "../e2e/game_control.ts";
 import { finishedTourIds } from "../e2e/player.ts";
-import { readLocalGamePort } from "../host/local_game.ts";
+import { readLastGamePort } from "../host/local_game.ts";
 import { countries } from "../src/models/travel/country_name.ts";
 import { installTimingRecorder, measureFirstCardsDelayMs, takeInputDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
@@ -16,7 +16,7 @@ const itemsPerCountry = 20;
 
 /** Reports the stocks of ten countries, with 20 items each, to the market's service, as players do. */
 async function fillMarket(folder: string) {
-  const importUrl = `http://127.0.0.1:${await readLocalGamePort(folder)}/services/ovik/api/v1/travel/import/`;
+  const importUrl = `http://127.0.0.1:${await readLastGamePort(folder)}/services/ovik/api/v1/travel/import/`;
   const items = Array.from({ length: itemsPerCountry }, (_, n) => ({
     id: n * 8 + 1,
     quantity: n * 100,
@@ -61,7 +61,7 @@ async function measureScrollFrameRate(browser: Browser, page: Page): Promise<num
   return ((frameTimes.length - 1) * 1e6) / (Math.max(...frameTimes) - Math.min(...frameTimes));
 }
 
-export async function runBenchmark() {
+export async function collectMeasurements() {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const settings = { kuvo_dedicatedTravelCard: true, kuvo_showCases: finishedTourIds };
   const app = await startApp({ browser, size: phoneSize, settings });

@@ -27,7 +27,7 @@ async function measureFirstCardsMedian(page: Page): Promise<string> {
   return `${getMedian(times).toFixed(0)} ms`;
 }
 
-export async function runBenchmark() {
+export async function collectMeasurements() {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const app = await startApp({ browser, size: phoneSize, settings: { kuvo_defaultSection: "about" } });
   const { page } = app;

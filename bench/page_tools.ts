@@ -54,7 +54,7 @@ function getWebPageCpuMs(folder: string): number {
 }
 
 /** Starts the app with these settings. Returns a function that measures a page load, and one that ends the app. */
-async function createPageLoadMeter(settings: Record<string, boolean> = {}) {
+async function startPageLoadMeter(settings: Record<string, boolean> = {}) {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const player = await Player.start({ browser, size: desktopSize, settings });
   const { page, app } = player;
@@ -93,7 +93,7 @@ async function createPageLoadMeter(settings: Record<string, boolean> = {}) {
 
 /** Returns the mean processor time in ms that loading one of the game's pages takes with these settings. */
 async function measureMeanLoadCpuMs(settings: Record<string, boolean>): Promise<number> {
-  const { measureLoad, end } = await createPageLoadMeter(settings);
+  const { measureLoad, end } = await startPageLoadMeter(settings);
   const medianTimes: number[] = [];
   for (const [path, title] of measuredGamePages) {
     const loadTimes: number[] = [];
@@ -107,12 +107,12 @@ async function measureMeanLoadCpuMs(settings: Record<string, boolean>): Promise<
   return medianTimes.reduce((sum, cost) => sum + cost, 0) / medianTimes.length;
 }
 
-export async function runBenchmark() {
+export async function collectMeasurements() {
   const [timeWithTools, timeWithoutTools] = [
     await measureMeanLoadCpuMs({}),
     await measureMeanLoadCpuMs(disabledToolSettings),
   ];
-  const { measureLoad, end } = await createPageLoadMeter();
+  const { measureLoad, end } = await startPageLoadMeter();
   const measureArchive = async (cards: number) => {
     const loadTimes: number[] = [];
     for (let n = 0; n < loadsPerPage; n++)

@@ -28,7 +28,7 @@ async function measureMedian(times: number, run: () => unknown) {
   return `${durations.sort((one, other) => one - other)[Math.floor(times / 2)]!.toFixed(2)} ms`;
 }
 
-export async function runBenchmark() {
+export async function collectMeasurements() {
   const platform = await createTestPlatform();
   const notes = createIds(500).map((id) => ({ playerId: String(id), note: `Met at the gym, ${id}`, color: "red" }));
   await platform.settings.putAll([

@@ -4,10 +4,10 @@ import { readJsonObject } from "../src/utils/exact_json.ts";
 
 export const benchmarkTitle = "Reading replies of the game";
 
-const createRecords = (count: number, firstId: number, createRecord: (n: number) => object) =>
+const createRecordsById = (count: number, firstId: number, createRecord: (n: number) => object) =>
   Object.fromEntries(Array.from({ length: count }, (_, n) => [firstId + n, createRecord(n)]));
 
-const factionJson = JSON.stringify({
+const factionJsonText = JSON.stringify({
   ID: 8501,
   name: "The Lamplighters",
   tag: "LAMP",
@@ -16,7 +16,7 @@ const factionJson = JSON.stringify({
   respect: 4_800_000,
   age: 3100,
   best_chain: 25_000,
-  members: createRecords(100, 2_000_000, (n) => ({
+  members: createRecordsById(100, 2_000_000, (n) => ({
     name: `Velvet Otter ${n}`,
     level: n + 1,
     days_in_faction: n * 11,
@@ -32,8 +32,8 @@ const factionJson = JSON.stringify({
   })),
 });
 
-const itemsJson = JSON.stringify({
-  items: createRecords(1300, 1, (n) => ({
+const itemsJsonText = JSON.stringify({
+  items: createRecordsById(1300, 1, (n) => ({
     name: `Left-handed Teacup, series ${n}`,
     description: "A teacup that only some hands can hold. ".repeat(3),
     effect: "",
@@ -60,16 +60,16 @@ function measureMedian(readRecord: () => unknown): string {
   return `${times[20]!.toFixed(1)} ms`;
 }
 
-export async function runBenchmark() {
+export async function collectMeasurements() {
   return [
     {
       what: "A faction of 100 members",
-      value: measureMedian(() => FactionModel.fromJson(readJsonObject(factionJson))),
+      value: measureMedian(() => FactionModel.fromJson(readJsonObject(factionJsonText))),
       aim: "5 ms",
     },
     {
       what: "A catalogue of 1,300 items",
-      value: measureMedian(() => ItemsModel.fromJson(readJsonObject(itemsJson))),
+      value: measureMedian(() => ItemsModel.fromJson(readJsonObject(itemsJsonText))),
       aim: "40 ms",
     },
   ];

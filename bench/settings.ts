@@ -23,7 +23,7 @@ async function measureMedian(runAction: () => Promise<unknown>): Promise<string>
   return `${(times.sort((a, b) => a - b)[measurementCount >> 1] ?? 0).toFixed(1)} ms`;
 }
 
-export async function runBenchmark() {
+export async function collectMeasurements() {
   const stopLog = onLog(() => undefined);
   const platform = await createTestPlatform();
   const entries = Object.entries(defaultSettings).map(([key, value]) => [key, value ?? ""] as [string, SettingValue]);

@@ -91,7 +91,7 @@ function measureFirstScriptsSize(): string {
   return `${(bytes.reduce((sum, one) => sum + one, 0) / 1000).toFixed(0)} kB`;
 }
 
-export async function runBenchmark() {
+export async function collectMeasurements() {
   const { time, processor, memory } = await measureReloadAndIdleCost();
   return [
     { what: "Reload to the frame, at the desk", value: time, aim: "under 500 ms" },

@@ -24,18 +24,20 @@ function createLargeSource(n: number): string {
 }
 
 /** Runs last and adds the number of scripts that have run to the page's heading, which the app's title bar shows. */
-const reportingScript = createScript("zz", "end", `document.querySelector("h4").append(" ran " + (window.ran ?? 0));`, [
-  "www.zendra.localhost:*/city.php",
-  "www.zendra.localhost:*/gym.php",
-]);
+const countReportingScript = createScript(
+  "zz",
+  "end",
+  `document.querySelector("h4").append(" ran " + (window.ran ?? 0));`,
+  ["www.zendra.localhost:*/city.php", "www.zendra.localhost:*/gym.php"],
+);
 
 /** Returns the median ms from a tap on a link until the web page is loaded and all scripts have run. */
-async function measureLoad(scripts: number): Promise<number> {
+async function measureMedianLoadMs(scripts: number): Promise<number> {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const plainScripts = Array.from({ length: scripts }, (_, n) =>
     createScript(`s${n}`, n % 2 ? "end" : "start", createLargeSource(n)),
   );
-  const settings = { kuvo_userScriptsList: JSON.stringify([...plainScripts, reportingScript]) };
+  const settings = { kuvo_userScriptsList: JSON.stringify([...plainScripts, countReportingScript]) };
   const player = await Player.start({ browser, settings });
   const times: number[] = [];
   for (let i = 0; i < loadCount; i++) {
@@ -55,8 +57,8 @@ async function measureLoad(scripts: number): Promise<number> {
   return getMedian(times);
 }
 
-export async function runBenchmark() {
-  const [timeWithoutScripts, timeWithScripts] = [await measureLoad(0), await measureLoad(scriptCount)];
+export async function collectMeasurements() {
+  const [timeWithoutScripts, timeWithScripts] = [await measureMedianLoadMs(0), await measureMedianLoadMs(scriptCount)];
   const value = `${timeWithoutScripts.toFixed(0)} / ${timeWithScripts.toFixed(0)} ms`;
   return [
     {

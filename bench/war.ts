@@ -55,7 +55,7 @@ async function measureMedian(times: number, run: (turn: number) => unknown) {
   return `${durations.sort((one, other) => one - other)[Math.floor(times / 2)]!.toFixed(2)} ms`;
 }
 
-export async function runBenchmark() {
+export async function collectMeasurements() {
   const platform = await createTestPlatform();
   registerAndInit("SettingsProvider", new SettingsProvider());
   registerAndInit("UserController", new UserController());

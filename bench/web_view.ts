@@ -137,7 +137,7 @@ async function measureMemoryByTabCount(): Promise<string> {
  * Loads a page with 200 images in a web view of the app and in plain Chromium. Returns both median durations and their
  * ratio.
  */
-async function compareImageLoading(siteAddress: string): Promise<string> {
+async function compareLoadingWithChromium(siteAddress: string): Promise<string> {
   const appTimes: number[] = [];
   const chromiumTimes: number[] = [];
   const browser = await chromium.launch({
@@ -166,7 +166,7 @@ async function compareImageLoading(siteAddress: string): Promise<string> {
   return `${formatMs(appMedian)} / ${formatMs(chromiumMedian)} = ${(appMedian / chromiumMedian).toFixed(2)}`;
 }
 
-export async function runBenchmark() {
+export async function collectMeasurements() {
   const site = new TestSite();
   const paragraph = `<p>${"Some words that a page of the game may hold. ".repeat(12)}</p>`;
   const gifImage = Buffer.from("R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==", "base64");
@@ -207,7 +207,7 @@ export async function runBenchmark() {
     },
     {
       what: "A page of 200 images against plain Chromium",
-      value: await compareImageLoading(siteAddress),
+      value: await compareLoadingWithChromium(siteAddress),
       aim: "within 1.3 times",
     },
   ];

@@ -71,7 +71,7 @@ test("doesn't answer a web page's dialog with taps meant for the page or for the
         waitForOkButton();
       }),
   );
-  await player.tapPoint(linkPoint);
+  await player.tapWithRetry(linkPoint);
   expect(await isOkTappable).toBe(false);
   const okButton = player.getButton("OK");
   await player.fingers.doubleTap(await getTapPoint(okButton));

@@ -33,7 +33,7 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
     await player.getButton("New tab").click();
     await player.waitForTitle("Home");
     if (title === "Messages") await player.getButton("Close").click();
-    await player.followMenuLink(title);
+    await player.followGameMenuLink(title);
   }
   await tabs.nth(1).dblclick();
   await page.getByRole("menuitem", { name: "Rename" }).click();
@@ -64,7 +64,7 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   process.kill(engineProcessId!, "SIGKILL");
   await expect.poll(() => ![engineProcessId, undefined].includes(findEngineProcess(app.dataFolder))).toBe(true);
   await expectTabs();
-  await player.followMenuLink("Events");
+  await player.followGameMenuLink("Events");
   await player.swipeTitleBar(200);
   await expectTabs();
 
@@ -82,7 +82,7 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
 test("scrolls, zooms, selects and copies in the game's pages by touch", async () => {
   const player = await startPlayer();
   const { page, fingers, referenceBrowser } = player;
-  await player.followMenuLink("City");
+  await player.followGameMenuLink("City");
   await player.tapElement('main a:text-is("Newspaper")', "city.php");
   await player.waitForTitle("Newspaper");
 
@@ -129,7 +129,7 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
 test("writes a message with accents and an input method, also while zoomed in", async () => {
   const player = await startPlayer();
   const { page, fingers, referenceBrowser } = player;
-  await player.followMenuLink("Messages");
+  await player.followGameMenuLink("Messages");
   await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/messages.php`);
   await player.typeInto("input[name=to]", "MaraQuill");
   await player.typeInto("textarea", "Żółw à la ");
@@ -170,7 +170,7 @@ test("writes a message with accents and an input method, also while zoomed in", 
   // sent message stands above them, and the app's hidden keyboard field covers the text area.
   await player.tapElement('nav a:text-is("Events")', "messages.php");
   await player.waitForTitle("Events");
-  await player.followMenuLink("Messages");
+  await player.followGameMenuLink("Messages");
   const textAreaPoint = await referenceBrowser.locateOnAppScreen("textarea", "messages.php");
   const measureFieldWidth = async () => {
     // Waits until the page has reported the new positions of its fields.
@@ -203,7 +203,7 @@ test("copies and pastes a part of a text, continues typing and goes to another f
   const player = await startPlayer();
   const { page, fingers, referenceBrowser } = player;
   const tapMenuButton = async (name: string) => fingers.tap(await getTapPoint(player.getButton(name)));
-  await player.followMenuLink("Messages");
+  await player.followGameMenuLink("Messages");
   await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/messages.php`);
   await player.typeInto("textarea", "gulls steal hats");
   const { x, y, width } = (await referenceBrowser.page.locator("textarea").boundingBox())!;
@@ -228,7 +228,7 @@ test("copies and pastes a part of a text, continues typing and goes to another f
   await fingers.longPress(textPoint);
   await player.getButton("Cut").tap({ trial: true });
   const cutButtonRect = (await player.getButton("Cut").boundingBox())!;
-  await player.tapPoint({ x: cutButtonRect.x + 20, y: cutButtonRect.y - 6 });
+  await player.tapWithRetry({ x: cutButtonRect.x + 20, y: cutButtonRect.y - 6 });
   await expect.poll(() => player.focusedFieldText).toBe("");
 });
 
@@ -241,7 +241,7 @@ test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
   for (const title of ["City", "Gym", "Crimes"]) {
     await player.getButton("New tab").click();
     await player.waitForTitle("Home");
-    await player.followMenuLink(title);
+    await player.followGameMenuLink(title);
   }
 
   // Locks a tab fully, which then stays on its page unless the user confirms.
@@ -282,7 +282,7 @@ test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
 test("fills the remaining space with the web page in each layout of the browser", async () => {
   const player = await startPlayer();
   const { page, referenceBrowser } = player;
-  await player.followMenuLink("City");
+  await player.followGameMenuLink("City");
   await player.tapElement('main a:text-is("Newspaper")', "city.php");
   await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/newspaper.php`);
   await expect.poll(() => player.matchesReferenceScreenshot()).toBe(true);

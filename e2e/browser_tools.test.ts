@@ -15,7 +15,7 @@ test("adds a held link as a shortcut, saves a held image and a file, and keeps t
     return { name: download.suggestedFilename(), content: await buffer(await download.createReadStream()) };
   };
 
-  await player.followMenuLink("City");
+  await player.followGameMenuLink("City");
   await player.fingers.longPress(await player.locateOnAppScreen("a[href='newspaper.php']", "city.php"));
   await getMenuItem("Add as shortcut").click();
   await page.getByRole("textbox", { name: "Name" }).fill("Gazette");
@@ -27,7 +27,7 @@ test("adds a held link as a shortcut, saves a held image and a file, and keeps t
   expect(newspaperFile.name).toBe("newspaper.txt");
   expect(newspaperFile.content.toString()).toContain("HARBOUR GAZETTE");
 
-  await player.followMenuLink("City");
+  await player.followGameMenuLink("City");
   await player.tapElement("a[href='museum.php']", "city.php");
   await player.waitForTitle("Museum");
   await player.fingers.longPress(await player.locateOnAppScreen("img[alt='Exhibit 1']", "museum.php"));

@@ -114,14 +114,14 @@ export class Firefox {
   }
 
   /** Closes the page and opens an empty one, as Firefox would otherwise end. */
-  async closePage() {
+  async replaceWithEmptyPage() {
     const { context } = await this._send<{ context: string }>("browsingContext.create", { type: "tab" });
     await this._send("browsingContext.close", { context: this._pageId });
     this._pageId = context;
   }
 
   /** Waits for a page that opens by itself, and controls that one from now on. */
-  async waitForNewPage() {
+  async switchToNewPage() {
     const before = this._pageId;
     while (this._pageId === before) {
       this._pageId = (await this._getPageIds()).find((page) => page !== before) ?? before;

@@ -1,8 +1,8 @@
-import { readLocalGamePort } from "../host/local_game.ts";
+import { readLastGamePort } from "../host/local_game.ts";
 import type { LoggedRequest } from "../sandbox/control.ts";
 
 const getControlUrl = async (dataFolder: string, command: string) =>
-  `http://127.0.0.1:${await readLocalGamePort(dataFolder)}/control/${command}`;
+  `http://127.0.0.1:${await readLastGamePort(dataFolder)}/control/${command}`;
 
 /** Changes the local game of the app with this data folder: `await controlGame(dataFolder, "clock", { step: 60 })`. */
 export async function controlGame(dataFolder: string, command: string, body: unknown): Promise<unknown> {

@@ -59,7 +59,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
     return player.focusedFieldText;
   };
   await expect.poll(getAmount).toBe("100");
-  await player.tapPoint(buyButtonPoint);
+  await player.tapWithRetry(buyButtonPoint);
   await expect
     .poll(async () => {
       await referenceBrowser.page.reload();
@@ -77,7 +77,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
   await player.waitForTitle("Sweet Shop");
   // Types an amount, and taps where the MAX button was. The amount stays, as the button is gone.
   const typeAmount = async () => {
-    await player.tapPoint(amountFieldPoint);
+    await player.tapWithRetry(amountFieldPoint);
     await page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
     await page.keyboard.type("7");
     return getAmount();

@@ -37,7 +37,7 @@ interface PlayerOptions {
  * Returns an object that is kept up to date from the live view's messages: the text in the web page's focused field,
  * and from which picture on the newest document can be seen.
  */
-export function trackLiveViewState(page: Page) {
+export function createLiveViewTracker(page: Page) {
   const state = {
     focusedFieldText: "",
     lastDrawnPicture: 0,
@@ -67,7 +67,7 @@ export function trackLiveViewState(page: Page) {
   return state;
 }
 /** Time that a control must have been visible before the host accepts a press on it. */
-const minVisibleMs = 200;
+const pressAcceptanceDelayMs = 200;
 
 /**
  * Waits until an element has a position on the screen, and returns it. With many tabs, the web page's picture may
@@ -87,13 +87,13 @@ export class Player {
   readonly page: Page;
   readonly fingers: Fingers;
   readonly referenceBrowser: ReferenceBrowser;
-  private readonly _liveViewState: ReturnType<typeof trackLiveViewState>;
+  private readonly _liveViewState: ReturnType<typeof createLiveViewTracker>;
 
   private constructor(
     app: App,
     fingers: Fingers,
     referenceBrowser: ReferenceBrowser,
-    liveViewState: ReturnType<typeof trackLiveViewState>,
+    liveViewState: ReturnType<typeof createLiveViewTracker>,
   ) {
     this.app = app;
     this.page = app.page;
@@ -121,7 +121,7 @@ export class Player {
   private static async _openBrowserAndLogIn(browser: Browser, app: App): Promise<Player> {
     const { page } = app;
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
-    const liveViewState = trackLiveViewState(page);
+    const liveViewState = createLiveViewTracker(page);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     const referenceBrowser = await ReferenceBrowser.create(
       browser,
@@ -196,16 +196,16 @@ export class Player {
    * another one.
    */
   async tapElement(selector: string, path?: string) {
-    await this.tapPoint(await this.locateOnAppScreen(selector, path));
+    await this.tapWithRetry(await this.locateOnAppScreen(selector, path));
   }
   /** Taps a point, and taps again if the host rejects the press because the page has just changed there. */
-  async tapPoint(point: Point) {
+  async tapWithRetry(point: Point) {
     const { fingers, page } = this;
     await fingers.tap(point);
     const { sentTouchEventCount: touchCountBefore } = fingers;
     const retryTap = async () => {
-      await page.waitForTimeout(minVisibleMs);
-      if (fingers.sentTouchEventCount === touchCountBefore) await this.tapPoint(point);
+      await page.waitForTimeout(pressAcceptanceDelayMs);
+      if (fingers.sentTouchEventCount === touchCountBefore) await this.tapWithRetry(point);
     };
     // Ignores errors, as the test may be over by then.
     this._liveViewState.onPressMissed = () => void retryTap().catch(() => undefined);
@@ -217,7 +217,7 @@ export class Player {
     const start = performance.now();
     while (
       state.lastDrawnPicture < state.firstPictureOfDocument ||
-      performance.now() - state.documentReceivedAt < minVisibleMs
+      performance.now() - state.documentReceivedAt < pressAcceptanceDelayMs
     ) {
       if (performance.now() - start > maxWaitMs) throw new Error("The page doesn't come to the screen");
       await this.page.waitForTimeout(20);
@@ -251,7 +251,7 @@ export class Player {
   }
 
   /** Follows a link in the menu that all pages of the game have. */
-  async followMenuLink(title: string) {
+  async followGameMenuLink(title: string) {
     await this.tapElement(`nav a:text-is("${title}")`);
     await this.waitForTitle(title);
   }

@@ -46,7 +46,7 @@ async function startPushService(folder: string) {
   });
   await new Promise((done) => server.once("listening", done));
   return {
-    certificate: pushServer.certificate,
+    certificate: pushServer.rootCertificate,
     preferences: {
       "dom.push.serverURL": `ws://127.0.0.1:${(server.address() as AddressInfo).port}/`,
       "dom.push.testing.allowInsecureServerURL": true,
@@ -111,7 +111,7 @@ test.skipIf(!firefoxCommand)(
     await player.tap({ role: "link", name: "Profile" });
     await player.waitForResult(pressButton, "Tap to activate notification energy");
     await player.waitForResult(hasText, "Arrives on this device");
-    await player.closePage();
+    await player.replaceWithEmptyPage();
 
     const readSubscriptions = () => readFile(join(app.dataFolder, "host", "push_subscriptions.json"), "utf8");
     const subscriptionsBefore = await readSubscriptions();
@@ -124,7 +124,7 @@ test.skipIf(!firefoxCommand)(
     await desktopPage.goto(await app.createSignInUrl());
     await desktopPage.getByRole("button", { name: "Menu", exact: true }).click();
     testDesktop.tapNotification("ZENDRA ENERGY");
-    await player.waitForNewPage();
+    await player.switchToNewPage();
     // Expects the login page, which the game shows before the gym.
     await player.waitForResult(hasTitle, "Login");
     await desktopPage.getByRole("heading", { name: "In use elsewhere" }).waitFor();

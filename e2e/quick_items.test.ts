@@ -22,10 +22,10 @@ test("uses an item once for each tap, and ends the selection of items when the p
   };
   const addQuickItem = async (selector: string) => {
     const { y } = await player.locateOnAppScreen(selector, "item.php");
-    await player.tapPoint({ x: 350, y });
+    await player.tapWithRetry({ x: 350, y });
   };
 
-  await player.followMenuLink("Items");
+  await player.followGameMenuLink("Items");
   await player.getButton("Add quick items").tap();
   await page.getByText("Choose the items you want to add from your items list").waitFor();
   await addQuickItem("#candy-items li");
@@ -34,9 +34,9 @@ test("uses an item once for each tap, and ends the selection of items when the p
   await getItemButton(/First Aid/).waitFor();
 
   // Leaves the page and comes back. Expects that the selection has ended, and that the selected items are still there.
-  await player.followMenuLink("Home");
+  await player.followGameMenuLink("Home");
   await panel.waitFor({ state: "detached" });
-  await player.followMenuLink("Items");
+  await player.followGameMenuLink("Items");
   await player.getButton("Add quick items").waitFor();
   const toffeePoint = await getTapPoint(getItemButton("5 Toffee Anchor"));
   for (const _ of [1, 2]) await player.fingers.tap(toffeePoint);

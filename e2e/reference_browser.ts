@@ -1,5 +1,5 @@
 import type { Browser, Page } from "playwright-core";
-import { readLocalGamePort } from "../host/local_game.ts";
+import { readLastGamePort } from "../host/local_game.ts";
 import type { Point } from "./fingers.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
@@ -26,7 +26,7 @@ export class ReferenceBrowser {
     const context = await browser.newContext({ viewport, hasTouch: true, isMobile: true });
     context.setDefaultTimeout(maxWaitMs);
     const page = await context.newPage();
-    const site = `http://www.zendra.localhost:${await readLocalGamePort(folder)}`;
+    const site = `http://www.zendra.localhost:${await readLastGamePort(folder)}`;
     await page.goto(`${site}/`);
     return new ReferenceBrowser(page, site, box);
   }

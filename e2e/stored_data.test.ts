@@ -5,7 +5,7 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { type App, phoneSize, startApp } from "./app.ts";
 import { findChromium } from "./browser.ts";
 import { getGameRequests } from "./game_control.ts";
-import { finishedTourIds, trackLiveViewState } from "./player.ts";
+import { createLiveViewTracker, finishedTourIds } from "./player.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
 import { createSlowConnection } from "./slow_connection.ts";
 import { maxWaitMs } from "./timeouts.ts";
@@ -199,7 +199,7 @@ test("sends text for the web page that was typed while the connection was closed
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const { slowConnection, page } = await openOnSlowConnection(app);
-  const liveViewState = trackLiveViewState(page);
+  const liveViewState = createLiveViewTracker(page);
   await getButton(page, "Browser").tap();
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });

@@ -44,7 +44,7 @@ function addScript(name: string, headerLines: string, code: string) {
 }
 
 async function openUrl(url: string) {
-  await platform.webViews.setTabScripts(scripts.getPageScripts(localGame.key));
+  await platform.webViews.setTabScripts(scripts.getScriptsForAllPages(localGame.key));
   loadedUrls = [];
   await controller.view.loadUrl(url);
   await vi.waitFor(() => expect(loadedUrls).toContain(url));
@@ -299,9 +299,9 @@ test("runs each script once in each document, after any kind of navigation and a
     expected.push(names);
     await expect.poll(getRunsByDocument).toEqual(expected);
   };
-  await player.followMenuLink("Gym");
+  await player.followGameMenuLink("Gym");
   await expectRuns(allScriptNames);
-  await player.followMenuLink("Events");
+  await player.followGameMenuLink("Events");
   await expectRuns(allScriptNames);
   await player.getButton("Close browser").tap();
   await player.getButton("Browser").tap();

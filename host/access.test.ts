@@ -24,7 +24,7 @@ test("accepts a one-time code again until its token has been used", async () => 
   const token = (await access.signIn(code, ""))!;
   expect(await access.signIn(code, "")).toBe(token);
   expect(onInvalidated).not.toHaveBeenCalled();
-  expect(access.checkToken(token)).toBe(true);
+  expect(access.acceptToken(token)).toBe(true);
   expect(onInvalidated).toHaveBeenCalledOnce();
   expect(await access.signIn(code, "")).toBe(null);
 
@@ -33,7 +33,7 @@ test("accepts a one-time code again until its token has been used", async () => 
   const unusedCode = restartedAccess.createOneTimeCode();
   await restartedAccess.signOutAll();
   for (const access of [restartedAccess, await restartAccess()]) {
-    expect(access.checkToken(token)).toBe(false);
+    expect(access.acceptToken(token)).toBe(false);
     expect(await access.signIn(unusedCode, token)).toBe(null);
   }
 });
@@ -48,7 +48,7 @@ test("proves with a new value each time that the host knows a browser's token, a
     expect(await host.proveHostIdentityOrSignIn("", tokenId, nonce)).toBe(expectedProof);
     proofs.add(expectedProof);
     // Neither the token's id nor the proof works as a token.
-    expect([host.checkToken(tokenId), host.checkToken(expectedProof)]).toEqual([false, false]);
+    expect([host.acceptToken(tokenId), host.acceptToken(expectedProof)]).toEqual([false, false]);
   }
   expect(proofs.size).toBe(3);
 
@@ -61,12 +61,12 @@ test("proves with a new value each time that the host knows a browser's token, a
     unknownChallenge.tokenId,
     unknownChallenge.nonce,
   );
-  expect(restartedAccess.checkToken(newToken!)).toBe(true);
+  expect(restartedAccess.acceptToken(newToken!)).toBe(true);
 });
 
 test("signs a browser in even if its token can't be stored", async () => {
   const access = await restartAccess();
   mkdirSync(join(folder, "host", "sessions.json.being-written"), { recursive: true });
   const token = await access.signIn(access.createOneTimeCode(), "");
-  expect(access.checkToken(token!)).toBe(true);
+  expect(access.acceptToken(token!)).toBe(true);
 });

@@ -25,7 +25,7 @@ interface OneTimeCode {
  * send to servers. The client exchanges the code for a token. Only hashes of tokens are stored.
  */
 export class Access {
-  private readonly _oneTimeCodes = new Map<string, OneTimeCode>();
+  private readonly _codesByHash = new Map<string, OneTimeCode>();
   private readonly _tokensPath: string;
   private readonly _tokenStore: JsonFileStore<number>;
   private readonly _tokenHashes = new Set<string>();
@@ -44,7 +44,7 @@ export class Access {
     const code = randomBytes(24).toString("base64url");
     keepOutOfLogs(code);
     const codeHash = hashText(code);
-    this._oneTimeCodes.set(codeHash, {
+    this._codesByHash.set(codeHash, {
       onInvalidated,
       expiryTimer: setTimeout(() => this._cancelOneTimeCode(codeHash), codeLifetimeMs).unref(),
     });
@@ -69,11 +69,11 @@ export class Access {
    * Returns the browser's token if it is valid, otherwise a new token for the one-time code. Null: neither is valid.
    */
   async signIn(code: string, knownToken: string): Promise<string | null> {
-    if (this.checkToken(knownToken)) {
+    if (this.acceptToken(knownToken)) {
       this._cancelOneTimeCode(hashText(code));
       return knownToken;
     }
-    const oneTimeCode = this._oneTimeCodes.get(hashText(code));
+    const oneTimeCode = this._codesByHash.get(hashText(code));
     if (!oneTimeCode) return null;
     if (oneTimeCode.issuedToken === undefined) {
       const token = randomBytes(32).toString("base64url");
@@ -96,10 +96,9 @@ export class Access {
    * Returns whether the token is valid. If so, also cancels the one-time code for which it was issued, as the browser
    * has evidently received the token.
    */
-  checkToken(token: string): boolean {
+  acceptToken(token: string): boolean {
     if (!this.isSignedIn(getBrowserIdFromToken(token))) return false;
-    for (const [codeHash, code] of this._oneTimeCodes)
-      if (code.issuedToken === token) this._cancelOneTimeCode(codeHash);
+    for (const [codeHash, code] of this._codesByHash) if (code.issuedToken === token) this._cancelOneTimeCode(codeHash);
     return true;
   }
 
@@ -114,13 +113,13 @@ export class Access {
   }
 
   cancelOneTimeCodes() {
-    for (const codeHash of [...this._oneTimeCodes.keys()]) this._cancelOneTimeCode(codeHash);
+    for (const codeHash of [...this._codesByHash.keys()]) this._cancelOneTimeCode(codeHash);
   }
 
   private _cancelOneTimeCode(codeHash: string) {
-    const code = this._oneTimeCodes.get(codeHash);
+    const code = this._codesByHash.get(codeHash);
     if (!code) return;
-    this._oneTimeCodes.delete(codeHash);
+    this._codesByHash.delete(codeHash);
     clearTimeout(code.expiryTimer);
     code.onInvalidated();
   }

@@ -95,6 +95,7 @@ export interface AppServerOptions {
   getThemeAttribute(path: string): Promise<string | null>;
   /** Origins of other servers that the client may contact. */
   connectableOrigins: readonly string[];
+  /** The IP address to listen on, and the host names and certificate, which may change while the host runs. */
   serverAddress: ServerAddress;
 }
 
@@ -126,7 +127,7 @@ export class AppServer {
   private readonly _staticFiles: Map<string, StaticFile>;
   /** Host names with their port, as browsers send them in the Host header. */
   private readonly _allowedHostHeaders = new Set<string>();
-  private _certificate: ServerAddress["certificate"];
+  private _certificate: ServerAddress["certificateAndKey"];
   port = 0;
 
   constructor(options: AppServerOptions) {
@@ -137,10 +138,10 @@ export class AppServer {
         response.destroy();
       });
     };
-    const { certificate } = options.serverAddress;
-    this._certificate = certificate;
-    this._server = certificate
-      ? createSecureServer({ ...connectionTimeouts, ...certificate }, handleRequest)
+    const { certificateAndKey } = options.serverAddress;
+    this._certificate = certificateAndKey;
+    this._server = certificateAndKey
+      ? createSecureServer({ ...connectionTimeouts, ...certificateAndKey }, handleRequest)
       : createServer(connectionTimeouts, handleRequest);
     this._ipv6Server = createServer(connectionTimeouts, handleRequest);
     for (const server of [this._server, this._ipv6Server]) {
@@ -162,7 +163,7 @@ export class AppServer {
         if (error.code === "EADDRINUSE" && port !== 0) throw error;
       });
     }
-    this.applyServerAddress();
+    this.applyNamesAndCertificate();
     return this.port;
   }
 
@@ -170,14 +171,15 @@ export class AppServer {
    * Accepts requests for the host's current host names, and uses its current certificate. Former host names stay valid:
    * a laptop that wakes may be back in its network before its addresses are updated.
    */
-  applyServerAddress() {
-    const { hostNames, certificate } = this._options.serverAddress;
+  applyNamesAndCertificate() {
+    const { hostNames, certificateAndKey } = this._options.serverAddress;
     // Omits the default port, as browsers do in the Host header.
-    const portSuffix = this.port === (certificate ? 443 : 80) ? "" : `:${this.port}`;
+    const portSuffix = this.port === (certificateAndKey ? 443 : 80) ? "" : `:${this.port}`;
     for (const name of hostNames)
       this._allowedHostHeaders.add(`${name.includes(":") ? `[${name}]` : name}${portSuffix}`);
-    if (certificate && certificate !== this._certificate) (this._server as SecureServer).setSecureContext(certificate);
-    this._certificate = certificate;
+    if (certificateAndKey && certificateAndKey !== this._certificate)
+      (this._server as SecureServer).setSecureContext(certificateAndKey);
+    this._certificate = certificateAndKey;
   }
 
   addSocketHandler(path: string, onSocket: (socket: WebSocket, clientId: string) => void) {
@@ -297,7 +299,7 @@ export class AppServer {
   private _handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
     socket.on("error", () => socket.destroy());
     const onSocket =
-      request.headers.origin && this._isRequestAllowed(request) ? this._getSocketHandler(request) : undefined;
+      request.headers.origin && this._isRequestAllowed(request) ? this._getAllowedSocketHandler(request) : undefined;
     if (onSocket) this._socketServer.handleUpgrade(request, socket, head, onSocket);
     else socket.end("HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n", () => socket.destroy());
   }
@@ -306,9 +308,9 @@ export class AppServer {
    * Returns a handler for the new socket, or undefined to refuse it. A valid token is required, as messages of any
    * length are read into memory.
    */
-  private _getSocketHandler(request: IncomingMessage): ((socket: WebSocket) => void) | undefined {
+  private _getAllowedSocketHandler(request: IncomingMessage): ((socket: WebSocket) => void) | undefined {
     const [token = "", clientId = ""] = (request.headers["sec-websocket-protocol"] ?? "").split(/, */);
-    if (!this._options.access.checkToken(token)) return undefined;
+    if (!this._options.access.acceptToken(token)) return undefined;
     const path = getRequestPath(request);
     if (path === "/link") {
       const { remoteAddress, localAddress } = request.socket;

@@ -21,7 +21,7 @@ function createBackgroundPlatform({ config, on }: HostContext, services: HostSer
 }
 
 /** Requests any data from the game, because the time in each response corrects the host's clock. */
-async function requestGameTime() {
+async function syncClockWithGame() {
   const { userApiKey } = await readStoredPlayer();
   if (userApiKey !== "") await ApiCallsV1.getAppWidgetInfo(userApiKey);
 }
@@ -38,7 +38,7 @@ export function startBackgroundWork(context: HostContext, services: HostServices
     handlePush: messagingBackgroundHandler,
     runTask: widgetBackgroundTaskDispatcher,
     // The local game uses this computer's clock, which therefore needs no correction.
-    requestGameTime: context.config.client.usesLocalGame ? undefined : requestGameTime,
+    syncClockWithGame: context.config.client.usesLocalGame ? undefined : syncClockWithGame,
     desktop: new Desktop(shutdownController.signal),
     openApp,
   });

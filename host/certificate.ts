@@ -82,7 +82,7 @@ const isValidForDays = (certificate: X509Certificate, days: number) =>
  * Runs a check of a stored certificate. Returns the result, or false if the check throws because the certificate is
  * damaged. The error isn't logged, as it could quote a private key.
  */
-function checkStoredCertificate(runCheck: () => boolean): boolean {
+function runCertificateCheck(runCheck: () => boolean): boolean {
   try {
     return runCheck();
   } catch {
@@ -92,7 +92,7 @@ function checkStoredCertificate(runCheck: () => boolean): boolean {
 }
 
 const isValidAuthority = ({ root, signer, permitted }: CertificateAuthority, names: string[]) =>
-  checkStoredCertificate(() => {
+  runCertificateCheck(() => {
     const signerCertificate = new X509Certificate(signer.cert);
     const isSignedByRoot = hasMatchingKey(signer) && signerCertificate.verify(new X509Certificate(root).publicKey);
     return (
@@ -103,7 +103,7 @@ const isValidAuthority = ({ root, signer, permitted }: CertificateAuthority, nam
   });
 
 const isValidCertificate = (certificateAndKey: CertificateAndKey, { signer }: CertificateAuthority, names: string[]) =>
-  checkStoredCertificate(() => {
+  runCertificateCheck(() => {
     const hostCertificate = new X509Certificate(certificateAndKey.cert);
     const isSignedByAuthority =
       hasMatchingKey(certificateAndKey) && hostCertificate.verify(new X509Certificate(signer.cert).publicKey);

@@ -31,7 +31,7 @@ function startHost(services: Partial<HostServices> = {}, prepareStoredData?: () 
     config: platform.context.config,
     services: Object.assign(Object.create(null), { settings: platform.settings, files: platform.files }, services),
     onClientTimeZone: () => undefined,
-    prepareStoredData: prepareStoredData,
+    prepareStoredData,
   });
   hostSockets = [];
   isHostRunning = true;
@@ -152,11 +152,11 @@ test("reports a stalled connection within seconds of user input, until a message
   hostSocket.send = ((bytes: Uint8Array) => void delayedMessages.push(bytes)) as typeof hostSocket.send;
   client.onUserInput();
   await vi.waitFor(() => expect(delayedMessages).not.toHaveLength(0));
-  expect(client.isStalled.value).toBe(false);
+  expect(client.isStalledStream.value).toBe(false);
   vi.advanceTimersByTime(3000);
-  expect([client.isStalled.value, client.state.value]).toEqual([true, "open"]);
+  expect([client.isStalledStream.value, client.state.value]).toEqual([true, "open"]);
   for (const bytes of delayedMessages) sendNow(bytes);
-  await vi.waitFor(() => expect(client.isStalled.value).toBe(false));
+  await vi.waitFor(() => expect(client.isStalledStream.value).toBe(false));
 });
 
 test("delivers lost events and requests once and in order after a reconnect", async () => {

@@ -22,7 +22,7 @@ import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import type { SignedInBrowser } from "./context.ts";
 import type { HostConfig } from "./host_config.ts";
-import { redactError, redactErrorReply } from "./redact_secrets.ts";
+import { redactErrorReply, serializeRedactedError } from "./redact_secrets.ts";
 
 /** One load of the client. A session continues when the client reconnects. */
 interface ClientSession {
@@ -240,7 +240,7 @@ export class ClientConnections {
     session.lastSentMessageNumber = messageNumber;
     unconfirmedMessages.set(messageNumber, bytes);
     if (isConsoleLine(topic, value)) session.unconfirmedConsoleMessageNumbers.add(messageNumber);
-    if (unconfirmedMessages.size > maxUnconfirmedMessages) dropOldestMessage(session);
+    if (unconfirmedMessages.size > maxUnconfirmedMessages) dropLeastNeededMessage(session);
     this._sendMessage(session, bytes);
     return messageNumber;
   }
@@ -308,7 +308,7 @@ export class ClientConnections {
       {
         run: this.runId,
         resumed: isResumed,
-        hasMissedMessages: hasMissedMessages,
+        hasMissedMessages,
         now: Date.now(),
         clockOffset: clock.offsetMs,
         lastSentMessageNumber: session.lastSentMessageNumber,
@@ -389,7 +389,7 @@ export class ClientConnections {
         redactErrorReply(service, await serviceMethod.apply(targetService, args)),
       ]);
     } catch (error) {
-      return encodeMessage(["reply", number, false, redactError(error)]);
+      return encodeMessage(["reply", number, false, serializeRedactedError(error)]);
     }
   }
 
@@ -407,7 +407,7 @@ const isConsoleLine = (topic: string, value: unknown) =>
   topic === "webView" && (value as PlatformEvents["webView"]).is === "console";
 
 /** Drops the oldest unconfirmed message, preferably a console line. Only other lost messages make the client reload. */
-function dropOldestMessage(session: ClientSession) {
+function dropLeastNeededMessage(session: ClientSession) {
   const { unconfirmedMessages, unconfirmedConsoleMessageNumbers } = session;
   const [consoleNumber] = unconfirmedConsoleMessageNumbers;
   const [oldestNumber = 0] = unconfirmedMessages.keys();

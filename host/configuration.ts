@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { simulatedServiceNames } from "../src/platform/service_names.ts";
+import { simulatedOutsideServices } from "../src/platform/service_names.ts";
 import type { HostConfig } from "./host_config.ts";
 
 export const buildNumber = "665";
@@ -182,7 +182,7 @@ export function createHostConfig(path: string | undefined, localGame: LocalGame 
   const apiUrl = removeTrailingSlash(new URL(gameUrls.api).href);
   const services = new Map<string, string>();
   if (localGame) {
-    for (const name of simulatedServiceNames) services.set(name, `${getLocalUrl("services")}/${name}`);
+    for (const name of simulatedOutsideServices) services.set(name, `${getLocalUrl("services")}/${name}`);
     services.set("support_thread", `${getLocalUrl("www")}/forums.php#/p=threads&f=67&t=1`);
   }
   for (const [name, address] of Object.entries(file.services ?? {})) {

@@ -12,7 +12,7 @@ export class KeyedQueue {
     return result;
   }
 
-  get isBusy() {
+  get hasUnfinishedTasks() {
     return this._lastTasks.size > 0;
   }
 

@@ -7,14 +7,14 @@ import { makePrivateFolder, replaceFile } from "./files/atomic_files.ts";
 const getPortFilePath = (folder: string) => join(folder, "host", "game_port");
 
 /** Returns the port that this data folder's local game uses or last used. 0: it has never run. */
-export const readLocalGamePort = async (folder: string) =>
+export const readLastGamePort = async (folder: string) =>
   Number(await readFile(getPortFilePath(folder), "utf8").catch(() => "0"));
 
 /** Starts the local game in this process, on its former port if that is free, so that stored addresses stay valid. */
 export async function startLocalGame(folder: string): Promise<RunningSandbox> {
   const stateFolder = join(folder, "sandbox");
   makePrivateFolder(stateFolder);
-  const lastPort = await readLocalGamePort(folder);
+  const lastPort = await readLastGamePort(folder);
   const game = await startSandbox({ stateFolder, port: lastPort }).catch((error) => {
     if (lastPort === 0) throw error;
     return startSandbox({ stateFolder, port: 0 });

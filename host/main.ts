@@ -22,7 +22,7 @@ import { waitUntilFilesWritten } from "./files/atomic_files.ts";
 import { restoreAndStoreClockOffset, setClockOffset } from "./game_clock.ts";
 import { startLocalGame } from "./local_game.ts";
 import { startLogFile } from "./log_file.ts";
-import { openInBrowser } from "./open_in_browser.ts";
+import { openSignInLink } from "./open_in_browser.ts";
 import { helpText, readOptions } from "./options.ts";
 import { getThemeAttribute } from "./page_theme.ts";
 import { printQrCode } from "./qr_code.ts";
@@ -31,7 +31,7 @@ import { getBrowserPushReceiver } from "./services/browser_pushes.ts";
 import { restoreTimeZone } from "./services/device.ts";
 import { getWebPushSender } from "./services/web_push.ts";
 import { getHomeWidgetStore } from "./services/widgets.ts";
-import { createServices } from "./services.ts";
+import { createLazyServices } from "./services.ts";
 import { type PhoneSignInLink, type SignInLink, SignInLinks } from "./sign_in_links.ts";
 import { findChromium } from "./web_view/executable.ts";
 
@@ -102,7 +102,7 @@ async function main() {
     addSocketHandler: (path, accept) => appServer.addSocketHandler(path, accept),
     onShutdown: (end) => void shutdownSteps.unshift(end),
   };
-  const services = createServices(context);
+  const services = createLazyServices(context);
   const clientConnections = new ClientConnections({
     config,
     services,
@@ -152,7 +152,7 @@ async function main() {
   const createSignInLink = async ({ open }: StartRequest): Promise<SignInLink> => {
     const link = open ? await signInLinks.createWithRedirectFile() : signInLinks.create();
     // Leaves out the link for phones if no other device can reach the host.
-    if (!serverAddress.certificate || serverAddress.linkHostName === "localhost") return link;
+    if (!serverAddress.certificateAndKey || serverAddress.linkHostName === "localhost") return link;
     const phoneInstructions = serverAddress.getPhoneInstructions();
     return {
       ...link,
@@ -164,10 +164,10 @@ async function main() {
   };
   const updateAddress = async () => {
     await serverAddress.updateHostNamesAndCertificate();
-    appServer.applyServerAddress();
+    appServer.applyNamesAndCertificate();
   };
   const addressTimer = setInterval(() => void catchAndLog("address", updateAddress()), addressCheckIntervalMs);
-  startBackgroundWork(context, services, async () => openInBrowser(await signInLinks.createWithRedirectFile()));
+  startBackgroundWork(context, services, async () => openSignInLink(await signInLinks.createWithRedirectFile()));
   const controlSocketOpened = openControlSocket(folder, async (receivedRequest) => {
     if (receivedRequest.signOut) {
       await access.signOutAll();
@@ -218,7 +218,7 @@ function installChromium() {
 function printAndOpenSignInLink(state: string, link: SignInLink, { open }: StartRequest) {
   printLine(`${state}: ${link.address}`);
   if (open) {
-    openInBrowser(link);
+    openSignInLink(link);
     printLine("If your browser doesn't show the app by itself, open this address in it.");
   }
   if (link.phoneLink) printPhoneLink(link.phoneLink);

@@ -3,7 +3,7 @@ import { pathToFileURL } from "node:url";
 import type { SignInLink } from "./sign_in_links.ts";
 
 /** Opens the sign-in link's redirect file in the default browser. */
-export function openInBrowser({ redirectFilePath }: SignInLink) {
+export function openSignInLink({ redirectFilePath }: SignInLink) {
   if (!redirectFilePath) return;
   const url = pathToFileURL(redirectFilePath).href;
   const [command, ...args] =

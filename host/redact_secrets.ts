@@ -7,10 +7,10 @@ import { redactSecrets } from "../src/utils/log.ts";
 // see.
 
 /** Services that return replies of outside services unchanged. An error reply is a normal result for them. */
-const forwardingServices: readonly string[] = ["awards", "cloud", "gameLogin"] satisfies (keyof HostServices)[];
+const replyForwardingServices: readonly string[] = ["awards", "cloud", "gameLogin"] satisfies (keyof HostServices)[];
 
 /** Converts an error for the client and removes secrets from its message. */
-export function redactError(error: unknown): SerializedError {
+export function serializeRedactedError(error: unknown): SerializedError {
   const [kind, message, code] = serializeError(error);
   return [kind, redactSecrets(message), typeof code === "string" ? redactSecrets(code) : code];
 }
@@ -26,7 +26,7 @@ const parseWithoutSecrets = (json: string): unknown =>
  * unchanged.
  */
 export function redactErrorReply(service: string, result: unknown): unknown {
-  if (!forwardingServices.includes(service)) return result;
+  if (!replyForwardingServices.includes(service)) return result;
   if (typeof result !== "string") return isErrorReply(result) ? parseWithoutSecrets(JSON.stringify(result)) : result;
   try {
     return isErrorReply(JSON.parse(result)) ? JSON.stringify(parseWithoutSecrets(result)) : result;

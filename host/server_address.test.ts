@@ -46,8 +46,8 @@ test("uses a renewed certificate once both of its files are written", async () =
   const { pair: renewedCertificate } = await writeCertificateFiles(folder, ["localhost"]);
   writeFileSync(files.key, oldCertificate.key);
   await serverAddress.updateHostNamesAndCertificate();
-  expect(serverAddress.certificate).toEqual(oldCertificate);
+  expect(serverAddress.certificateAndKey).toEqual(oldCertificate);
   writeFileSync(files.key, renewedCertificate.key);
   await serverAddress.updateHostNamesAndCertificate();
-  expect(serverAddress.certificate).toEqual(renewedCertificate);
+  expect(serverAddress.certificateAndKey).toEqual(renewedCertificate);
 });

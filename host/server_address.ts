@@ -42,7 +42,7 @@ export class ServerAddress {
   hostNames = localHostNames;
   /** Host name or IP address in links for the user. */
   linkHostName = "localhost";
-  certificate: CertificateAndKey | undefined;
+  certificateAndKey: CertificateAndKey | undefined;
   private _userCertificate: CertificateAndKey | undefined;
   private readonly _userCertificateFiles: { cert: string; key: string } | undefined;
   private readonly _hostCertificate: HostCertificate | undefined;
@@ -76,7 +76,8 @@ export class ServerAddress {
         : userCertificate.checkHost(this.linkHostName))
     )
       this.linkHostName = certificateNames.find((name) => !localHostNames.includes(name)) ?? this.linkHostName;
-    this.certificate = this._userCertificate ?? (await this._hostCertificate?.getOrCreateCertificate(this.hostNames));
+    this.certificateAndKey =
+      this._userCertificate ?? (await this._hostCertificate?.getOrCreateCertificate(this.hostNames));
   }
 
   /**
@@ -95,7 +96,7 @@ export class ServerAddress {
 
   getUrl(port: number): string {
     const host = this.linkHostName.includes(":") ? `[${this.linkHostName}]` : this.linkHostName;
-    return `${this.certificate ? "https" : "http"}://${host}:${port}`;
+    return `${this.certificateAndKey ? "https" : "http"}://${host}:${port}`;
   }
 
   /**

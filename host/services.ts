@@ -47,7 +47,7 @@ const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => H
 };
 
 /** Creates the host's services, each when it is first used. */
-export function createServices(context: HostContext): HostServices {
+export function createLazyServices(context: HostContext): HostServices {
   const services = {} as HostServices;
   for (const [name, createService] of Object.entries(serviceFactories)) {
     Object.defineProperty(services, name, {

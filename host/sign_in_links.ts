@@ -58,5 +58,5 @@ export class SignInLinks {
     }
   }
 
-  private _createUrl = (code: string, page = "/") => `${this._getBaseUrl()}${page}#code=${code}`;
+  private _createUrl = (code: string, pagePath = "/") => `${this._getBaseUrl()}${pagePath}#code=${code}`;
 }

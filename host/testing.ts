@@ -13,7 +13,7 @@ import type { HostContext, SignedInBrowser } from "./context.ts";
 import { HostEvents } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
 import type { HostConfig } from "./host_config.ts";
-import { createServices } from "./services.ts";
+import { createLazyServices } from "./services.ts";
 
 /** Calls that the tested code made to the simulated client device. */
 export interface DeviceCalls {
@@ -35,7 +35,7 @@ export interface TestPlatform extends Platform {
   clientBrowser: SignedInBrowser;
   signedInBrowserIds: Set<string>;
   /** Calls the client's handler for this request, or returns the fallback if there is none. */
-  callClientHandler: HostContext["requestFromClient"];
+  requestFromClient: HostContext["requestFromClient"];
   end(): Promise<void>;
 }
 
@@ -120,7 +120,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     requestHighRefreshRate: async () => true,
     getRefreshRateInfo: async () => ({ currentRefreshRate: 60 }),
   };
-  const platform = Object.assign(createServices(context), {
+  const platform = Object.assign(createLazyServices(context), {
     folder,
     context,
     deviceCalls,
@@ -131,7 +131,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     getSocketParams: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.client,
     on: context.on,
-    callClientHandler: context.requestFromClient,
+    requestFromClient: context.requestFromClient,
     setRequestHandler: (requestName: string, handler: (...args: never[]) => unknown) => {
       requestHandlers.set(requestName, handler);
       return () => void requestHandlers.delete(requestName);

@@ -17,7 +17,7 @@ export interface ReceivedPush {
 
 export interface PushServer {
   /** Certificate that senders must trust to reach this server. */
-  certificate: string;
+  rootCertificate: string;
   url: string;
   end(): Promise<void>;
 }
@@ -40,7 +40,7 @@ export async function startPushServer(
   );
   await once(server.listen(0, "127.0.0.1"), "listening");
   return {
-    certificate: hostCertificate.rootCertificate!,
+    rootCertificate: hostCertificate.rootCertificate!,
     url: `https://127.0.0.1:${(server.address() as AddressInfo).port}`,
     async end() {
       server.closeAllConnections();

@@ -167,12 +167,12 @@ export class AlertServer {
           currentState.landing.arrives > this._world.nowSeconds() ? "are about to land" : "have landed";
         await alertPlayer("Alerts travel", ["Travel", `You ${flightEvent} in ${currentState.landing.to}!`, "T"]);
       }
-      const watchedStocks =
+      const watchedStockNames =
         fields.foreignRestockNotification === true ? Object.keys(fields.restockActiveAlerts ?? {}) : [];
       const currentCountryCode = CountryHelper.getCodeFromName(getLocation(this._world, player));
       const isElsewhere = (name: string) =>
         fields.foreignRestockNotificationOnlyCurrentCountry === true && !name.startsWith(`${currentCountryCode}-`);
-      for (const name of watchedStocks.filter((one) => restockedNames.has(one) && !isElsewhere(one))) {
+      for (const name of watchedStockNames.filter((one) => restockedNames.has(one) && !isElsewhere(one))) {
         await alertPlayer("Alerts restocks", ["Foreign stock", `${name.slice(4)} has come in`, "Stock"]);
       }
       const isNewForPlayer = ({ to, at }: { to: number; at: number }) =>
@@ -186,7 +186,7 @@ export class AlertServer {
       const excludedPatterns = [fields.eventsFilter ?? []].flat().map((kind) => eventKindPatterns[String(kind)]);
       for (const { html } of fields.eventsNotification === true ? events.filter(isNewForPlayer) : []) {
         const eventText = html.replace(/<[^>]*>/g, "");
-        if (!excludedPatterns.some((kind) => kind?.test(eventText)))
+        if (!excludedPatterns.some((pattern) => pattern?.test(eventText)))
           await alertPlayer("Alerts events", ["Event", eventText, "Event"]);
       }
     }

@@ -1,5 +1,5 @@
 import { type JsonWritable, writeJson } from "../src/utils/exact_json.ts";
-import { type ApiCall, createPageLinks, GameApiError, getRequestedPlayer } from "./api_call.ts";
+import { type ApiCall, createPaginationMetadata, GameApiError, getRequestedPlayer } from "./api_call.ts";
 import type { ApiResponse, SelectionHandler, Subject } from "./subject.ts";
 import { subjects } from "./subjects/subjects.ts";
 import { minuteSeconds } from "./times.ts";
@@ -8,12 +8,14 @@ import type { World } from "./world.ts";
 const maxCallsPerMinute = 100;
 
 /** Merges the version 1 selections of all subjects for one section, such as "user". */
-const collectV1Selections = (section: keyof NonNullable<Subject["v1Selections"]>): Record<string, SelectionHandler> =>
+const mergeV1SelectionHandlers = (
+  section: keyof NonNullable<Subject["v1Selections"]>,
+): Record<string, SelectionHandler> =>
   Object.assign({}, ...subjects.map(({ v1Selections }) => v1Selections?.[section]));
 const v1SelectionsBySection = new Map(
   (["user", "faction", "company", "zendra"] as const).map((section) => [
     section as string,
-    collectV1Selections(section),
+    mergeV1SelectionHandlers(section),
   ]),
 );
 const v2UserSelections: NonNullable<Subject["v2UserSelections"]> = Object.assign(
@@ -52,7 +54,7 @@ function handleV2User(call: ApiCall): ApiResponse {
     const isOldFormat = legacySelections.includes(name) || legacySelections.includes("*");
     Object.assign(reply, (isOldFormat && selection.oldFormat ? selection.oldFormat : selection.newFormat)(callWithId));
   }
-  return { ...reply, ...createPageLinks() };
+  return { ...reply, ...createPaginationMetadata() };
 }
 
 /** Handles a request to API version 2. The path comes without "/v2". */
@@ -74,9 +76,9 @@ export class ApiServer {
     this._world = world;
   }
 
-  handleRequest(path: string, query: URLSearchParams, authorization: string | undefined, site: string): string {
+  handleRequest(path: string, query: URLSearchParams, authorization: string | undefined, siteAddress: string): string {
     try {
-      return writeJson(this._createResponse(path, query, authorization, site));
+      return writeJson(this._createResponse(path, query, authorization, siteAddress));
     } catch (error) {
       if (!(error instanceof GameApiError)) throw error;
       return writeJson({ error: { code: error.code, error: error.message } });
@@ -94,7 +96,7 @@ export class ApiServer {
     if (!key) throw new GameApiError(1);
     const caller = this._world.getPlayerByKey(key);
     if (!caller) throw new GameApiError(2);
-    this._checkRateLimit(key);
+    this._countAgainstRateLimit(key);
     const call: ApiCall = { world: this._world, caller, id: "", query, siteAddress };
     if (isV2) return handleV2(path.slice(3), call);
     const [, section = "", id = ""] = /^\/(\w+)\/?(\d*)$/.exec(path) ?? [];
@@ -102,7 +104,7 @@ export class ApiServer {
   }
 
   /** Counts the call. Throws if the key has exceeded its limit within the last minute. */
-  private _checkRateLimit(key: string) {
+  private _countAgainstRateLimit(key: string) {
     const now = this._world.clock.now();
     const recentCallTimes = (this._callTimesByKey.get(key) ?? []).filter(
       (at) => at <= now && at > now - minuteSeconds * 1000,

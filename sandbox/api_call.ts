@@ -82,7 +82,7 @@ export function requireOwnFaction(call: ApiCall): Faction {
 /** Returns the maximum number of entries that the request wants. */
 export const getRequestedLimit = ({ query }: ApiCall, defaultLimit = 100) => Number(query.get("limit")) || defaultLimit;
 
-export const createPageLinks = (next: string | null = null, prev: string | null = null) => ({
+export const createPaginationMetadata = (next: string | null = null, prev: string | null = null) => ({
   _metadata: { links: { next, prev } },
 });
 /** Returns one page of a list, with links to the previous and the next page. */
@@ -91,7 +91,7 @@ export function paginate<T>(call: ApiCall, path: string, list: T[], size: number
   const getPartAddress = (start: number) => `${call.siteAddress.replace("//www.", "//api.")}/v2${path}?offset=${start}`;
   return {
     rows: list.slice(offset, offset + size),
-    ...createPageLinks(
+    ...createPaginationMetadata(
       offset + size < list.length ? getPartAddress(offset + size) : null,
       offset > 0 ? getPartAddress(Math.max(0, offset - size)) : null,
     ),

@@ -18,7 +18,7 @@ export interface Item {
 }
 
 /** What using an item does, by its type: adds `amount` to the bar, and `minutes` to the cooldown. */
-export const barEffectByItemType: Record<
+export const itemUseEffectByType: Record<
   string,
   {
     bar: "energy" | "nerve" | "happy" | "life";
@@ -36,7 +36,7 @@ export const barEffectByItemType: Record<
 };
 
 /** Item types with their typical price and names. */
-const itemTypesWithNames: [string, number, string[]][] = [
+const itemTypeTemplates: [string, number, string[]][] = [
   [
     "Alcohol",
     900,
@@ -160,7 +160,7 @@ const itemTypesWithNames: [string, number, string[]][] = [
   // An item type that the app doesn't know, as if the game had added it later.
   ["Heirloom", 700_000, ["Grandmother's Hatbox"]],
 ];
-const itemTemplates = itemTypesWithNames.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
+const itemTemplates = itemTypeTemplates.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
 
 const weaponTypesByItemType: Record<string, string[]> = {
   Melee: ["Clubbing", "Slashing"],
@@ -179,7 +179,7 @@ export function createItems(count = itemTemplates.length): Item[] {
     const seriesIndex = Math.floor(n / itemTemplates.length);
     const id = n + 1;
     const value = Math.max(1, Math.round((price * seededInteger(60, 140, "value", id)) / 100));
-    const itemEffect = barEffectByItemType[type];
+    const itemEffect = itemUseEffectByType[type];
     return {
       id,
       name: seriesIndex ? `${name}, series ${seriesIndex + 1}` : name,

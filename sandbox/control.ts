@@ -1,6 +1,6 @@
 import { type JsonWritable, writeJson } from "../src/utils/exact_json.ts";
 import { apiErrorTexts } from "./api_call.ts";
-import { ControlError, findPlayer, type JsonFields, requireNumber, toJsonFields } from "./control_fields.ts";
+import { ControlError, findPlayer, type JsonFields, requireNumber, toFieldsOrEmpty } from "./control_fields.ts";
 import { controlPage, controlScript } from "./control_page.ts";
 import type { Player } from "./state.ts";
 import type { Subject } from "./subject.ts";
@@ -131,7 +131,7 @@ export class ControlServer {
     if (method === "POST" && !type.startsWith("application/json"))
       return createJsonResponse(415, { error: "Send application/json" });
     try {
-      const reply = this._handlersByRoute[name]!(toJsonFields(body ? JSON.parse(body) : {}));
+      const reply = this._handlersByRoute[name]!(toFieldsOrEmpty(body ? JSON.parse(body) : {}));
       if (method === "POST") this._world.save();
       return createJsonResponse(200, reply);
     } catch (error) {
@@ -167,8 +167,8 @@ export class ControlServer {
       const playablePlayers = this._world.state.players.filter(({ key }) => key);
       return { players: playablePlayers.map((player) => summarizePlayer(this._world, player)) };
     },
-    "POST /player": ({ player: playerKey, ...sentData }) => {
-      const player = findPlayer(this._world, playerKey);
+    "POST /player": ({ player: idOrName, ...sentData }) => {
+      const player = findPlayer(this._world, idOrName);
       for (const [name, value] of Object.entries(sentData)) {
         if (!Object.hasOwn(playerPropertySetters, name))
           throw new ControlError(

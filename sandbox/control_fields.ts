@@ -6,7 +6,7 @@ export class ControlError extends Error {}
 
 export type JsonFields = Record<string, unknown>;
 /** Returns the value as an object of unknown fields, or an empty object if it is a text, a number or null. */
-export const toJsonFields = (value: unknown): JsonFields =>
+export const toFieldsOrEmpty = (value: unknown): JsonFields =>
   typeof value === "object" && value !== null ? (value as JsonFields) : {};
 
 export function requireNumber(value: unknown, name: string): number {

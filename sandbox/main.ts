@@ -96,8 +96,9 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
     folder: stateFolder,
     findKeyOwner: (key) => world.getPlayerByKey(key),
     serverData: {
-      getRealtimeData: () => ({ loot: getCloudLootData(world), stocks: { restocks: getCloudStocks(world) } }),
-      findDocument: (path) => (path.startsWith("stocks-main/") ? getStockHistory(world, path.slice(12)) : undefined),
+      getRealtimeDatabase: () => ({ loot: getCloudLootData(world), stocks: { restocks: getCloudStocks(world) } }),
+      findDocumentFields: (path) =>
+        path.startsWith("stocks-main/") ? getStockHistory(world, path.slice(12)) : undefined,
     },
   });
   const alerts = new AlertServer(world, cloud);
@@ -153,8 +154,8 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
       return sendResponse(reply.status, "application/json; charset=utf-8", JSON.stringify(reply.body));
     }
     if (subdomain === "services") {
-      const sentData = headers as Record<string, string | undefined>;
-      const serviceCall = { world, method, path: url.pathname, query: url.searchParams, headers: sentData, body };
+      const requestHeaders = headers as Record<string, string | undefined>;
+      const serviceCall = { world, method, path: url.pathname, query: url.searchParams, headers: requestHeaders, body };
       const reply = handleServiceRequest(serviceCall);
       if (reply.text !== undefined)
         return sendResponse(200, reply.type ?? "text/javascript; charset=utf-8", reply.text);

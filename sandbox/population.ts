@@ -57,7 +57,7 @@ export function createSimulatedPlayer(number: number, factionId = 0): NewPlayer 
 }
 
 /** Returns the non-player characters. */
-export const createBosses = (): NewPlayer[] =>
+export const createNpcs = (): NewPlayer[] =>
   Object.entries(npcNames).map(([id, name]) => ({ id: Number(id), name, key: "", level: 100, faction: 0 }));
 
 export function createPlayersAndFactions(): { players: NewPlayer[]; factions: Pick<Faction, "id" | "name" | "tag">[] } {

@@ -38,7 +38,7 @@ export function listSpiedStats(world: World, caller: Player, site: string): Spie
 }
 
 /** Returns the sum of the four stats and the time when the oldest was found out, or null if one is unknown. */
-export function getSpiedTotal({ values }: SpiedStats): { value: number; at: number } | null {
+export function getTotalWithSpyTime({ values }: SpiedStats): { value: number; at: number } | null {
   const knownValues = Object.values(values).filter((one) => one !== null);
   if (knownValues.length < battleStatNames.length) return null;
   return {

@@ -1,4 +1,4 @@
-import type { simulatedServiceNames } from "../src/platform/service_names.ts";
+import type { simulatedOutsideServices } from "../src/platform/service_names.ts";
 import type { JsonWritable } from "../src/utils/exact_json.ts";
 import type { ApiCall } from "./api_call.ts";
 import type { ServiceHandler } from "./services.ts";
@@ -56,12 +56,12 @@ export interface Subject {
   /** Links on the city's map: street, address, text. */
   cityMapEntries?: [(typeof cityMapStreetNames)[number], string, string][];
   /** Script of the subject's web pages. It runs on every page of the website, so it must first check the page. */
-  pageScript?: string;
+  siteWideScript?: string;
 
   /** Properties of a player that tests and the control page can change. */
   playerPropertySetters?: Record<string, (world: World, player: Player, value: unknown) => void>;
   /** Handlers of outside services, by the first part of their path. */
-  serviceHandlers?: Partial<Record<(typeof simulatedServiceNames)[number], ServiceHandler>>;
+  serviceHandlers?: Partial<Record<(typeof simulatedOutsideServices)[number], ServiceHandler>>;
 }
 
 /**

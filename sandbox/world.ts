@@ -3,7 +3,7 @@ import { dirname } from "node:path";
 import type { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { createItems, type Item } from "./catalogue.ts";
-import { createBosses, createPlayersAndFactions, createSimulatedPlayer } from "./population.ts";
+import { createNpcs, createPlayersAndFactions, createSimulatedPlayer } from "./population.ts";
 import type { Player, State } from "./state.ts";
 import type { InitialValueGetters } from "./subject.ts";
 import type { ChatMessage } from "./subjects/chat.ts";
@@ -93,7 +93,7 @@ export class World {
   private _startWithState(state: State) {
     this.state = state;
     // Adds the non-player characters to worlds that earlier versions saved without them.
-    state.bosses ??= createBosses() as Player[];
+    state.bosses ??= createNpcs() as Player[];
     for (const { initialFactionValues } of subjects)
       for (const one of state.factions) addMissingFields(one, initialFactionValues, this);
     for (const { initialPlayerValues } of subjects) {

@@ -1,5 +1,5 @@
 // npm run bench: measures the app's performance and prints the results beside the aims. Missing an aim isn't an error.
-// Each file in bench/ exports its `benchmarkTitle` and `runBenchmark`. Arguments choose files by a part of
+// Each file in bench/ exports its `benchmarkTitle` and `collectMeasurements`. Arguments choose files by a part of
 // their name: npm run bench start
 import { readdirSync } from "node:fs";
 import { cpus } from "node:os";
@@ -7,9 +7,9 @@ import { join } from "node:path";
 import { buildClient, compileHost, installPackages, projectNodePath, projectRoot, runProgram } from "./set_up.mjs";
 
 /** Argument with which this script starts itself again in the project's own Node.js. */
-const ownNodeFlag = "--in-own-node";
+const inProjectNodeFlag = "--in-own-node";
 
-async function runBenchmarks(nameParts) {
+async function runBenchmarksAndExit(nameParts) {
   const rows = [["", "measured", "aim"]];
   const files = readdirSync(join(projectRoot, "bench")).filter((file) => file.endsWith(".ts") && !file.startsWith("_"));
   for (const file of files.sort()) {
@@ -18,7 +18,7 @@ async function runBenchmarks(nameParts) {
     process.stderr.write(`${benchmark.benchmarkTitle}...\n`);
     rows.push([benchmark.benchmarkTitle, "", ""]);
     try {
-      for (const { what, value, aim } of await benchmark.runBenchmark()) rows.push([`  ${what}`, value, aim]);
+      for (const { what, value, aim } of await benchmark.collectMeasurements()) rows.push([`  ${what}`, value, aim]);
     } catch (error) {
       rows.push([`  not measured: ${error.message.split("\n")[0]}`, "", ""]);
     }
@@ -33,10 +33,11 @@ async function runBenchmarks(nameParts) {
 }
 
 const args = process.argv.slice(2);
-if (args[0] === ownNodeFlag) await runBenchmarks(args.slice(1));
+if (args[0] === inProjectNodeFlag) await runBenchmarksAndExit(args.slice(1));
 else {
   const code = (await installPackages()) || (await buildClient());
   if (code === 0) await compileHost();
   process.exitCode =
-    code || (await runProgram(projectNodePath, [join(projectRoot, "scripts", "bench.mjs"), ownNodeFlag, ...args]));
+    code ||
+    (await runProgram(projectNodePath, [join(projectRoot, "scripts", "bench.mjs"), inProjectNodeFlag, ...args]));
 }

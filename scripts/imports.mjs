@@ -24,12 +24,12 @@ const clientOnlyPattern = /^(react|react-dom|mobx|mobx-react-lite|@mui\/.*|@emot
 /** Code that the host uses too, so that it must load in Node.js. */
 const mustLoadInNodePattern = /^(host|sandbox|src\/(utils|platform|models|config|services|providers\/api))\//;
 /** Whether a file is exempt from the rules: tests, and scripts that run in the game's web pages. */
-const isExempt = (file) => /\.test\.tsx?$|(^|\/)testing\.ts$|^host\/web_view\/in_page\/|\.user\.js$/.test(file);
+const isExemptFile = (file) => /\.test\.tsx?$|(^|\/)testing\.ts$|^host\/web_view\/in_page\/|\.user\.js$/.test(file);
 
 const files = ["src", "host", "sandbox"].flatMap((folder) =>
   readdirSync(join(projectRoot, folder), { recursive: true })
     .map((name) => join(folder, name).replaceAll("\\", "/"))
-    .filter((name) => /\.tsx?$/.test(name) && !isExempt(name)),
+    .filter((name) => /\.tsx?$/.test(name) && !isExemptFile(name)),
 );
 
 /** Returns a file's imports: other files by their path from the root, packages by their name. */
@@ -79,14 +79,14 @@ const fileStack = [];
  * Reports circular imports among this file and everything that it imports, also those of types (Tarjan's algorithm). No
  * file of a circle can be understood without the others.
  */
-function findCycles(file) {
+function reportImportCycles(file) {
   const node = { index: nodeByFile.size, low: nodeByFile.size, isOpen: true };
   nodeByFile.set(file, node);
   fileStack.push(file);
   const isCycleAllowed = Object.keys(allowedTypeCycles).some((folder) => file.startsWith(folder));
   for (const { to, isType, isLazy } of importsByFile.get(file)) {
     if (isLazy || !importsByFile.has(to) || (isType && isCycleAllowed)) continue;
-    const next = nodeByFile.get(to) ?? findCycles(to);
+    const next = nodeByFile.get(to) ?? reportImportCycles(to);
     if (next.isOpen) node.low = Math.min(node.low, next.low);
   }
   if (node.low === node.index) {
@@ -96,7 +96,7 @@ function findCycles(file) {
   }
   return node;
 }
-for (const file of files) if (!nodeByFile.has(file)) findCycles(file);
+for (const file of files) if (!nodeByFile.has(file)) reportImportCycles(file);
 
 for (const fault of importErrors) process.stderr.write(`${fault}\n`);
 process.exitCode = importErrors.length > 0 ? 1 : 0;

@@ -9,12 +9,15 @@ import { API, SymbolFlags, TypeFlags } from "typescript/sync";
 import { projectRoot } from "./set_up.mjs";
 
 const typeScriptApi = new API({ cwd: projectRoot });
-const clientTsConfig = typeScriptApi.parseConfigFile(join(projectRoot, "tsconfig.page.json"));
+const parsedClientConfig = typeScriptApi.parseConfigFile(join(projectRoot, "tsconfig.page.json"));
 /** Files that the host sends to web pages as text. Everything that they export runs in web pages. */
-const engineScripts = globSync("host/**/in_page/*.ts", { cwd: projectRoot })
+const hostPageScriptPaths = globSync("host/**/in_page/*.ts", { cwd: projectRoot })
   .filter((name) => !name.endsWith(".test.ts"))
   .map((name) => join(projectRoot, name));
-const program = typeScriptApi.createProgram([...clientTsConfig.fileNames, ...engineScripts], clientTsConfig.options);
+const program = typeScriptApi.createProgram(
+  [...parsedClientConfig.fileNames, ...hostPageScriptPaths],
+  parsedClientConfig.options,
+);
 const { checker, languageService } = program.getProject();
 
 const foundErrors = new Set();
@@ -30,7 +33,7 @@ function visitNodes(node, visit) {
 }
 
 const isBuiltIn = (declaration) => /\/lib\.[^/]*\.d\.ts$/.test(declaration.path);
-function isFunction(type) {
+function isFunctionType(type) {
   if (type.flags & TypeFlags.Primitive) return false;
   const known = type.getNonNullableType().getApparentType();
   return known.getCallSignatures().length > 0 || known.getSymbol()?.name === "Function";
@@ -130,7 +133,7 @@ function addScriptsFromArguments(parameter) {
     if (kind !== Kind.CallExpression) continue;
     if (called === use) {
       for (const one of given.slice(index, parameter.dotDotDotToken ? undefined : index + 1)) {
-        if (isFunction(checker.getTypeAtLocation(one))) addScriptsFromExpression(one);
+        if (isFunctionType(checker.getTypeAtLocation(one))) addScriptsFromExpression(one);
       }
     } else if (called.kind === Kind.PropertyAccessExpression) {
       // In `list.map(owner)`, the items of the list are passed to the function `owner`, so they are the ones to add.
@@ -143,9 +146,9 @@ function addScriptsFromArguments(parameter) {
  * Returns whether a file may convert functions to text, to skip most files quickly. Looks for templates in which a value
  * is called, passed or assigned, since other templates are sentences.
  */
-const mayHoldScripts = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
+const mayStringifyFunctions = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
 const stringifiedExpressions = [];
-for (const name of clientTsConfig.fileNames.filter(mayHoldScripts)) {
+for (const name of parsedClientConfig.fileNames.filter(mayStringifyFunctions)) {
   visitNodes(program.getSourceFile(name), (node) => {
     if (node.kind === Kind.TemplateSpan) stringifiedExpressions.push(node.expression);
     if (node.kind !== Kind.CallExpression) return;
@@ -157,9 +160,9 @@ for (const name of clientTsConfig.fileNames.filter(mayHoldScripts)) {
   });
 }
 for (const [index, type] of checker.getTypeAtLocation(stringifiedExpressions).entries()) {
-  if (isFunction(type)) addScriptsFromExpression(stringifiedExpressions[index]);
+  if (isFunctionType(type)) addScriptsFromExpression(stringifiedExpressions[index]);
 }
-for (const name of engineScripts) {
+for (const name of hostPageScriptPaths) {
   const exported = checker.getExportsOfModule(checker.getSymbolAtLocation(program.getSourceFile(name)));
   for (const symbol of exported) if (symbol.flags & SymbolFlags.Value) addScriptsFromSymbol(symbol);
 }

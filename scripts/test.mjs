@@ -13,9 +13,9 @@ import {
 } from "./set_up.mjs";
 
 const getToolPath = (...path) => join(projectRoot, "node_modules", ...path);
-const abortController = new AbortController();
-listenForStopSignals(() => abortController.abort());
-const runNode = (...args) => runProgram(projectNodePath, args, { signal: abortController.signal });
+const interruptController = new AbortController();
+listenForStopSignals(() => interruptController.abort());
+const runNode = (...args) => runProgram(projectNodePath, args, { signal: interruptController.signal });
 const secondTryReporterPath = join(projectRoot, "scripts", "second_try_reporter.mjs");
 /** Temporary folder of this test run. Deleted at its end, because some tests write files after their own clean-up. */
 const temporaryFolder = mkdtempSync(join(tmpdir(), "kuvo-tests-"));
@@ -33,7 +33,7 @@ async function runVitest(name, ...args) {
     `--outputFile.json=${reportFile}`,
   ];
   const code = await runNode(getToolPath("vitest", "vitest.mjs"), "run", ...args, ...outputArgs);
-  if (abortController.signal.aborted) return code;
+  if (interruptController.signal.aborted) return code;
   const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(reportFile, "utf8"));
   testCounts.passed += numPassedTests;
   testCounts.failed += numFailedTests;
@@ -77,10 +77,10 @@ for (const [name, step] of Object.entries(steps)) {
   stepSummaries.push(`${name} ${((performance.now() - startedAt) / 1000).toFixed(1)} s${code === 0 ? "" : " FAILED"}`);
   firstFailedCode ||= code;
   // Skips all other steps after a failed installation, because none of them works without the packages.
-  if ((name === "install" && code !== 0) || abortController.signal.aborted) break;
+  if ((name === "install" && code !== 0) || interruptController.signal.aborted) break;
 }
 // Waits after an abort, because Chromium still writes files for a moment.
-if (abortController.signal.aborted) await new Promise((done) => setTimeout(done, 3000));
+if (interruptController.signal.aborted) await new Promise((done) => setTimeout(done, 3000));
 rmSync(temporaryFolder, { recursive: true, force: true, maxRetries: 20 });
 process.stdout.write(`\n${stepSummaries.join("\n")}\n\n`);
 process.stdout.write(`${testCounts.passed} passed, ${testCounts.failed} failed, ${testCounts.skipped} skipped\n`);

@@ -130,7 +130,7 @@ const program = typeScriptApi.createProgram(
 );
 const { checker } = program.getProject();
 /** Sets `declarations` of each place to the declarations of the name that stands there. */
-function resolveDeclarations(places) {
+function attachDeclarations(places) {
   for (const [file, placesInFile] of Map.groupBy(places, (place) => place.file)) {
     const positions = placesInFile.map(({ at }) => at);
     const symbols = checker.getSymbolAtPosition(join(projectRoot, file), positions);
@@ -138,21 +138,23 @@ function resolveDeclarations(places) {
   }
 }
 /** Returns the declarations of the member behind a destructured variable, as in `const { name } = object`. */
-function getDestructuredMember(variable) {
+function getDestructuredMemberDeclarations(variable) {
   const { parent, propertyName, name } = variable.resolve();
   return checker.getTypeAtLocation(parent).getProperty((propertyName ?? name).text)?.declarations ?? [];
 }
 const getDeclarationId = ({ path, index }) => `${path} ${index}`;
-resolveDeclarations(members);
+attachDeclarations(members);
 /** Members by declaration id. One id can have several members: a function's overloads, or a getter and its setter. */
 const membersByDeclarationId = Map.groupBy(
   members.flatMap((member) => member.declarations.map((one) => ({ id: getDeclarationId(one), member }))),
   ({ id }) => id,
 );
 
-function markUsed({ name, declarations, isMember }) {
+function markReferencedMembers({ name, declarations, isMember }) {
   const destructured = declarations.filter(({ kind }) => kind === Kind.BindingElement);
-  for (const declaration of destructured.length > 0 ? destructured.flatMap(getDestructuredMember) : declarations) {
+  for (const declaration of destructured.length > 0
+    ? destructured.flatMap(getDestructuredMemberDeclarations)
+    : declarations) {
     const all = membersByDeclarationId.get(getDeclarationId(declaration)) ?? [];
     for (const { member } of all) member.isUsed = true;
     const declaredMember = all[0]?.member;
@@ -175,8 +177,9 @@ for (let count = 2, next = []; ; count *= 4) {
   const open = [...usesByName].filter(([name]) => membersByName.get(name).some(({ isUsed }) => !isUsed));
   next = open.flatMap(([, all]) => all.splice(0, count));
   if (next.length === 0) break;
-  resolveDeclarations(next);
-  for (const place of next) if (membersByName.get(place.name).some(({ isUsed }) => !isUsed)) markUsed(place);
+  attachDeclarations(next);
+  for (const place of next)
+    if (membersByName.get(place.name).some(({ isUsed }) => !isUsed)) markReferencedMembers(place);
 }
 typeScriptApi.close();
 unusedNames.push(...members.filter(({ isUsed }) => !isUsed));

@@ -52,9 +52,9 @@ test("clears everything about the previous player after another one signs in, an
   await the("GameCalendar").loadCalendar();
   await the("OwnStatusController").getOrSetStatus();
   await the("ChainStatusController").getChainStatus();
-  await the("AttacksProvider").fetchAttacks();
+  await the("AttacksProvider").refreshAttackList();
   await the("RetalsController").updateRetals();
-  await the("SpiesController").fetchSpies();
+  await the("SpiesController").refreshSpyList();
   await fetchNaturalNerves("ovik");
   await the("NativeAuthProvider").requestZendraFirstStandardLoginAuth(emailAddress, "kuvo");
   settingsProvider.ffScouterEnabledStatus = 1;

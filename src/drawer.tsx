@@ -10,11 +10,11 @@ import { unawaited } from "./utils/unawaited.ts";
 import { AuthRecoveryWidget } from "./widgets/auth/auth_recovery_widget.tsx";
 import { ErrorBoundary } from "./widgets/common/error_boundary.tsx";
 import { ErrorDialog, ErrorPage, ViewErrorMessage } from "./widgets/common/error_views.tsx";
-import { focusPage } from "./widgets/common/focus_page.ts";
+import { focusPageContent } from "./widgets/common/focus_page.ts";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
 import { getPageComponent } from "./widgets/common/opened_pages.tsx";
 import { LoadingPage } from "./widgets/common/status_messages.tsx";
-import { DrawerMenu } from "./widgets/drawer/drawer_menu.tsx";
+import { DrawerContent } from "./widgets/drawer/drawer_menu.tsx";
 
 const NotificationSheet = lazyView(async () => {
   const { NotificationSheet } = await import("./widgets/notifications/notification_sheet.tsx");
@@ -52,13 +52,13 @@ export const DrawerPage = observer(() => {
   // hidden now.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it follows the section
   useEffect(() => {
-    if (!isDocked) focusPage(frontSection.current);
+    if (!isDocked) focusPageContent(frontSection.current);
   }, [drawerState.currentSection]);
 
   if (!drawerState.isAppLoaded) return <LoadingPage />;
   const menu = (
     <ErrorBoundary name="menu" fallback={(fault) => <ViewErrorMessage viewError={fault} />}>
-      <DrawerMenu />
+      <DrawerContent />
     </ErrorBoundary>
   );
   return (

@@ -1,7 +1,7 @@
 // Script of a home screen widget: a small page that only shows the values which the host collects for it. Unlike the
 // app, it can be open on several devices at the same time.
 import "@fontsource-variable/sofia-sans/wght.css";
-import { type WidgetMessage, type WidgetUpdate, widgetHeartbeatMs } from "./platform/home_widgets.ts";
+import { type MessageFromWidget, type WidgetUpdate, widgetHeartbeatMs } from "./platform/home_widgets.ts";
 import { getConnectionToken } from "./sign_in.ts";
 import { createMainWidgetElements } from "./widgets/home_screen/main_widget.ts";
 import { createRankedWarWidgetElements } from "./widgets/home_screen/ranked_war_widget.ts";
@@ -51,7 +51,7 @@ let isOpenedByUser = performance
 /** Whether this page runs as an installed app, which users open from a home screen. */
 const isInstalled = matchMedia("(display-mode: standalone)").matches;
 
-function sendToHost(message: WidgetMessage) {
+function sendToHost(message: MessageFromWidget) {
   if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
 }
 
@@ -104,7 +104,7 @@ function onConnectionLost() {
   connectionTimer = setTimeout(connect, reconnectDelayMs);
 }
 
-function placeWidgetAgain() {
+function restoreRemovedWidget() {
   isOpenedByUser = true;
   if (socket?.readyState === WebSocket.OPEN) sendToHost({ widget: widgetName, opened: isOpenedByUser });
   else void connect();
@@ -127,10 +127,10 @@ const widgetActions = {
   },
 };
 
-function createMessageElement(text: string, button?: string, onTap?: () => void): HTMLElement {
-  const key = button && createElement("button", { class: "k-tap key" }, button);
-  if (key && onTap) key.onclick = onTap;
-  return createElement("div", { class: "note" }, createElement("p", {}, text), key);
+function createMessageElement(text: string, buttonText?: string, onTap?: () => void): HTMLElement {
+  const buttonElement = buttonText && createElement("button", { class: "k-tap key" }, buttonText);
+  if (buttonElement && onTap) buttonElement.onclick = onTap;
+  return createElement("div", { class: "note" }, createElement("p", {}, text), buttonElement);
 }
 
 let signInForm: HTMLElement | undefined;
@@ -166,7 +166,7 @@ function createSignInForm(): HTMLElement {
 }
 
 /** Returns the error that the host got when it last requested values from the game, or "" if there was none. */
-function getErrorText({ values }: WidgetUpdate): string {
+function getUpdateErrorText({ values }: WidgetUpdate): string {
   if (isWarWidget) return String(values.rw_error ?? "");
   return values.error_layout_visibility === true ? String(values.error_message ?? "") : "";
 }
@@ -180,9 +180,9 @@ function createContentElements(): ElementChild[] {
     return [createMessageElement(untrustedHostText, "Show how", () => location.assign("/trust"))];
   if (!latestUpdate) return [createMessageElement(connectionState === "lost" ? hostUnreachableText : "")];
   const { values, isPlaced } = latestUpdate;
-  if (!isPlaced) return [createMessageElement("You have removed this widget.", "Place it again", placeWidgetAgain)];
+  if (!isPlaced) return [createMessageElement("You have removed this widget.", "Place it again", restoreRemovedWidget)];
   const hasValues = isWarWidget ? values.rw_widget_visibility !== undefined : values.status !== undefined;
-  const error = connectionState === "lost" ? hostUnreachableText : getErrorText(latestUpdate);
+  const error = connectionState === "lost" ? hostUnreachableText : getUpdateErrorText(latestUpdate);
   if (!hasValues || values.player === 0)
     return [error ? createMessageElement(error, "Refresh", widgetActions.reload) : createMessageElement("Loading...")];
   const hasShortLayout = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
@@ -246,7 +246,7 @@ document.addEventListener("visibilitychange", () => void connect());
 window.addEventListener("online", () => void connect());
 window.addEventListener("resize", () => latestUpdate && redraw());
 setInterval(
-  () => connectionState === "open" && latestUpdate && getErrorText(latestUpdate) && widgetActions.reload(),
+  () => connectionState === "open" && latestUpdate && getUpdateErrorText(latestUpdate) && widgetActions.reload(),
   errorRefreshIntervalMs,
 );
 void connect();

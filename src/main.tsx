@@ -14,14 +14,14 @@ import { HostConnection } from "./platform/host_connection.ts";
 import { listenForOpenedFiles } from "./platform/opened_files.ts";
 import { setPlatform } from "./platform/platform.ts";
 import { restoreAndPersistWatcher } from "./providers/chain/resume_chain_watcher.ts";
-import { listenForNotifications, setUpNotifications } from "./providers/notifications/start_notifications.ts";
+import { setUpChannelsAndPush, startNotificationHandling } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
 import { showStoredImportOutcome } from "./services/backup/import_outcome.ts";
 import { takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
 import { getConnectionToken, getTabId, isReload, takeQuickAction } from "./sign_in.ts";
 import { startUp } from "./start_up.ts";
 import { ignoreAccidentalTaps } from "./utils/accidental_taps.ts";
-import { type BackRequest, listenForBackNavigation } from "./utils/back_gesture.ts";
+import { type BackRequest, handleBackNavigation } from "./utils/back_gesture.ts";
 import { importAppFile, preloadFiles, reloadMissingStyles } from "./utils/load_app_files.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicker } from "./utils/start_ticker.ts";
@@ -67,7 +67,7 @@ async function startClient() {
   };
   hostConnection.state.listen(() => unawaited(followTap, "tapped notification"));
   navigator.serviceWorker?.addEventListener("message", followTap);
-  window.addEventListener("online", () => hostConnection.checkConnection());
+  window.addEventListener("online", () => hostConnection.checkOrReconnect());
   window.addEventListener("beforeunload", (event) => {
     // Whether changes of alerts would be lost. They reach the cloud only through the host.
     const hasUnsavedAlert =
@@ -82,23 +82,23 @@ async function startClient() {
   takeSavedToasts().forEach(showToast);
 
   registerFeatures(Object.values(features));
-  listenForNotifications(deviceNotices);
+  startNotificationHandling(deviceNotices);
   const drawerPageState = the("DrawerPageState");
   drawerPageState.locationBeforeReload = takePageToReopen();
   const { notificationAndLinkRouter } = drawerPageState;
   notificationAndLinkRouter.startListening();
-  listenForOpenedFiles(notificationAndLinkRouter.openImportDialog);
+  listenForOpenedFiles(notificationAndLinkRouter.openFileInImportDialog);
   const quickAction = takeQuickAction();
-  if (quickAction !== null) unawaited(notificationAndLinkRouter.openIncomingLink(quickAction), "quick action");
+  if (quickAction !== null) unawaited(notificationAndLinkRouter.openLinkOrQuickAction(quickAction), "quick action");
   await startUp({
     drainPushInbox: drainFcmInbox,
     showImportOutcome: showStoredImportOutcome,
-    setUpNotifications,
+    setUpNotifications: setUpChannelsAndPush,
     registerControllers: startControllers,
   });
   unawaited(restoreAndPersistWatcher, "chain watcher");
   unawaited(drawerPageState.preloadStartSection(), "first section");
-  listenForBackNavigation(onBack);
+  handleBackNavigation(onBack);
   ignoreAccidentalTaps();
   appRoot.render(
     <ErrorBoundary name="app" fallback={({ error }) => <FullScreenError error={error} />}>

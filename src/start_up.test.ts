@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { prefs } from "./services/prefs.ts";
-import { type StartUpSteps, startUp } from "./start_up.ts";
+import { type InjectedStartUpSteps, startUp } from "./start_up.ts";
 import { currentRunInfo } from "./utils/current_run_info.ts";
 import { onLog } from "./utils/log.ts";
 
@@ -65,7 +65,7 @@ test("runs every later step when one fails or hangs", async () => {
   vi.spyOn(testDevice.cloud, "init").mockImplementation(failStep);
   vi.spyOn(prefs, "syncBackgroundPrefs").mockImplementation(failStep);
   vi.spyOn(prefs, "setAppCompilation").mockImplementation(failStep);
-  const startUpSteps: StartUpSteps = {
+  const startUpSteps: InjectedStartUpSteps = {
     drainPushInbox: failStep,
     showImportOutcome: failStep,
     registerControllers: failStep,

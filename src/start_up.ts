@@ -9,7 +9,7 @@ import { unawaited } from "./utils/unawaited.ts";
 import { withTimeout } from "./utils/with_timeout.ts";
 
 /** Steps that other parts of the app add to the start-up. Missing steps are skipped. */
-export interface StartUpSteps {
+export interface InjectedStartUpSteps {
   /** Handles the pushes that arrived while the app was closed. */
   drainPushInbox?(): Promise<void>;
   /** Tells the user if the host has just restored a backup of the settings, and returns whether it has. */
@@ -46,7 +46,7 @@ function sendRequestEarly<T>(sendRequest: () => Promise<T>): () => Promise<T> {
 }
 
 /** Starts the app's services in a fixed order. Always completes, even if some services fail. */
-export async function startUp(steps: StartUpSteps): Promise<void> {
+export async function startUp(steps: InjectedStartUpSteps): Promise<void> {
   // Sends these requests early, because each one takes long on a slow mobile connection.
   const drainInbox = sendRequestEarly(async () => steps.drainPushInbox?.());
   const getSimulatedPhone = sendRequestEarly(() => platform().device.getSimulatedPhone());

@@ -69,7 +69,7 @@ export class CloudClient {
     const reply = await this._http.request({
       method,
       url,
-      timeoutMs: timeoutMs,
+      timeoutMs,
       headers: body === undefined ? headers : { ...headers, "content-type": getContentType(body) },
       body: body === undefined || typeof body === "string" ? body : writeJson(body),
     });

@@ -61,7 +61,7 @@ export function getLeafPaths(fields: CloudFields, parentPath = ""): string[] {
 /**
  * Leaves out the null values inside the top-level maps. Their paths are still sent, so the cloud deletes these entries.
  */
-export const omitNullEntries = (fields: CloudFields): CloudFields =>
+export const omitNullMapEntries = (fields: CloudFields): CloudFields =>
   Object.fromEntries(
     Object.entries(fields).map(([name, value]) => [
       name,

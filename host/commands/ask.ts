@@ -23,9 +23,9 @@ import { intOrUndefined, objectOrUndefined } from "../../src/utils/exact_json.ts
 import { errorText, onLog } from "../../src/utils/log.ts";
 import { createHostConfig, isRealGameConfigured, type LocalGame } from "../configuration.ts";
 import type { HostContext } from "../context.ts";
-import { readLocalGamePort } from "../local_game.ts";
+import { readLastGamePort } from "../local_game.ts";
 import { createSettingsStore } from "../services/settings_file.ts";
-import { createServices } from "../services.ts";
+import { createLazyServices } from "../services.ts";
 
 const printLine = (text = "") => process.stdout.write(`${text}\n`);
 
@@ -59,7 +59,7 @@ const dataFolder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".ze
 
 /** Returns the local game of the host that uses this data folder, if it is running. */
 async function findRunningLocalGame(): Promise<LocalGame | null> {
-  const port = await readLocalGamePort(dataFolder);
+  const port = await readLastGamePort(dataFolder);
   if (port === 0) return null;
   const clockResponse = await fetch(`http://127.0.0.1:${port}/control/clock`).catch(() => null);
   return clockResponse?.ok ? { port, key: "" } : null;
@@ -79,7 +79,7 @@ async function startTemporaryLocalGame() {
 }
 
 /** Prints a heading and returns the record for the caller to print. After an error, prints it and returns null. */
-function printHeadingAndError<T>(heading: string, result: T | ApiError | null): T | null {
+function printHeadingAndUnwrap<T>(heading: string, result: T | ApiError | null): T | null {
   printLine(`\n${heading}`);
   if (result === null) printLine("  Nothing to read");
   if (!(result instanceof ApiError)) return result;
@@ -90,7 +90,7 @@ function printHeadingAndError<T>(heading: string, result: T | ApiError | null): 
 }
 
 async function printGameData(itemId: number) {
-  const player = printHeadingAndError("Own profile", await ApiCallsV1.getOwnProfileBasic());
+  const player = printHeadingAndUnwrap("Own profile", await ApiCallsV1.getOwnProfileBasic());
   if (player) {
     printLine(
       `  ${player.name} [${player.playerId}], level ${player.level}, ${player.rank}: ${player.status?.description}`,
@@ -102,7 +102,7 @@ async function printGameData(itemId: number) {
 
   const factionId = player?.faction?.factionId;
   if (factionId) {
-    const faction = printHeadingAndError("Faction", await ApiCallsV1.getFaction(String(factionId)));
+    const faction = printHeadingAndUnwrap("Faction", await ApiCallsV1.getFaction(String(factionId)));
     if (faction) {
       printLine(`  ${faction.name} [${faction.ID}], respect ${faction.respect}, ${faction.members.size} members`);
       for (const [id, { name, level, status }] of faction.members)
@@ -110,7 +110,10 @@ async function printGameData(itemId: number) {
     }
   }
 
-  const market = printHeadingAndError(`Market of item ${itemId}`, await ApiCallsV2.getMarketItemApi_v2({ id: itemId }));
+  const market = printHeadingAndUnwrap(
+    `Market of item ${itemId}`,
+    await ApiCallsV2.getMarketItemApi_v2({ id: itemId }),
+  );
   if (market) {
     const { item: sold, listings } = market.itemmarket;
     printLine(`  ${sold.name}, ${sold.type}, $${sold.averagePrice} on average`);
@@ -121,7 +124,7 @@ async function printGameData(itemId: number) {
     }
   }
 
-  const calendar = printHeadingAndError("Calendar", await ApiCallsV2.getZendraCalendar_v2());
+  const calendar = printHeadingAndUnwrap("Calendar", await ApiCallsV2.getZendraCalendar_v2());
   for (const { title, start } of [...(calendar?.calendar.competitions ?? []), ...(calendar?.calendar.events ?? [])]) {
     printLine(`  ${new Date(start * 1000).toISOString().slice(0, 16).replace("T", " ")} ${title}`);
   }
@@ -147,7 +150,7 @@ try {
   const newLocalGame = isLocalGame && !runningLocalGame ? await startTemporaryLocalGame() : null;
   const config = createHostConfig(configPath, runningLocalGame ?? newLocalGame);
   const context = { config, emit: () => undefined } as Partial<HostContext> as HostContext;
-  setPlatform(Object.assign(createServices(context), { config: config.client }) as unknown as Platform);
+  setPlatform(Object.assign(createLazyServices(context), { config: config.client }) as unknown as Platform);
   const apiKey = process.env.KUVO_KEY ?? ((await readStoredApiKey()) || newLocalGame?.key);
   if (!apiKey) throw new Error("The app has no key yet; set KUVO_KEY");
   provide("ApiCallerController", () => new ApiCallerController());

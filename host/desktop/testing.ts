@@ -20,16 +20,16 @@ export interface TestDesktop {
   end(): Promise<void>;
 }
 
-const encodeTexts = (...all: string[]) => all.reduce((writer, one) => writer.writeText(one), new BusWriter());
+const writeTexts = (...all: string[]) => all.reduce((writer, one) => writer.writeText(one), new BusWriter());
 const notificationServiceOwner = ":1.2";
 const serviceCapabilities = new BusWriter();
 serviceCapabilities.writeArray(4, () => serviceCapabilities.writeText("body").writeText("actions"));
 /** Responses to the calls that programs make before they show notifications, by method. */
 const responsesByMember: Record<string, [signature: string, body: BusWriter]> = {
-  Hello: ["s", encodeTexts(":1.1")],
-  GetNameOwner: ["s", encodeTexts(notificationServiceOwner)],
+  Hello: ["s", writeTexts(":1.1")],
+  GetNameOwner: ["s", writeTexts(notificationServiceOwner)],
   StartServiceByName: ["u", new BusWriter().writeUint32(2)],
-  GetServerInformation: ["ssss", encodeTexts("test", "test", "1", "1.2")],
+  GetServerInformation: ["ssss", writeTexts("test", "test", "1", "1.2")],
   GetCapabilities: ["as", serviceCapabilities],
 };
 

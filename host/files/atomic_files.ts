@@ -26,7 +26,7 @@ export async function waitUntilFilesWritten() {
   do {
     await fileQueue.waitForQueuedTasks();
     await new Promise((next) => setImmediate(next));
-  } while (fileQueue.isBusy);
+  } while (fileQueue.hasUnfinishedTasks);
 }
 
 /** Storage problems that can pass, by error code: a full disk, missing permissions, or an unavailable drive. */

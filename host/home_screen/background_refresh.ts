@@ -11,7 +11,7 @@ const refreshIntervalSeconds = 900;
  */
 const extraRefreshDelayMinutes = [3, 6, 9, 12];
 
-const isAnyWidgetPlaced = async () => (await platform().widgets.getPlacedWidgets()).length > 0;
+const isAnyWidgetPlaced = async () => (await platform().widgets.getRecentlyOpenWidgets()).length > 0;
 
 async function cancelAllWidgetBackgroundTasks() {
   const { tasks } = platform();

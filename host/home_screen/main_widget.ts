@@ -6,9 +6,9 @@ import type { WidgetValues } from "../../src/platform/home_widgets.ts";
 import { countryCheck, getTravelDirection, homeCity } from "../../src/services/player_location.ts";
 import { getShortcutAddress } from "../../src/services/shortcut_address.ts";
 import { TimeFormatter } from "../../src/services/time_formatter.ts";
-import { formatTimeLeft, getLandingMs } from "../../src/services/travel/flights.ts";
+import { formatHoursAndMinutes, getLandingMs } from "../../src/services/travel/flights.ts";
 import { clock } from "../../src/utils/clock.ts";
-import { toDate } from "../../src/utils/days.ts";
+import { msToClampedDate } from "../../src/utils/days.ts";
 import { type JsonValue, listOrUndefined, objectOrUndefined, readJsonObject } from "../../src/utils/exact_json.ts";
 
 /** How the user wants times to be displayed. */
@@ -43,7 +43,7 @@ function requireValue<T>(value: T | null, name: string): T {
 }
 
 /** Formats a duration: "45m", "02h 05m". */
-const formatDuration = (ms: number) => formatTimeLeft(ms).replace(/^00h /, "");
+const formatDuration = (ms: number) => formatHoursAndMinutes(ms).replace(/^00h /, "");
 
 /**
  * Returns the user's status as a short text with the remaining time, such as "UK in 02h 05m", its colour and a travel
@@ -68,7 +68,10 @@ function getStatusValues({ status, travel }: AppWidgetApiModel): WidgetValues {
     if (status.color !== "red") return createValues(description, "no");
     if ((travel.timeLeft ?? 0) >= 1) return createValues(`Repatriated in ${flightTimeLeft}`, "left");
     const isInHospitalOrJail = status.state === "Hospital" || status.state === "Jail";
-    return createValues(isInHospitalOrJail ? `${status.state} for ${formatTimeLeft(remainingMs)}` : description, "no");
+    return createValues(
+      isInHospitalOrJail ? `${status.state} for ${formatHoursAndMinutes(remainingMs)}` : description,
+      "no",
+    );
   }
   if (status.state === "Hospital") return createValues(`Hospital in ${country}: ${formatDuration(remainingMs)}`);
   if (travelDirection === "outbound")
@@ -118,9 +121,9 @@ function formatMoney(money: number): string {
 function describeCooldown(name: string, seconds: number, { timeFormat, timeZone }: TimeDisplaySettings): string {
   if (seconds <= 0) return `No ${name.toLowerCase()} cooldown`;
   const ms = seconds * 1000;
-  const end = new TimeFormatter(toDate(clock.now() + ms), timeFormat, timeZone);
+  const end = new TimeFormatter(msToClampedDate(clock.now() + ms), timeFormat, timeZone);
   const day = seconds < 86_400 ? "" : ` ${end.formatDayWeek}`;
-  return `${name} cooldown: ${end.formatHour}${day}, in ${seconds < 60 ? "a few seconds" : formatTimeLeft(ms)}`;
+  return `${name} cooldown: ${end.formatHour}${day}, in ${seconds < 60 ? "a few seconds" : formatHoursAndMinutes(ms)}`;
 }
 
 function getCooldownValues(

@@ -4,7 +4,7 @@ import type { OwnProfileBasic } from "../../src/models/profile/own_profile_basic
 import type { WidgetValues } from "../../src/platform/home_widgets.ts";
 import { formatClockTime, getTimeParts } from "../../src/services/time_formatter.ts";
 import { clock } from "../../src/utils/clock.ts";
-import { toDate } from "../../src/utils/days.ts";
+import { msToClampedDate } from "../../src/utils/days.ts";
 import { HtmlParser } from "../../src/utils/html_parser.ts";
 import { padToTwoDigits } from "../../src/utils/numbers.ts";
 
@@ -14,7 +14,7 @@ const finishedWarShownMs = 2 * dayMs;
 
 /** Formats a date: "Mar 5, 14:00". */
 function formatDate(seconds: number, timeZone: TimeZoneSetting): string {
-  const timeParts = getTimeParts(toDate(seconds * 1000), timeZone);
+  const timeParts = getTimeParts(msToClampedDate(seconds * 1000), timeZone);
   return `${timeParts.month} ${timeParts.day}, ${formatClockTime(timeParts, "h24")}`;
 }
 

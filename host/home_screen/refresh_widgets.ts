@@ -29,7 +29,7 @@ interface RefreshRun {
 const latestRefreshByWidgetService = new WeakMap<HomeWidgets, RefreshRun>();
 
 export async function getInstalledWidgetsInfo() {
-  const placedWidgets = await platform().widgets.getPlacedWidgets();
+  const placedWidgets = await platform().widgets.getRecentlyOpenWidgets();
   return {
     mainWidgetInstalled: placedWidgets.includes("HomeWidgetZendraKuvo"),
     rankedWarWidgetInstalled: placedWidgets.includes("HomeWidgetRankedWar"),
@@ -60,6 +60,7 @@ const createErrorValues = (text: string): WidgetValues => ({
   error_message: text,
 });
 
+/** Fetches the data of the main widget and returns its new values, which the caller saves. */
 async function refreshMainKuvoWidgetData(apiKey: string, timeSettings: TimeDisplaySettings): Promise<WidgetValues> {
   let reply = await ApiCallsV1.getAppWidgetInfo(apiKey);
   if (reply instanceof ApiError && reply.errorId === 100) {
@@ -77,6 +78,7 @@ async function refreshMainKuvoWidgetData(apiKey: string, timeSettings: TimeDispl
   };
 }
 
+/** Fetches the data of the ranked-war widget and returns its new values, which the caller saves. */
 async function refreshRankedWarWidgetData(
   player: OwnProfileBasic,
   timeSettings: TimeDisplaySettings,
@@ -91,6 +93,10 @@ const getUpdateTimeValues = ({ timeFormat, timeZone }: TimeDisplaySettings) => (
   last_updated: new TimeFormatter(clock.date(), timeFormat, timeZone).formatHour,
 });
 
+/**
+ * Fetches and saves new values for the widgets, however old the present ones are. `isLatest` returns false once a newer
+ * refresh has begun.
+ */
 async function refreshWidgets(
   installedWidgets: InstalledWidgetsInfo,
   player: OwnProfileBasic,

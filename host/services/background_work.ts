@@ -12,7 +12,7 @@ export interface BackgroundWork {
   /** Runs a named task that is due. Resolves with false if the task failed. */
   runTask(taskName: string, input: Record<string, string>): Promise<boolean>;
   /** Sends any request to the game. The response contains the time, which corrects the host's clock. */
-  requestGameTime(): Promise<unknown>;
+  syncClockWithGame(): Promise<unknown>;
   /** Shows notifications on this computer's desktop, if possible. */
   desktop: Desktop;
   /** The browser that shows the current push by itself, as its own push service delivered it. */

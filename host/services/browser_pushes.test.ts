@@ -49,7 +49,7 @@ test("prefers a phone's push token to the computer's and ignores signed-out brow
   host.signedInBrowserIds.delete("phone");
   expect(await host.push.getToken()).toBe("computer's token");
   expect(await deliverPush("phone's key", "late")).toBeNull();
-  await host.push.deleteToken();
+  await host.push.deleteAllTokens();
   expect([await host.push.getToken(), await deliverPush("computer's key", "late")]).toEqual([null, null]);
   expect(await host.notifications.getShownNotifications()).toEqual([]);
 });

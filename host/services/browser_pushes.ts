@@ -42,8 +42,8 @@ export class BrowserPushReceiver implements CloudPush {
   /** Registrations by browser id. */
   private readonly _registrations: JsonFileStore<PushRegistration>;
   /** Notifications by push id. A service worker whose connection broke sends the same push again. */
-  private readonly _notificationsByPushId = new Map<string, Promise<WebNotification>>();
-  private _lastNotification: Promise<WebNotification | undefined> = Promise.resolve(undefined);
+  private readonly _notificationPromises = new Map<string, Promise<WebNotification>>();
+  private _lastNotificationPromise: Promise<WebNotification | undefined> = Promise.resolve(undefined);
 
   constructor(context: HostContext) {
     this._context = context;
@@ -74,7 +74,7 @@ export class BrowserPushReceiver implements CloudPush {
   }
 
   /** Forgets the tokens of all browsers. */
-  async deleteToken() {
+  async deleteAllTokens() {
     await this._registrations.updateValues((all) => all.clear());
   }
 
@@ -94,7 +94,7 @@ export class BrowserPushReceiver implements CloudPush {
     if (!registration) return null;
     const [id, oldRegistration] = registration;
     const previousToken = await this.getToken();
-    const token = await this._requestToken(readJsonObject(text));
+    const token = await this._requestTokenFromCloud(readJsonObject(text));
     await this._registrations.updateValues((all) => {
       // Skips the change if a client has registered a new token meanwhile or the registration was deleted.
       if (all.get(id)?.token === oldRegistration.token) all.set(id, { ...oldRegistration, token });
@@ -105,7 +105,7 @@ export class BrowserPushReceiver implements CloudPush {
   }
 
   /** Requests a push token for the subscription. The cloud project's own library would need an open client for that. */
-  private async _requestToken(subscription: JsonObject): Promise<string> {
+  private async _requestTokenFromCloud(subscription: JsonObject): Promise<string> {
     const cloud = getCloudConfig(this._context);
     const client = new CloudClient(this._context);
     const installation = await registerInstallation(this._context, client, createInstallationId());
@@ -134,19 +134,19 @@ export class BrowserPushReceiver implements CloudPush {
     if (!registration) return null;
     const pushJson = readJsonObject(text);
     const messageId = pushJson.text("fcmMessageId", "");
-    const earlierNotification = this._notificationsByPushId.get(messageId);
+    const earlierNotification = this._notificationPromises.get(messageId);
     if (earlierNotification) return earlierNotification;
-    const previousNotification = this._lastNotification;
+    const previousNotification = this._lastNotificationPromise;
     // Handles pushes one after the other, so that they are shown in the order of their arrival.
     const notification = previousNotification
       .catch(() => undefined)
       .then((last) =>
         this._handlePush({ id: registration[0], isOnHostComputer: registration[1].isHere }, parsePush(pushJson), last),
       );
-    this._lastNotification = notification;
-    if (messageId) this._notificationsByPushId.set(messageId, notification);
-    for (const old of [...this._notificationsByPushId.keys()].slice(0, -maxRememberedPushes))
-      this._notificationsByPushId.delete(old);
+    this._lastNotificationPromise = notification;
+    if (messageId) this._notificationPromises.set(messageId, notification);
+    for (const old of [...this._notificationPromises.keys()].slice(0, -maxRememberedPushes))
+      this._notificationPromises.delete(old);
     return notification;
   }
 

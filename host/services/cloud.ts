@@ -10,7 +10,7 @@ import {
   encodeFields,
   getLeafPaths,
   getTopLevelPaths,
-  omitNullEntries,
+  omitNullMapEntries,
 } from "../cloud/document_values.ts";
 import { PendingDocumentDeletions } from "../cloud/pending_deletions.ts";
 import type { HostContext } from "../context.ts";
@@ -110,7 +110,7 @@ export function createCloudService(context: HostContext): Cloud {
     },
     async writeDocument(collection, id, fields, how) {
       const { url, name } = locateDocument(collection, id);
-      const documentUpdate = { name, fields: encodeFields(how === "entries" ? omitNullEntries(fields) : fields) };
+      const documentUpdate = { name, fields: encodeFields(how === "entries" ? omitNullMapEntries(fields) : fields) };
       if (how === "set") return commitWrite(url, name, { update: documentUpdate });
       const fieldPaths = how === "update" ? getTopLevelPaths(fields) : getLeafPaths(fields);
       const currentDocument = how === "merge" ? undefined : { exists: true };

@@ -15,7 +15,7 @@ const onlineCheckIntervalMs = 10_000;
  * Returns the ms until the game's API host accepts a connection, or null if it doesn't. A real ping would need special
  * rights.
  */
-async function measureConnectTimeMs({ config }: HostContext): Promise<number | null> {
+async function measureApiConnectMs({ config }: HostContext): Promise<number | null> {
   const url = new URL(config.game.api);
   const port = Number(url.port) || (url.protocol === "https:" ? 443 : 80);
   return new Promise((done) => {
@@ -68,7 +68,7 @@ export function createDeviceService(context: HostContext): Device {
       const roundTripsMs: (number | null)[] = [];
       for (let i = 0; i < pingCount; i++) {
         if (i > 0) await new Promise((next) => setTimeout(next, 1000));
-        roundTripsMs.push(await measureConnectTimeMs(context));
+        roundTripsMs.push(await measureApiConnectMs(context));
       }
       return roundTripsMs;
     },
@@ -104,14 +104,14 @@ export function createReachabilityService(context: HostContext): Reachability {
   let wasOnline: boolean | undefined;
   let timer: NodeJS.Timeout | undefined;
   const checkOnline = async () => {
-    const isReachable = (await measureConnectTimeMs(context)) !== null;
+    const isReachable = (await measureApiConnectMs(context)) !== null;
     if (wasOnline !== undefined && isReachable !== wasOnline) context.emit("reachability", isReachable);
     wasOnline = isReachable;
     return isReachable;
   };
   context.onShutdown(() => clearInterval(timer));
   return {
-    isOnline() {
+    isGameReachable() {
       timer ??= setInterval(() => void (context.isClientConnected() && checkOnline()), onlineCheckIntervalMs).unref();
       return checkOnline();
     },

@@ -39,13 +39,16 @@ test("creates working login URLs for any e-mail address, but only for the player
   const { gameLogin } = app;
   expect(await gameLogin.logInWithPassword(maraId, email, "kuvo")).toEqual({ email, method: "password" });
   const page = `${app.config.gameSite}/item.php?sort=a&b=c+d#top`;
-  expect(await openWithLogin(await gameLogin.createLoginUrl(maraId), page)).toEqual([303, "item.php?sort=a&b=c+d#top"]);
+  expect(await openWithLogin(await gameLogin.createLoginUrlPrefix(maraId), page)).toEqual([
+    303,
+    "item.php?sort=a&b=c+d#top",
+  ]);
   expect(
-    await openWithLogin(await gameLogin.createLoginUrl(maraId), "https://elsewhere.example//else.example/"),
+    await openWithLogin(await gameLogin.createLoginUrlPrefix(maraId), "https://elsewhere.example//else.example/"),
   ).toEqual([303, "else.example/"]);
-  expect([await gameLogin.getStoredLogin(pietId), await gameLogin.createLoginUrl(pietId)]).toEqual([null, null]);
+  expect([await gameLogin.getStoredLogin(pietId), await gameLogin.createLoginUrlPrefix(pietId)]).toEqual([null, null]);
   await changePlayer({ newLogin: true });
-  expect(await gameLogin.createLoginUrl(maraId)).toBeNull();
+  expect(await gameLogin.createLoginUrlPrefix(maraId)).toBeNull();
   // Keeps the login of the player with this id. After an interrupted change of players, the call is repeated, and the
   // new player may have logged in by then.
   await gameLogin.deleteStoredLogin(maraId);
@@ -94,7 +97,7 @@ test("keeps the stored login after a refusal or an invalid response of the game"
     await setGameFault(answer!);
     await expect(gameLogin.logInWithPassword(maraId, email, "kuvo")).rejects.toMatchObject(failure!);
     await setGameFault(answer!);
-    await expect(gameLogin.createLoginUrl(maraId)).rejects.toMatchObject(failure!);
+    await expect(gameLogin.createLoginUrlPrefix(maraId)).rejects.toMatchObject(failure!);
   }
   expect(await gameLogin.getStoredLogin(maraId)).toEqual({ email, method: "password" });
 });
@@ -113,7 +116,7 @@ test("reports a login in progress to a reloaded client, but discards it when the
 
 test("logs in with an account of another website", async () => {
   expect(await app.gameLogin.logInWithGoogle(maraId)).toEqual({ email, method: "google" });
-  expect(await app.gameLogin.createLoginUrl(maraId)).toContain("username=mara%2Bquill%26co%40quill.example&");
+  expect(await app.gameLogin.createLoginUrlPrefix(maraId)).toContain("username=mara%2Bquill%26co%40quill.example&");
 });
 
 test("stores the login's secrets only in the host's secret store", async () => {
@@ -123,7 +126,7 @@ test("stores the login's secrets only in the host's secret store", async () => {
   await app.gameLogin.logInWithPassword(maraId, email, "kuvo");
   const [hash, token] = [await secure.get("kuvo_nativePasswordHash"), await secure.get("kuvo_nativeSToken")];
   expect(Buffer.from(token!, "base64").toString()).toMatch(/^\$2b\$10\$.{53}$/);
-  const link = await app.gameLogin.createLoginUrl(maraId);
+  const link = await app.gameLogin.createLoginUrlPrefix(maraId);
   log(`${hash} ${token} ${link} ${Buffer.from("kuvo").toString("base64")}`);
   removeLogListener();
   const secrets = [hash!, token!, new URL(link!).searchParams.get("hashutp")!, "a3V2bw=="];

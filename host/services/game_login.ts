@@ -161,7 +161,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
         return storeLogin(reply, playerId, "google", undefined, previousDeletionCount);
       }),
 
-    createLoginUrl: (playerId) =>
+    createLoginUrlPrefix: (playerId) =>
       convertJsonErrors(async () => {
         const login = await readStoredLogin(playerId);
         if (!login) return null;

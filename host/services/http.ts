@@ -40,7 +40,7 @@ function readHeaders(reply: IncomingMessage) {
   return headers;
 }
 
-async function readBody(reply: IncomingMessage): Promise<Uint8Array> {
+async function readDecompressedBody(reply: IncomingMessage): Promise<Uint8Array> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of reply) {
@@ -193,7 +193,7 @@ export function createHttpService(context: HostContext): Http {
           status = reply.statusCode ?? 0;
         }
         clearTimeout(headersTimer);
-        const body = await readBody(reply);
+        const body = await readDecompressedBody(reply);
         if (url.origin === getOrigin(config.game.api)) correctClockByReply(context, body, Date.now() - requestedAt);
         return {
           url: url.href,

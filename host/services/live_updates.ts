@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "../../src/platform/live_updates.ts";
 import type { NotificationChannel } from "../../src/platform/notifications.ts";
-import { formatTimeLeft } from "../../src/services/travel/flights.ts";
+import { formatHoursAndMinutes } from "../../src/services/travel/flights.ts";
 import { clock, ticker } from "../../src/utils/clock.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
@@ -146,7 +146,7 @@ class LiveUpdateStore implements LiveUpdates {
     const remainingMs = (shown?.to ?? 0) - clock.now();
     if (!shown || remainingMs <= 0) return;
     const { id } = notificationFieldsByKind[kind];
-    const text = `${shown.body} (${formatTimeLeft(remainingMs)})`;
+    const text = `${shown.body} (${formatHoursAndMinutes(remainingMs)})`;
     await getNotificationTray(this._context).updateDesktopText({ purpose: notificationPurpose, id }, shown.title, text);
   }
 }

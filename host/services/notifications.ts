@@ -10,7 +10,7 @@ import {
   type ScheduledNotification,
   type ShownNotification,
 } from "../../src/platform/notifications.ts";
-import { addLatenessToBody } from "../../src/services/late_notifications.ts";
+import { prefixBodyWithLateness } from "../../src/services/late_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
@@ -222,18 +222,18 @@ export class NotificationTray implements Notifications {
     const browserShowingPush = isFromPush(one) ? getBackgroundWork(this._context).browserShowingPush : undefined;
     const isOnClientDevice = createSameDeviceCheck(clientBrowser);
     const isShowingPush = createSameDeviceCheck(browserShowingPush);
-    this._sendNotificationToDevices(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
+    this._showOnSelectedDevices(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
     if (
       !clientBrowser ||
       (await this._context.requestFromClient("getNotificationDisplayMode", [], displayModeTimeoutMs, null))
     )
       return;
     if (await this._isStillShown(one))
-      this._sendNotificationToDevices(one, (browser) => isOnClientDevice(browser) && !isShowingPush(browser));
+      this._showOnSelectedDevices(one, (browser) => isOnClientDevice(browser) && !isShowingPush(browser));
   }
 
   /** Shows the notification on the selected devices. The host's desktop counts as a browser. */
-  private _sendNotificationToDevices(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
+  private _showOnSelectedDevices(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
     const webPushes = getWebPushSender(this._context);
     unawaited(
       webPushes.sendNotification(one, (browser) => !browser.isOnHostComputer && shouldReceive(browser)),
@@ -242,12 +242,15 @@ export class NotificationTray implements Notifications {
     if (shouldReceive(hostDesktopAsBrowser)) unawaited(this._showOnComputer(one), "desktop notification");
   }
 
-  /** Shows the notification on the computer's desktop. Without a desktop, sends it to the computer's browser. */
+  /**
+   * Shows the notification on the computer's desktop, waits for a tap and handles it. Without a desktop, sends the
+   * notification to the computer's browser.
+   */
   private async _showOnComputer(one: ShownNotification) {
     const { desktop, openApp } = getBackgroundWork(this._context);
     const desktopNotification = await desktop?.showNotification(
       one.title,
-      addLatenessToBody(one),
+      prefixBodyWithLateness(one),
       one.live !== undefined,
     );
     if (!desktopNotification)

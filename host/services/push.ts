@@ -87,7 +87,7 @@ function createLocalCloudPushService(context: HostContext): CloudPush {
       return pendingRegistration;
     },
     async storeBrowserToken() {},
-    async deleteToken() {
+    async deleteAllTokens() {
       const token = await readStoredToken();
       if (!token) return;
       pushStream?.stop.abort();

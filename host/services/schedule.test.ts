@@ -151,17 +151,17 @@ test("shows nothing too early if the computer's clock is hours ahead at the star
   await device.notifications.schedule(createNotification(1, noon + 180 * minute));
   await device.end();
   await startHostAt(noon + 300 * minute);
-  const requestGameTime = vi.fn(async () => clock.stopAt(noon + minute));
-  getBackgroundWork(device.context).requestGameTime = requestGameTime;
+  const syncClockWithGame = vi.fn(async () => clock.stopAt(noon + minute));
+  getBackgroundWork(device.context).syncClockWithGame = syncClockWithGame;
   expect(await getPendingIds()).toEqual([1]);
-  await vi.waitFor(() => expect(requestGameTime).toHaveBeenCalled());
+  await vi.waitFor(() => expect(syncClockWithGame).toHaveBeenCalled());
   await new Promise((done) => setTimeout(done, 20));
   expect([await getShownTitles(), await getPendingIds()]).toEqual([[], [1]]);
   clock.step(179 * minute);
   await vi.waitFor(async () =>
     expect(await device.notifications.getShownNotifications()).toMatchObject([{ id: 1, lateMs: 0 }]),
   );
-  expect(requestGameTime).toHaveBeenCalledOnce();
+  expect(syncClockWithGame).toHaveBeenCalledOnce();
 });
 
 test("refuses a time in the past, but accepts one that has only just passed", async () => {

@@ -23,7 +23,7 @@ export type DeliverEntry<T> = (what: T, lateMs: number) => unknown;
 interface EntryHandler<T> {
   deliver: DeliverEntry<T>;
   /** Returns how far ahead an entry with this data can be planned. An entry that is further ahead is due at once. */
-  getMaxAheadMs(what: T): number;
+  getMaxPlanAheadMs(what: T): number;
 }
 
 /** Maximum time between two checks for due entries. A longer timer could be hours late, as timers stop during sleep. */
@@ -72,15 +72,15 @@ export class Schedule {
   }
 
   /**
-   * Sets the handler for due entries of this kind. `getMaxAheadMs` returns how far ahead an entry can be planned. An
+   * Sets the handler for due entries of this kind. `getMaxPlanAheadMs` returns how far ahead an entry can be planned. An
    * entry that is further ahead was planned before the clock was set back, and is due at once.
    */
   setHandler<T>(
     kind: string,
     deliver: DeliverEntry<T>,
-    getMaxAheadMs: (what: T) => number = () => Number.POSITIVE_INFINITY,
+    getMaxPlanAheadMs: (what: T) => number = () => Number.POSITIVE_INFINITY,
   ) {
-    this._handlers.set(kind, { deliver, getMaxAheadMs });
+    this._handlers.set(kind, { deliver, getMaxPlanAheadMs });
     this._checkDueEntries();
   }
 
@@ -128,7 +128,8 @@ export class Schedule {
         const waitingEntries = [...all]
           .filter(([, { kind }]) => this._handlers.has(kind))
           .sort(([, a], [, b]) => a.at - b.at);
-        if (waitingEntries.length > 0) await this._checkClock(now - waitingEntries[0]![1].at > maxOnTimeDelayMs);
+        if (waitingEntries.length > 0)
+          await this._syncClockIfDoubtful(now - waitingEntries[0]![1].at > maxOnTimeDelayMs);
         for (const [key, entry] of waitingEntries) {
           // Skips an entry that was cancelled or rescheduled while an earlier one was being delivered.
           if (!this._isEntryDue(entry) || all.get(key) !== entry) continue;
@@ -150,18 +151,18 @@ export class Schedule {
 
   private _isEntryDue({ kind, at, what }: ScheduledEntry) {
     const msUntilDue = at - clock.now();
-    return msUntilDue <= 0 || msUntilDue > this._handlers.get(kind)!.getMaxAheadMs(what as never);
+    return msUntilDue <= 0 || msUntilDue > this._handlers.get(kind)!.getMaxPlanAheadMs(what as never);
   }
 
   /**
    * Asks the game for its time if an entry seems late. The computer's clock can be hours ahead after a start, and the
    * entry would in fact come too early.
    */
-  private async _checkClock(isLate: boolean) {
+  private async _syncClockIfDoubtful(isLate: boolean) {
     const computerTime = Date.now();
     const wasSetBack = computerTime < this._lastCheckAt - minClockSetBackMs;
     this._lastCheckAt = computerTime;
-    const gameRequest = isLate || wasSetBack ? getBackgroundWork(this._context).requestGameTime?.() : undefined;
+    const gameRequest = isLate || wasSetBack ? getBackgroundWork(this._context).syncClockWithGame?.() : undefined;
     if (gameRequest)
       await withTimeout(gameRequest, gameTimeTimeoutMs, new Error("The game doesn't tell the time")).catch(logFailure);
   }

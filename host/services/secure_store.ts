@@ -4,8 +4,8 @@ import { createOncePerHost, type HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 
 /**
- * Store for secrets, which also removes their values from all logs. Only services of the host can use it, as it isn't
- * part of the platform interface.
+ * Store for secrets, which also removes their values from all logs. Its file isn't encrypted, but only the user's
+ * account can read it. Only services of the host can use this store, as it isn't part of the platform interface.
  */
 interface SecureStore {
   get(key: string): Promise<string | null>;

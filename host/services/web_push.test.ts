@@ -45,7 +45,7 @@ beforeEach(async () => {
     receivedPushes.push({ to, headers, notification: browsers.get(to)!.decrypt(body) });
     return pushResponses.shift() ?? [201];
   });
-  setDefaultCACertificates([...originalCertificates, server.certificate]);
+  setDefaultCACertificates([...originalCertificates, server.rootCertificate]);
 });
 afterEach(async () => {
   await host.end();

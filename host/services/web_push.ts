@@ -6,7 +6,7 @@ import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { getNotificationTag, toWebNotification, type WebNotification } from "../../src/platform/web_notification.ts";
 import type { BrowserSubscription, PushDelivery, WebPush } from "../../src/platform/web_push.ts";
-import { addLatenessToBody } from "../../src/services/late_notifications.ts";
+import { prefixBodyWithLateness } from "../../src/services/late_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { readJsonObject } from "../../src/utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
@@ -254,7 +254,7 @@ const hasLowImportance = ({ channel: { importance } }: ShownNotification) =>
 /** Returns the notification in the form in which a browser shows it while no client is open. */
 export function toPushedNotification(one: ShownNotification): WebNotification {
   const title = one.title.slice(0, maxTextLengths.title);
-  const body = addLatenessToBody(one).slice(0, maxTextLengths.body);
+  const body = prefixBodyWithLateness(one).slice(0, maxTextLengths.body);
   return toWebNotification({ ...one, title, body }, hasLowImportance(one) || one.channel.sound === false);
 }
 

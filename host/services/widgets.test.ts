@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { the } from "../../src/config/registry.ts";
 import { homeWidgetsFeature } from "../../src/pages/home_widgets/register.ts";
-import type { WidgetMessage, WidgetUpdate } from "../../src/platform/home_widgets.ts";
+import type { MessageFromWidget, WidgetUpdate } from "../../src/platform/home_widgets.ts";
 import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
 import { BackgroundPrefs } from "../../src/services/background_prefs.ts";
@@ -43,12 +43,12 @@ async function signIn(userApiKey: string) {
 }
 
 /** Simulates a web page that shows the widget. */
-async function openWidget(firstMessage: WidgetMessage) {
+async function openWidget(firstMessage: MessageFromWidget) {
   const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
   const page = {
     lastUpdate: null as WidgetUpdate | null,
     close: () => socket.terminate(),
-    sendMessage: (message: WidgetMessage) => socket.send(JSON.stringify(message)),
+    sendMessage: (message: MessageFromWidget) => socket.send(JSON.stringify(message)),
   };
   socket.on("message", (data) => {
     page.lastUpdate = JSON.parse(String(data)) ?? page.lastUpdate;
@@ -94,14 +94,14 @@ test("stops updating a widget that was closed for a day, and continues when it o
   const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   clock.step(1500 * minute);
-  expect(await app.widgets.getPlacedWidgets()).toEqual(["HomeWidgetZendraKuvo"]);
+  expect(await app.widgets.getRecentlyOpenWidgets()).toEqual(["HomeWidgetZendraKuvo"]);
   page.close();
   await vi.waitFor(() => expect(server.clients.size).toBe(0));
   clock.step(1500 * minute);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toEqual([]));
   const reopenedWidget = await openWidget({ ...mainWidgetMessage, opened: false });
   await vi.waitFor(() => expect(reopenedWidget.lastUpdate?.isPlaced).toBe(true));
-  expect(await app.widgets.getPlacedWidgets()).toEqual(["HomeWidgetZendraKuvo"]);
+  expect(await app.widgets.getRecentlyOpenWidgets()).toEqual(["HomeWidgetZendraKuvo"]);
 });
 
 test("refreshes once after repeated taps on the reload link, and ignores other links", async () => {
@@ -178,7 +178,7 @@ test("explains the first installed widget once, at the next start", async () => 
   expect(showDialog).not.toHaveBeenCalled();
   // The user opens the widget's web page, but doesn't install it on the home screen.
   const widget = await openWidget(mainWidgetMessage);
-  await vi.waitFor(async () => expect(await app.widgets.getPlacedWidgets()).toHaveLength(1));
+  await vi.waitFor(async () => expect(await app.widgets.getRecentlyOpenWidgets()).toHaveLength(1));
   widget.close();
   await vi.waitFor(() => expect(server.clients.size).toBe(0));
   await start();

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { WebSocket } from "ws";
 import {
   type HomeWidgets,
-  type WidgetMessage,
+  type MessageFromWidget,
   type WidgetName,
   type WidgetUpdate,
   type WidgetValue,
@@ -39,7 +39,7 @@ export class HomeWidgetStore implements HomeWidgets {
   private readonly _lastOpenTimes: JsonFileStore<number>;
   private readonly _openWidgets = new Map<WebSocket, WidgetName>();
   /** Whether a widget has reported since the host's start that it is on a home screen. */
-  private _hasInstalledWidget = false;
+  private _wasInstallationReported = false;
 
   constructor({ folder, config }: HostContext) {
     this._clientConfig = config.client;
@@ -66,7 +66,7 @@ export class HomeWidgetStore implements HomeWidgets {
   }
 
   /** Returns the widgets that the user has placed and that are open, or were open within the last day. */
-  async getPlacedWidgets() {
+  async getRecentlyOpenWidgets() {
     const lastOpenTimes = await this._lastOpenTimes.readValues();
     const openWidgetNames = [...this._openWidgets.values()];
     return widgetNames.filter((name) => {
@@ -76,7 +76,9 @@ export class HomeWidgetStore implements HomeWidgets {
   }
 
   async isAnyWidgetInstalled() {
-    return (this._hasInstalledWidget || this._openWidgets.size > 0) && (await this.getPlacedWidgets()).length > 0;
+    return (
+      (this._wasInstallationReported || this._openWidgets.size > 0) && (await this.getRecentlyOpenWidgets()).length > 0
+    );
   }
 
   async removeWidget(name: WidgetName) {
@@ -92,7 +94,7 @@ export class HomeWidgetStore implements HomeWidgets {
 
   /**
    * Handles the socket of an open widget, which gets every change of the values. Widgets can only send a
-   * `WidgetMessage`.
+   * `MessageFromWidget`.
    */
   acceptSocket(socket: WebSocket) {
     const heartbeatTimer = setInterval(() => socket.send("null"), widgetHeartbeatMs).unref();
@@ -107,15 +109,15 @@ export class HomeWidgetStore implements HomeWidgets {
   }
 
   private async _handleMessage(socket: WebSocket, text: string) {
-    const message = JSON.parse(text) as WidgetMessage;
+    const message = JSON.parse(text) as MessageFromWidget;
     if ("link" in message) {
       await onWidgetInteractivityCallback(message.link);
       return;
     }
     const name = widgetNames.find((one) => one === message.widget);
     if (!name) return;
-    if (message.isInstalled) this._hasInstalledWidget = true;
-    const wasPlaced = (await this.getPlacedWidgets()).includes(name);
+    if (message.isInstalled) this._wasInstallationReported = true;
+    const wasPlaced = (await this.getRecentlyOpenWidgets()).includes(name);
     if (socket.readyState === socket.OPEN) this._openWidgets.set(socket, name);
     await this._recordWidgetOpen(name, message.opened);
     await this._sendUpdates();

@@ -3,7 +3,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
-import { extraSizePerCall, maxUrlLength } from "./page_script_sources.ts";
+import { maxReportedUrlLength, sizeSurchargePerCall } from "./page_script_sources.ts";
 
 /** Timeout for a handler, which may fetch a large file or ask the user. */
 const handlerTimeoutMs = 5 * 60_000;
@@ -43,7 +43,7 @@ export function forwardHandlerCalls(context: HostContext, page: Page, settleFunc
     { frameId: frame, origin, uniqueId }: ScriptWorld,
     isOverSizeLimit: boolean,
   ) => {
-    const url = (page.frameUrls.get(frame) ?? origin).slice(0, maxUrlLength);
+    const url = (page.frameUrls.get(frame) ?? origin).slice(0, maxReportedUrlLength);
     const handlerCall = { name, args, origin, url, isMainFrame: frame === page.targetId };
     let settleArguments: string;
     try {
@@ -70,7 +70,7 @@ export function forwardHandlerCalls(context: HostContext, page: Page, settleFunc
     else if (typeof message.copied === "string")
       page.onLiveViewMessage?.({ is: "copied", text: message.copied }, world);
     else if (typeof message.id === "number" && typeof message.name === "string" && Array.isArray(message.args)) {
-      const size = text.length + extraSizePerCall;
+      const size = text.length + sizeSurchargePerCall;
       const isOverSizeLimit = pendingCallsSize > 0 && pendingCallsSize + size > maxPendingCallsSize;
       pendingCallsSize += size;
       const releaseSize = () => {

@@ -3,9 +3,9 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { findChromium, getInstallationAdvice, readChromiumVersion } from "./executable.ts";
-import { initialPageSize, type LaunchedChromium, launchChromium } from "./launcher.ts";
+import { initialViewport, type LaunchedChromium, launchChromium } from "./launcher.ts";
 import { Page } from "./page.ts";
-import type { ProtocolEvent, ProtocolSession } from "./protocol.ts";
+import type { EventParams, ProtocolSession } from "./protocol.ts";
 import { buildMobileUserAgent } from "./user_agent.ts";
 
 /** Maximum time for Chromium to save its data and exit before it is killed. */
@@ -47,14 +47,14 @@ export class Chromium {
   private _sparePage: Page | undefined;
   private _sparePageTimer: NodeJS.Timeout | undefined;
   private _windowId = 0;
-  private _pixelRatio = initialPageSize.ratio;
+  private _pixelRatio = initialViewport.ratio;
 
   private constructor(options: ChromiumOptions, launched: LaunchedChromium, version: string) {
     this._options = options;
     this._launchedChromium = launched;
     this.version = version;
     this.browserSession = launched.connection.browserSession;
-    this.whenEnded = new Promise((done) => launched.connection.onEnd(done));
+    this.whenEnded = new Promise((done) => launched.connection.setEndListener(done));
   }
 
   static async start(options: ChromiumOptions): Promise<Chromium> {
@@ -95,8 +95,8 @@ export class Chromium {
     });
     browserSession.on("Target.targetCrashed", ({ targetId, status }) => {
       const page = this.pages.get(targetId);
-      page?.markAsUnresponsive(status === "crashed");
-      if (page === this._helperPage) page?.navigate("Page.reload");
+      page?.handleProcessExit(status === "crashed");
+      if (page === this._helperPage) page?.startAppNavigation("Page.reload");
     });
     browserSession.post("Target.setDiscoverTargets", { discover: true });
     await browserSession.send("Target.setAutoAttach", {
@@ -121,7 +121,7 @@ export class Chromium {
     this._sparePage = undefined;
     this._scheduleSparePageChange();
     if (!sparePage || sparePage.isClosed) return this._createPage();
-    if (sparePage.isUnresponsive) {
+    if (sparePage.hasCrashedOrHung) {
       this.closePage(sparePage);
       return this._createPage();
     }
@@ -211,7 +211,7 @@ export class Chromium {
     clearTimeout(timer);
   }
 
-  private _onPageAttached({ sessionId, targetInfo }: ProtocolEvent<"Target.attachedToTarget">) {
+  private _onPageAttached({ sessionId, targetInfo }: EventParams<"Target.attachedToTarget">) {
     const { targetId, openerId, canAccessOpener } = targetInfo;
     const session = this._launchedChromium.connection.getOrCreateSession(sessionId);
     const page = new Page(this._options.context, targetId, session, this.pages.get(openerId ?? ""), canAccessOpener);

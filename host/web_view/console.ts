@@ -1,7 +1,7 @@
 import type { PageEvent } from "./page.ts";
-import type { ProtocolEvent, ProtocolSession } from "./protocol.ts";
+import type { EventParams, ProtocolSession } from "./protocol.ts";
 
-type ConsoleValue = ProtocolEvent<"Runtime.consoleAPICalled">["args"][number];
+type ConsoleValue = EventParams<"Runtime.consoleAPICalled">["args"][number];
 type ConsoleLevel = Extract<PageEvent, { is: "console" }>["level"];
 
 const maxLineLength = 10_000;

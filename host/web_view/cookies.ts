@@ -7,7 +7,7 @@ import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
 import type { Chromium } from "./chromium.ts";
 import type { CommandResult } from "./protocol.ts";
 
-type EngineCookies = CommandResult<"Storage.getCookies">["cookies"];
+type EngineCookieList = CommandResult<"Storage.getCookies">["cookies"];
 
 const saveIntervalMs = 2000;
 
@@ -34,7 +34,7 @@ export class CookieBackup {
     const bytes = await readFileIfExists(this._path);
     if (bytes) {
       try {
-        const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookies;
+        const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookieList;
         // Removes cookies that the user deleted just before a crash, and that Chromium's profile still has.
         await browserSession.send("Storage.clearCookies");
         await browserSession.send("Storage.setCookies", { cookies });
@@ -64,7 +64,7 @@ export async function deleteCookieFromBackup(folder: string, name: string, { hos
   const path = getBackupPath(folder);
   const bytes = await readFileIfExists(path);
   if (!bytes) return;
-  const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookies;
+  const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookieList;
   const remainingCookies = cookies.filter((cookie) => cookie.name !== name || !isInDomain(hostname, cookie.domain));
   await replaceFile(path, JSON.stringify(remainingCookies));
 }
@@ -72,7 +72,7 @@ export async function deleteCookieFromBackup(folder: string, name: string, { hos
 /**
  * Whether a partitioned cookie belongs to this very site. The engine lists such cookies only for a page of the site.
  */
-function isPartitionedForSite(url: URL, { partitionKey, domain, path, secure }: EngineCookies[number]): boolean {
+function isPartitionedForSite(url: URL, { partitionKey, domain, path, secure }: EngineCookieList[number]): boolean {
   if (!partitionKey || partitionKey.hasCrossSiteAncestor) return false;
   const partitionUrl = new URL(partitionKey.topLevelSite);
   const matchesHost = domain.startsWith(".") ? isInDomain(url.hostname, domain) : url.hostname === domain;

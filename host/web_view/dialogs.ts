@@ -11,7 +11,7 @@ const maxTextLength = 10_000;
  * Shows the page's dialogs to the user. The page is blocked until the answer. `waitUntilShown` waits while the user
  * looks at another tab.
  */
-export function forwardDialogs(context: HostContext, page: Page, waitUntilShown: () => Promise<void>) {
+export function forwardDialogs(context: HostContext, page: Page, waitWhileOtherTabShown: () => Promise<void>) {
   const dialogRateLimiter = new RateLimiter(10, 20_000);
   /** Increases when a dialog opens and when it closes. */
   let dialogChangeCount = 0;
@@ -20,9 +20,9 @@ export function forwardDialogs(context: HostContext, page: Page, waitUntilShown:
     const countAtOpening = ++dialogChangeCount;
     // Dialogs of a hidden tab wait. "beforeunload" doesn't, as the user or the app has just started the navigation that
     // it concerns.
-    if (type !== "beforeunload" && page.viewId) await waitUntilShown();
+    if (type !== "beforeunload" && page.viewId) await waitWhileOtherTabShown();
     // A navigation may have closed the dialog meanwhile.
-    if (countAtOpening !== dialogChangeCount || page.isClosed || page.isUnresponsive) return;
+    if (countAtOpening !== dialogChangeCount || page.isClosed || page.hasCrashedOrHung) return;
     const dialogRequest = {
       kind: type,
       text: message.slice(0, maxTextLength),

@@ -81,7 +81,7 @@ export class Documents {
   }
 
   /** Finds a script world of this frame: our isolated world, or that of the web page's own scripts. */
-  findWorld(frameId: string, isIsolated: boolean): ScriptWorld | undefined {
+  findWorldOfFrame(frameId: string, isIsolated: boolean): ScriptWorld | undefined {
     return [...this._worlds].findLast((world) => world.frameId === frameId && world.isIsolated === isIsolated);
   }
 

@@ -12,11 +12,11 @@ import { forwardConsole } from "./console.ts";
 import { CookieBackup } from "./cookies.ts";
 import { forwardDialogs } from "./dialogs.ts";
 import { FileTransfers } from "./file_transfers.ts";
-import { initialPageSize } from "./launcher.ts";
+import { initialViewport } from "./launcher.ts";
 import { NewWindows } from "./new_windows.ts";
 import { createViewGoneError, needsOtherProgram, type Page } from "./page.ts";
 import type { BridgeNames } from "./page_script_sources.ts";
-import { PageSettings } from "./page_settings.ts";
+import { PageSettingsApplier } from "./page_settings.ts";
 import { FilteringProxy } from "./proxy.ts";
 import { createPlainHttpCheck, RequestInterceptor, toHttps } from "./requests.ts";
 import { View, type ViewEngine } from "./view.ts";
@@ -37,7 +37,7 @@ export class Engine {
   readonly context: HostContext;
   readonly views = new Map<string, View>();
   /** Size of the box that shows web pages in the app, in CSS pixels. Hidden views are laid out for the same size. */
-  viewSize = initialPageSize;
+  viewSize = initialViewport;
   /** Plain text of the formatted content on the engine's clipboard. Empty when there is none. */
   clipboardPlainText = "";
   /** The view whose pictures the client gets now. Undefined: none. */
@@ -111,7 +111,7 @@ export class Engine {
     this.views.set(id, view);
     try {
       const { newWindows } = await this.start();
-      const windowPage = options.windowId === undefined ? undefined : newWindows.findPageOfWindow(options.windowId);
+      const windowPage = options.windowId === undefined ? undefined : newWindows.findPageAwaitingView(options.windowId);
       await view.create(options, windowPage);
       if (windowPage) newWindows.continueLoading(windowPage);
       // Closes the new page if its tab was closed in the meantime.
@@ -178,7 +178,7 @@ export class Engine {
   };
 
   /** Waits while the user looks at another tab, unless that tab is blocked by the same dialog as this page. */
-  private async _waitUntilShown(page: Page) {
+  private async _waitWhileOtherTabShown(page: Page) {
     const isInBackground = () => {
       const shownPage = this.views.get(this._lastShownView?.id ?? "")?.page;
       return shownPage !== undefined && shownPage.topAccessibleOpener !== page.topAccessibleOpener && !page.isClosed;
@@ -217,7 +217,7 @@ export class Engine {
   }
 
   setViewPaused(view: View, isPaused: boolean) {
-    view.isPaused = isPaused;
+    view.isPausedIndividually = isPaused;
     return this._applyPauses();
   }
   setAllTabsPaused(isPaused: boolean) {
@@ -225,7 +225,7 @@ export class Engine {
     return this._applyPauses();
   }
 
-  private _isViewPaused = (view: View) => (this._areTabsPaused && !view.isOutsideTabs) || view.isPaused;
+  private _isViewPaused = (view: View) => (this._areTabsPaused && !view.isOutsideTabs) || view.isPausedIndividually;
 
   private async _applyPauses() {
     const engineRun = await this._currentRun;
@@ -242,7 +242,7 @@ export class Engine {
         if (
           !page ||
           page.isClosed ||
-          page.isUnresponsive ||
+          page.hasCrashedOrHung ||
           page.isFrozen === shouldFreeze ||
           (shouldFreeze && page.shouldDelayFreezing)
         )
@@ -269,10 +269,10 @@ export class Engine {
     const fileTransfers = new FileTransfers(context, chromium);
     const cookieBackup = new CookieBackup(context.folder, chromium);
     const requestInterceptor = new RequestInterceptor(context, chromium, {
-      onNewWindow: (page, url) => newWindows.offerToClient(page, url),
-      onResponse: (url, answer) => fileTransfers.rememberResponse(url, answer),
+      offerNewWindow: (page, url) => newWindows.offerToClient(page, url),
+      onMainDocumentResponse: (url, answer) => fileTransfers.rememberResponse(url, answer),
     });
-    const settingsByPage = new WeakMap<Page, PageSettings>();
+    const settingsAppliersByPage = new WeakMap<Page, PageSettingsApplier>();
     const engineRun: EngineRun = {
       chromium,
       newWindows,
@@ -282,11 +282,11 @@ export class Engine {
       openBlankPage: () => chromium.openBlankPage(),
       closePage: (page) => this._closePage(page),
       installScripts: (page) => this._installScripts(page),
-      getPageSettings(page) {
-        const pageSettings =
-          settingsByPage.get(page) ?? new PageSettings(page, chromium.version, context.config.device);
-        settingsByPage.set(page, pageSettings);
-        return pageSettings;
+      getSettingsApplier(page) {
+        const settingsApplier =
+          settingsAppliersByPage.get(page) ?? new PageSettingsApplier(page, chromium.version, context.config.device);
+        settingsAppliersByPage.set(page, settingsApplier);
+        return settingsApplier;
       },
     };
     void chromium.whenEnded.then(() => this._onEngineExit(engineRun));
@@ -300,7 +300,7 @@ export class Engine {
   /** Sets up a new page. Must not wait, as the scripts of the page that opened it are blocked until this returns. */
   private _setUpPage(
     page: Page,
-    { chromium, requestInterceptor, newWindows, fileTransfers, getPageSettings: pageSettings }: EngineRun,
+    { chromium, requestInterceptor, newWindows, fileTransfers, getSettingsApplier }: EngineRun,
   ) {
     if (needsOtherProgram(page.opener?.lastOpenedWindowUrl ?? "")) {
       chromium.closePage(page);
@@ -308,7 +308,7 @@ export class Engine {
     }
     page.prepareForScripts(this._bridgeGlobalNames);
     forwardHandlerCalls(this.context, page, this._bridgeGlobalNames.settleFunction);
-    forwardDialogs(this.context, page, () => this._waitUntilShown(page));
+    forwardDialogs(this.context, page, () => this._waitWhileOtherTabShown(page));
     forwardConsole(page.session, (event) => page.emit(event));
     fileTransfers.reportFileChoosers(page);
     // A page in a paused view still loads, and is frozen again afterwards.
@@ -324,11 +324,11 @@ export class Engine {
         "web view",
       );
     };
-    const opener = this.views.get(page.opener?.viewId ?? "");
-    if (!opener) return;
+    const openerView = this.views.get(page.opener?.viewId ?? "");
+    if (!openerView) return;
     // Installs the scripts now, as the first document of a new window ignores scripts that come later.
     this._installScripts(page);
-    pageSettings(page).applySettings(opener.settings);
+    getSettingsApplier(page).applySettings(openerView.settings);
     // Offers a window without a URL to the client here, as no request would announce it.
     if (page.opener?.lastOpenedWindowUrl === "about:blank") unawaited(newWindows.offerToClient(page, null), "web view");
   }
@@ -347,7 +347,7 @@ export class Engine {
     if (this._isShutDown) return;
     log("Chromium ended by itself", "browser");
     for (const page of chromium.pages.values()) {
-      page.markAsUnresponsive(true);
+      page.handleProcessExit(true);
       page.isClosed = true;
     }
   }

@@ -3,7 +3,7 @@ import { withTimeout } from "../../src/utils/with_timeout.ts";
 import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 
-export type InputRequest = Exclude<LiveViewRequest, { is: "show" | "hide" | "drawn" | "hold" }>;
+export type UserInputRequest = Exclude<LiveViewRequest, { is: "show" | "hide" | "drawn" | "hold" }>;
 
 /** Editing commands for shortcuts with Ctrl or Command, which an engine without a window doesn't know. */
 const shortcutCommands: Record<string, string> = { a: "selectAll", c: "copy", x: "cut", z: "undo", y: "redo" };
@@ -61,7 +61,7 @@ export class PageInput {
     this._clipboard = clipboard;
   }
 
-  sendRequest(request: InputRequest) {
+  sendRequest(request: UserInputRequest) {
     const page = this._page;
     const { session } = page;
     // Only taps, clicks and keys count as user actions, not moving fingers or wheels.
@@ -147,7 +147,7 @@ export class PageInput {
   }
 
   /** Follows a finger that may be tapping. Returns whether this request completes a tap. */
-  private _trackTap({ type, points }: Extract<InputRequest, { is: "touch" }>): boolean {
+  private _trackTap({ type, points }: Extract<UserInputRequest, { is: "touch" }>): boolean {
     const [first, second] = points;
     const tappingFinger = this._tappingFinger;
     if (type === "start") this._tappingFinger = second ? undefined : first;
@@ -164,7 +164,7 @@ export class PageInput {
    * Converts the time of a touch from the client's clock to the host's, in epoch seconds. Takes the smallest delay so
    * far as the difference between the clocks.
    */
-  private _toHostSeconds({ type, points, time }: Extract<InputRequest, { is: "touch" }>): number | undefined {
+  private _toHostSeconds({ type, points, time }: Extract<UserInputRequest, { is: "touch" }>): number | undefined {
     if (time === undefined) return undefined;
     if (type === "start" && points.length === 1)
       this._clockDifferenceMs = Math.min(this._clockDifferenceMs, Date.now() - time);
@@ -197,7 +197,7 @@ export class PageInput {
   }
 
   private async _sendEditRequest(
-    request: Exclude<InputRequest, { is: "touch" | "mouse" | "wheel" | "listDone" | "pickerDone" }>,
+    request: Exclude<UserInputRequest, { is: "touch" | "mouse" | "wheel" | "listDone" | "pickerDone" }>,
   ) {
     const page = this._page;
     const { session } = page;
@@ -224,11 +224,15 @@ export class PageInput {
       }
       case "insert":
         if (request.replace)
-          await page.callPageScript("setCaret", [request.replace.start, request.replace.end], this.focusedWorld);
+          await page.callPageScript(
+            "setFieldSelection",
+            [request.replace.start, request.replace.end],
+            this.focusedWorld,
+          );
         this._wrapInKeyEvents(() => session.post("Input.insertText", { text: request.text }));
         return;
       case "caret":
-        await page.callPageScript("setCaret", [request.start, request.end], this.focusedWorld);
+        await page.callPageScript("setFieldSelection", [request.start, request.end], this.focusedWorld);
         return;
       case "blur":
         await page.callPageScript("blurFocusedElement", [], this.focusedWorld);
@@ -239,14 +243,14 @@ export class PageInput {
         return;
       }
       case "selectAll":
-        await page.callPageScript("selectAll", [], this.focusedWorld ?? page.pressedFrameWorld);
+        await page.callPageScript("selectAll", [], this.focusedWorld ?? page.pressedSubframeWorld);
         return;
       case "unselect":
-        await page.callPageScript("clearSelection", [], this.focusedWorld ?? page.pressedFrameWorld);
+        await page.callPageScript("clearSelection", [], this.focusedWorld ?? page.pressedSubframeWorld);
         return;
       case "copy":
         if (
-          (await page.callPageScript("copySelection", [request.cut], this.focusedWorld ?? page.pressedFrameWorld)) ===
+          (await page.callPageScript("tryCopyOrCut", [request.cut], this.focusedWorld ?? page.pressedSubframeWorld)) ===
           false
         )
           await this._runEditCommand(request.cut ? "cut" : "copy");
@@ -260,7 +264,7 @@ export class PageInput {
     const { session } = this._page;
     const isCopiedHere = text !== "" && removeWhitespace(text) === removeWhitespace(this._clipboard.clipboardPlainText);
     const htmlToPaste = isCopiedHere && html !== "" ? "" : html || null;
-    const pasteResult = await this._page.callPageScript("pasteText", [text, htmlToPaste], this.focusedWorld);
+    const pasteResult = await this._page.callPageScript("tryPasteText", [text, htmlToPaste], this.focusedWorld);
     if (pasteResult === "text" && text) await session.send("Input.insertText", { text });
     if (pasteResult !== "whole") return;
     this._clipboard.clipboardPlainText = text;
@@ -287,7 +291,7 @@ export class PageInput {
     this._lastKeySent = session.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
   }
 
-  private _sendKey({ type, key, code, keyCode, repeat, modifiers }: Extract<InputRequest, { is: "key" }>) {
+  private _sendKey({ type, key, code, keyCode, repeat, modifiers }: Extract<UserInputRequest, { is: "key" }>) {
     const isShortcut = (modifiers & (controlModifier | metaModifier)) !== 0;
     const text = key === "Enter" ? "\r" : key.length === 1 && !isShortcut ? key : undefined;
     const command = isShortcut ? shortcutCommands[key.toLowerCase()] : undefined;

@@ -35,7 +35,7 @@ export interface LaunchedChromium {
 }
 
 /** Size in CSS pixels and pixel ratio of pages until the client first shows one: those of a phone. */
-export const initialPageSize = { width: 412, height: 780, ratio: 1.5 };
+export const initialViewport = { width: 412, height: 780, ratio: 1.5 };
 
 function buildArguments({ profileFolder, proxyPort, userAgent }: LaunchOptions): string[] {
   const isRoot = process.getuid?.() === 0;
@@ -73,7 +73,7 @@ function buildArguments({ profileFolder, proxyPort, userAgent }: LaunchOptions):
     // Makes Chromium's own, invisible window tiny. Chromium draws this window in addition to our pictures, which would
     // take longer than the pictures themselves.
     "--window-size=100,10",
-    `--screen-info={2400x2400 devicePixelRatio=${initialPageSize.ratio}}`,
+    `--screen-info={2400x2400 devicePixelRatio=${initialViewport.ratio}}`,
     `--proxy-server=socks5://127.0.0.1:${proxyPort}`,
     "--proxy-bypass-list=<-loopback>",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",
@@ -100,7 +100,7 @@ function removeLockOfOtherMachine(folder: string): boolean {
 }
 
 /** Starts Chromium once, without retries. Returns its exit code if it ends at once. */
-async function tryLaunch(options: LaunchOptions): Promise<LaunchedChromium | number> {
+async function launchOrGetExitCode(options: LaunchOptions): Promise<LaunchedChromium | number> {
   const chromiumProcess = spawn(options.executablePath, buildArguments(options), {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     // Keeps Ctrl-C in the host's terminal from killing Chromium, which the host ends itself.
@@ -133,7 +133,7 @@ export async function launchChromium(options: LaunchOptions): Promise<LaunchedCh
   await writePreferences(options.profileFolder);
   const deadline = Date.now() + maxProfileWaitMs;
   for (;;) {
-    const launchResult = await tryLaunch(options);
+    const launchResult = await launchOrGetExitCode(options);
     if (typeof launchResult !== "number") return launchResult;
     if (launchResult !== profileInUseExitCode) {
       log(`Chromium ended at once with code ${launchResult}`, "browser");

@@ -1,7 +1,7 @@
 import type { HostContext } from "../context.ts";
 import type { Chromium } from "./chromium.ts";
 import type { Page } from "./page.ts";
-import { maxUrlLength } from "./page_script_sources.ts";
+import { maxReportedUrlLength } from "./page_script_sources.ts";
 
 const clientDecisionTimeoutMs = 5000;
 /** Maximum time between the client's acceptance of a window and the creation of its view. */
@@ -44,7 +44,7 @@ export class NewWindows {
     const offerResult = new Promise<boolean>((done) => this._offerResolversByWindowId.set(page.targetId, done));
     const windowRequest = {
       windowId: page.targetId,
-      url: url?.slice(0, maxUrlLength) ?? null,
+      url: url?.slice(0, maxReportedUrlLength) ?? null,
       byTap: page.isOpenedByTap,
     };
     const isWindowWanted = await this._context.requestFromClient(
@@ -60,7 +60,7 @@ export class NewWindows {
   }
 
   /** Returns the page of a window for its new view. Undefined if the window was closed or already has a view. */
-  findPageOfWindow(windowId: string): Page | undefined {
+  findPageAwaitingView(windowId: string): Page | undefined {
     const page = this._chromium.pages.get(windowId);
     if (!page || page.viewId) return undefined;
     return page;

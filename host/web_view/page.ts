@@ -6,9 +6,14 @@ import type { HostContext } from "../context.ts";
 import { ClientScripts } from "./client_scripts.ts";
 import { Documents, type ScriptWorld } from "./documents.ts";
 import { PageFields } from "./page_fields.ts";
-import type { LiveViewMessage, PageScriptFunctions, PageScriptMessage } from "./page_script_messages.ts";
-import { type BridgeNames, buildBridgeSource, maxUrlLength, messageBindingName } from "./page_script_sources.ts";
-import type { CommandParams, CommandResult, ProtocolEvent, ProtocolSession } from "./protocol.ts";
+import type { LiveViewScriptMessage, PageScriptFunctions, PageScriptMessage } from "./page_script_messages.ts";
+import {
+  type BridgeNames,
+  buildBridgeSource,
+  maxReportedUrlLength,
+  messageBindingName,
+} from "./page_script_sources.ts";
+import type { CommandParams, CommandResult, EventParams, ProtocolSession } from "./protocol.ts";
 
 type DistributiveOmit<T, K extends string> = T extends unknown ? Omit<T, K> : never;
 /** An event of a view, without the view's id. */
@@ -34,13 +39,13 @@ type RetriedCommand =
  */
 let lastDocumentNumber = Date.now();
 /** Maximum time that the old document may block the next one after the server has responded. */
-const blockedNavigationTimeoutMs = 5000;
+const stalledNavigationTimeoutMs = 5000;
 /**
  * Functions that run with user activation, as after a tap, so that the web page may open a window or copy in response.
  */
 const functionsWithUserActivation: readonly (keyof PageScriptFunctions)[] = [
-  "copySelection",
-  "pasteText",
+  "tryCopyOrCut",
+  "tryPasteText",
   "chooseOptions",
   "setPickerValue",
 ];
@@ -71,7 +76,7 @@ export class Page {
   url = "about:blank";
   title = "";
   /** Whether the page's process has crashed or hangs. The page never answers again. */
-  isUnresponsive = false;
+  hasCrashedOrHung = false;
   isClosed = false;
   /**
    * Whether the page is navigating to another document, and perhaps waits for the client's decision. The engine answers
@@ -118,7 +123,7 @@ export class Page {
   /** Whether the page is a window that another page opened because of a tap. */
   readonly isOpenedByTap: boolean;
   /** The link or image that the last tap or click hit. */
-  lastHitResult: HitResult = emptyHitResult;
+  lastPressHit: HitResult = emptyHitResult;
   /** URLs of all frames by frame id. */
   readonly frameUrls = new Map<string, string>();
   readonly documents: Documents;
@@ -127,7 +132,7 @@ export class Page {
    * Called for each message of our page scripts about fields, focus, selection and touches. Set while the client shows
    * the page.
    */
-  onLiveViewMessage: ((message: LiveViewMessage, world: ScriptWorld) => void) | undefined;
+  onLiveViewMessage: ((message: LiveViewScriptMessage, world: ScriptWorld) => void) | undefined;
   /** Called when the current document has drawn itself for the first time. */
   onFirstPaint: (() => void) | undefined;
   /** Called when `isNavigatedByApp` changes. */
@@ -142,8 +147,8 @@ export class Page {
   /** Called when a new document has replaced the old one. */
   onNewDocument: (() => void) | undefined;
   /** Called when the old document has blocked the navigation to this URL for too long, e.g. by an endless script. */
-  onNavigationBlocked: ((url: string) => void) | undefined;
-  private _blockedNavigationTimer: ReturnType<typeof setTimeout> | undefined;
+  onNavigationStalled: ((url: string) => void) | undefined;
+  private _stalledNavigationTimer: ReturnType<typeof setTimeout> | undefined;
   /** Called when the page has loaded, or has exceeded the time limit for loading. */
   onLoadEnd: (() => void) | undefined;
   /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
@@ -160,7 +165,7 @@ export class Page {
   private _isLoading = false;
   /** Whether a new document has replaced the old one since the page last began to navigate. */
   private _hasNewDocument = false;
-  private _loadTimer: NodeJS.Timeout | undefined;
+  private _freezingDelayTimer: NodeJS.Timeout | undefined;
   /** Makes address reports wait for each other, so that the client gets them in order. */
   private _addressReportQueue: Promise<unknown> = Promise.resolve();
 
@@ -205,7 +210,7 @@ export class Page {
   emit(pageEvent: PageEvent) {
     if (!this.viewId) return;
     const event = { viewId: this.viewId, ...pageEvent } as WebViewEvent;
-    if ("url" in event) event.url = event.url.slice(0, maxUrlLength);
+    if ("url" in event) event.url = event.url.slice(0, maxReportedUrlLength);
     this._context.emit("webView", event);
   }
 
@@ -245,12 +250,12 @@ export class Page {
   /** Throws if the page is closed or has crashed. */
   throwIfClosedOrCrashed() {
     if (this.isClosed) throw createViewGoneError();
-    if (this.isUnresponsive) throw createCrashError();
+    if (this.hasCrashedOrHung) throw createCrashError();
   }
 
   /** The world of the web page's own scripts in the main frame. Undefined before the first document. */
   get mainWorld(): ScriptWorld | undefined {
-    return this.documents.findWorld(this.targetId, false);
+    return this.documents.findWorldOfFrame(this.targetId, false);
   }
 
   /**
@@ -303,7 +308,7 @@ export class Page {
 
   /** Whether the main frame has our page scripts. They may be missing in documents that the engine itself creates. */
   get hasPageScripts(): boolean {
-    return this.documents.findWorld(this.targetId, true) !== undefined;
+    return this.documents.findWorldOfFrame(this.targetId, true) !== undefined;
   }
 
   /**
@@ -316,7 +321,7 @@ export class Page {
     world?: ScriptWorld,
   ): Promise<ReturnType<PageScriptFunctions[N]> | undefined> {
     this.throwIfClosedOrCrashed();
-    const { session, uniqueId } = world ?? this.documents.findWorld(this.targetId, true) ?? {};
+    const { session, uniqueId } = world ?? this.documents.findWorldOfFrame(this.targetId, true) ?? {};
     if (!session) return undefined;
     const expression = `kuvo.${name}(${args.map((arg) => JSON.stringify(arg)).join()})`;
     const userGesture = functionsWithUserActivation.includes(name);
@@ -326,7 +331,7 @@ export class Page {
   }
 
   /** Our isolated world of the frame in which the user last pressed. Undefined if that was the main document. */
-  get pressedFrameWorld(): ScriptWorld | undefined {
+  get pressedSubframeWorld(): ScriptWorld | undefined {
     const world = this._pressedWorld;
     return world && world.frameId !== this.targetId && this.documents.isolatedWorlds.includes(world)
       ? world
@@ -341,7 +346,7 @@ export class Page {
     x: number,
     y: number,
   ): Promise<{ world: ScriptWorld | undefined; point: [x: number, y: number] }> {
-    const world = this.pressedFrameWorld;
+    const world = this.pressedSubframeWorld;
     const point = world && (await this._fields.toFramePoint(world, x, y));
     return point ? { world, point } : { world: undefined, point: [x, y] };
   }
@@ -358,7 +363,7 @@ export class Page {
   /**
    * Starts a navigation for the app. The client isn't asked for permission, as it is for navigations by the web page.
    */
-  navigate<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(
+  startAppNavigation<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(
     method: M,
     params?: CommandParams<M>,
   ) {
@@ -393,14 +398,14 @@ export class Page {
   }
 
   /**
-   * Calls `onNavigationBlocked` if no new document follows within some seconds after the server's response. An endless
+   * Calls `onNavigationStalled` if no new document follows within some seconds after the server's response. An endless
    * script in the old document could block it forever.
    */
-  watchForBlockedNavigation(url: string) {
-    clearTimeout(this._blockedNavigationTimer);
+  watchForStalledNavigation(url: string) {
+    clearTimeout(this._stalledNavigationTimer);
     // Leaves out a blank first document, as it can't block the next one.
     if (!this.isStillBlank)
-      this._blockedNavigationTimer = setTimeout(() => this.onNavigationBlocked?.(url), blockedNavigationTimeoutMs);
+      this._stalledNavigationTimer = setTimeout(() => this.onNavigationStalled?.(url), stalledNavigationTimeoutMs);
   }
 
   /**
@@ -420,17 +425,17 @@ export class Page {
       try {
         return await this.session.send(method, params);
       } catch (error) {
-        if (attempt === 20 || this.isClosed || this.isUnresponsive) throw error;
+        if (attempt === 20 || this.isClosed || this.hasCrashedOrHung) throw error;
         await new Promise((done) => setTimeout(done, 15));
       }
     }
   }
 
   /** Ends all work with the page after its process has crashed or was killed, and reports that to the client. */
-  markAsUnresponsive(didCrash: boolean) {
-    if (this.isUnresponsive || this.isClosed) return;
-    this.isUnresponsive = true;
-    clearTimeout(this._blockedNavigationTimer);
+  handleProcessExit(didCrash: boolean) {
+    if (this.hasCrashedOrHung || this.isClosed) return;
+    this.hasCrashedOrHung = true;
+    clearTimeout(this._stalledNavigationTimer);
     this.session.rejectPendingCalls(createCrashError());
     this.documents.removeDocumentsOfSession();
     this.emit({ is: "rendererGone", didCrash });
@@ -490,12 +495,12 @@ export class Page {
       this.hasWebPageRequestedNavigation = false;
       this.url = url;
       if (this._lastAppNavigation.isHistoryStep) this._setNavigatedByApp(false);
-      this._emitAddress();
+      this._emitAddressAndHistory();
     });
     session.on("Page.domContentEventFired", () => this.emit({ is: "progress", percent: 80 }));
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId !== targetId || !this._isLoading) return;
-      clearTimeout(this._blockedNavigationTimer);
+      clearTimeout(this._stalledNavigationTimer);
       this.isNavigating = false;
       this._isLoading = false;
       this.emit({ is: "progress", percent: 100 });
@@ -512,14 +517,14 @@ export class Page {
   }
 
   private _setShouldDelayFreezing(shouldDelay: boolean) {
-    clearTimeout(this._loadTimer);
+    clearTimeout(this._freezingDelayTimer);
     this.shouldDelayFreezing = shouldDelay;
     if (shouldDelay)
-      this._loadTimer = setTimeout(() => this._setShouldDelayFreezing(false), maxLoadBeforeFreezingMs).unref();
+      this._freezingDelayTimer = setTimeout(() => this._setShouldDelayFreezing(false), maxLoadBeforeFreezingMs).unref();
     else this.onLoadEnd?.();
   }
 
-  private _onNavigated(frame: ProtocolEvent<"Page.frameNavigated">["frame"]) {
+  private _onNavigated(frame: EventParams<"Page.frameNavigated">["frame"]) {
     const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
     this.frameUrls.set(frame.id, url);
     if (needsOtherProgram(url)) this.reportOtherProgramUrl(url, !frame.parentId);
@@ -530,7 +535,7 @@ export class Page {
       this.session.post("Runtime.evaluate", { expression: "history.back()" });
       return;
     }
-    clearTimeout(this._blockedNavigationTimer);
+    clearTimeout(this._stalledNavigationTimer);
     this.isNavigating = false;
     this.isFrozen = false;
     this.isNavigatedByApp = false;
@@ -549,7 +554,7 @@ export class Page {
     this._hasNewDocument = true;
     this.emit({ is: "loadStart", url });
     this.emit({ is: "progress", percent: 30 });
-    this._emitAddress();
+    this._emitAddressAndHistory();
     if (frame.unreachableUrl) unawaited(this._emitLoadError(url), "web view");
   }
 
@@ -559,7 +564,7 @@ export class Page {
     this.emit({ is: "loadError", url, text: String(code || "The page can't be reached") });
   }
 
-  private _emitAddress() {
+  private _emitAddressAndHistory() {
     const { url } = this;
     this._addressReportQueue = this._addressReportQueue
       .then(() => this.sendWithRetries("Page.getNavigationHistory"))
@@ -583,7 +588,7 @@ export class Page {
       this.emit(message);
     } else {
       if (message.is === "pressed") {
-        this.lastHitResult = message.hit;
+        this.lastPressHit = message.hit;
         this._pressedWorld = world;
       }
       this._fields.handleMessage(message, world);

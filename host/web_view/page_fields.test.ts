@@ -3,12 +3,12 @@ import type { FocusedTextField, VisibleTextField } from "../../src/platform/live
 import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 import { PageFields } from "./page_fields.ts";
-import type { LiveViewMessage } from "./page_script_messages.ts";
+import type { LiveViewScriptMessage } from "./page_script_messages.ts";
 
 const mainWorld = { frameId: "main" } as ScriptWorld;
 const frameWorld = { frameId: "frame" } as ScriptWorld;
 const textFieldType = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
-let liveViewMessages: LiveViewMessage[];
+let liveViewMessages: LiveViewScriptMessage[];
 let worldsWithHiddenHandles: ScriptWorld[];
 let pageFields: PageFields;
 
@@ -19,7 +19,7 @@ beforeEach(() => {
   const page = {
     targetId: "main",
     documents: { measureFrame: async () => frameBox },
-    onLiveViewMessage: (message: LiveViewMessage) => liveViewMessages.push(message),
+    onLiveViewMessage: (message: LiveViewScriptMessage) => liveViewMessages.push(message),
     callPageScript: async (name: string, _: unknown[], world: ScriptWorld) =>
       name === "hideSelectionHandles" && worldsWithHiddenHandles.push(world),
   };

@@ -2,7 +2,12 @@ import type { FocusedTextField, Rect } from "../../src/platform/live_view_protoc
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import { type Documents, type FrameBox, intersectRects, type ScriptWorld, toOuterRect } from "./documents.ts";
-import type { FieldsMessage, LiveViewMessage, PageScriptFunctions, PageScriptMessage } from "./page_script_messages.ts";
+import type {
+  FieldsMessage,
+  LiveViewScriptMessage,
+  PageScriptFunctions,
+  PageScriptMessage,
+} from "./page_script_messages.ts";
 
 type HandledMessage = Exclude<PageScriptMessage, { is: "title" | "outside" | "fetched" | "painted" }>;
 
@@ -10,7 +15,7 @@ type HandledMessage = Exclude<PageScriptMessage, { is: "title" | "outside" | "fe
 interface PageForFields {
   readonly targetId: string;
   readonly documents: Documents;
-  readonly onLiveViewMessage: ((message: LiveViewMessage, world: ScriptWorld) => void) | undefined;
+  readonly onLiveViewMessage: ((message: LiveViewScriptMessage, world: ScriptWorld) => void) | undefined;
   /** Calls a page script's function in a document. Returns undefined if the document is gone. */
   callPageScript<N extends keyof PageScriptFunctions>(
     name: N,
@@ -91,7 +96,7 @@ export class PageFields {
     return world && fieldsMessage && { world, ...fieldsMessage };
   }
 
-  private async _measureFrame(world: ScriptWorld) {
+  private async _updateFrameBox(world: ScriptWorld) {
     const box = this._page.documents.measureFrame(world.frameId, world.session);
     // Keeps the last known position if the page doesn't answer.
     const measuredBox = await withTimeout(box, measureTimeoutMs, new Error("the page doesn't answer")).catch(
@@ -116,7 +121,7 @@ export class PageFields {
    * unknown.
    */
   async toFramePoint(world: ScriptWorld, x: number, y: number): Promise<[x: number, y: number] | undefined> {
-    await this._measureFrame(world);
+    await this._updateFrameBox(world);
     const box = this._frameBoxes.get(world);
     const mainPlacement = this._mainFrameFields?.placement;
     if (!box || !mainPlacement) return undefined;
@@ -132,7 +137,7 @@ export class PageFields {
     const frameEntries = [...this._fieldsByWorld].filter(
       ([world, { fields }]) => !this._isMainFrame(world) && fields.length > 0,
     );
-    if (frameEntries.length > 0) await Promise.all(frameEntries.map(([world]) => this._measureFrame(world)));
+    if (frameEntries.length > 0) await Promise.all(frameEntries.map(([world]) => this._updateFrameBox(world)));
     const mainFields = this._mainFrameFields;
     if (reportNumber !== this._lastReportNumber || !mainFields) return;
     const frameFields = frameEntries.flatMap(([world, { fields }]) =>
@@ -168,12 +173,12 @@ export class PageFields {
   }
 
   /** Sends a frame's message to the client, with positions converted to those in the box that shows the page. */
-  private async _forwardFromFrame(message: LiveViewMessage, world: ScriptWorld) {
+  private async _forwardFromFrame(message: LiveViewScriptMessage, world: ScriptWorld) {
     const isList = message.is === "list" || message.is === "picker";
     // Measures the frame, but not at each typed letter, which also reports the focus.
     if (isList || message.is === "selection" || (message.is === "focus" && !this._frameBoxes.has(world)))
-      await this._measureFrame(world);
-    const sendToLiveView = (pageMessage: LiveViewMessage) => this._page.onLiveViewMessage?.(pageMessage, world);
+      await this._updateFrameBox(world);
+    const sendToLiveView = (pageMessage: LiveViewScriptMessage) => this._page.onLiveViewMessage?.(pageMessage, world);
     const moveToPage = <R extends Rect>(rect: R): R => ({ ...rect, ...this._toPageRect(world, rect) });
     if (isList) sendToLiveView({ ...message, rect: moveToPage(message.rect) });
     else if (message.is === "selection" && message.selection) {

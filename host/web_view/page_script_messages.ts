@@ -20,7 +20,7 @@ export interface ElementShift {
 type OmitViewField<T> = T extends unknown ? Omit<T, "view"> : never;
 
 /** Messages from page scripts that concern the connection which shows the page. */
-export type LiveViewMessage =
+export type LiveViewScriptMessage =
   | OmitViewField<
       Extract<
         LiveViewEvent,
@@ -42,14 +42,14 @@ export type LiveViewMessage =
  * Positions of a document's editable fields. `frameRects`: positions of the frames in the document, included so that
  * the message is sent again when a frame moves.
  */
-export type FieldsMessage = Extract<LiveViewMessage, { is: "fields" }> & {
+export type FieldsMessage = Extract<LiveViewScriptMessage, { is: "fields" }> & {
   placement: DocumentPlacement;
   frameRects: Rect[];
 };
 
 /** All messages from our page scripts to the host. Positions in a frame's messages are relative to the frame. */
 export type PageScriptMessage =
-  | Exclude<LiveViewMessage, { is: "fields" }>
+  | Exclude<LiveViewScriptMessage, { is: "fields" }>
   | FieldsMessage
   /** The focus is in a closed shadow root, which scripts can only access after the host has opened it for them. */
   | { is: "closedPart" }
@@ -90,16 +90,16 @@ export interface PageScriptFunctions {
   /** Scrolls the focused field into view. */
   scrollToFocusedField(): void;
   /** Sets the caret or selection in the focused field. */
-  setCaret(start: number, end: number): void;
+  setFieldSelection(start: number, end: number): void;
   blurFocusedElement(): void;
   /** Copies or cuts the selection. Returns false where only the engine's own command can do that. */
-  copySelection(cut: boolean): boolean;
+  tryCopyOrCut(cut: boolean): boolean;
   /**
    * Pastes into the focused field. Returns "done" if the web page handled it, "text" if the host has to insert the
    * text, and "whole" if the host has to run the engine's paste command. `html`: formatted content for the engine's
    * clipboard; "": the clipboard has it already; null: only plain text.
    */
-  pasteText(text: string, html: string | null): "done" | "text" | "whole";
+  tryPasteText(text: string, html: string | null): "done" | "text" | "whole";
   chooseOptions(listNumber: number, optionIndexes: number[]): void;
   setPickerValue(pickerNumber: number, value: string): void;
   setTextZoom(percent: number): void;

@@ -37,15 +37,15 @@ export interface BridgeNames {
  * Added to the size of each handler call when the size of all unanswered calls is limited, in characters. Thousands of
  * tiny calls would otherwise keep the client busy.
  */
-export const extraSizePerCall = 1000;
+export const sizeSurchargePerCall = 1000;
 export const buildBridgeSource = (names: BridgeNames) =>
-  `(${bridgeSource})(${JSON.stringify(names)}, ${extraSizePerCall})`;
+  `(${bridgeSource})(${JSON.stringify(names)}, ${sizeSurchargePerCall})`;
 
 /**
  * Maximum length of the URLs that the client gets, in characters. Longer ones are cut off: the client stores URLs, and
  * the engine freezes for a second when it displays one with a million characters.
  */
-export const maxUrlLength = 8000;
+export const maxReportedUrlLength = 8000;
 
 /** Name of the isolated world for our page scripts, and of the object in it that holds their functions. */
 export const isolatedWorldName = "kuvo";
@@ -57,7 +57,7 @@ export const pageScriptsSource = `if (globalThis.${messageBindingName} && !Objec
   (${earlyPressesSource})(tools);
   // Only the main document checks taps. It treats a frame as one of its elements.
   const guard = window === top && (${tapGuardSource})(tools, (${layoutHistorySource})(tools, (${tapTargetsSource})(tools)));
-  (${documentEventsSource})(${maxUrlLength}, tools);
+  (${documentEventsSource})(${maxReportedUrlLength}, tools);
   const touch = (${touchSource})(tools);
   const other = { ...(${fieldsSource})(tools, touch.reportSelection), ...(${pickersSource})(tools), ...(${stylesSource})(tools), ...(${searchSource})(tools) };
   globalThis.kuvo = { ...touch, ...other, ...guard };

@@ -15,7 +15,7 @@ export const defaultViewSettings: ViewSettings = {
 };
 
 /** Applies the settings of a view to its page, as far as they have changed. */
-export class PageSettings {
+export class PageSettingsApplier {
   private readonly _page: Page;
   private readonly _chromiumVersion: string;
   /** The phone model that web pages see in the user agent. */

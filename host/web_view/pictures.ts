@@ -10,11 +10,11 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import type { ScriptWorld } from "./documents.ts";
 import type { Engine } from "./engine.ts";
-import { type InputRequest, PageInput } from "./input.ts";
+import { PageInput, type UserInputRequest } from "./input.ts";
 import type { Page } from "./page.ts";
-import type { LiveViewMessage } from "./page_script_messages.ts";
+import type { LiveViewScriptMessage } from "./page_script_messages.ts";
 import { noElementShift, PressQueue, type PressVerdict } from "./press_queue.ts";
-import type { ProtocolEvent } from "./protocol.ts";
+import type { EventParams } from "./protocol.ts";
 import { SentPictures } from "./sent_pictures.ts";
 
 /** Time after user input or scrolling in which pictures come at full speed. */
@@ -82,7 +82,7 @@ interface Screencast {
 /**
  * Sends live pictures of views through this WebSocket, and the user's input to their pages, until the socket closes.
  */
-export function servePictures(engine: Engine, socket: WebSocket) {
+export function serveLiveView(engine: Engine, socket: WebSocket) {
   const connection = new PictureConnection(engine, socket);
   socket.on("message", (data, isBinary) => {
     if (isBinary) return;
@@ -110,7 +110,7 @@ export function readJpegSize(jpeg: Uint8Array): { width: number; height: number 
 class PictureConnection {
   private readonly _engine: Engine;
   private readonly _socket: WebSocket;
-  private readonly _stopListening: () => void;
+  private readonly _removePageListener: () => void;
   /** All views that the client shows, the topmost last. Only the topmost one gets new pictures. */
   private _shownViews: ShownView[] = [];
   private _screencast: Screencast | undefined;
@@ -127,10 +127,10 @@ class PictureConnection {
    * The engine's numbers of the pictures that we haven't acknowledged. The engine makes no new ones while there are
    * two.
    */
-  private _unacknowledgedFrames: number[] = [];
+  private _unacknowledgedFrameNumbers: number[] = [];
   private _lastAcknowledgedAt = 0;
   /** The JPEG data of the last picture. Identical pictures are skipped. */
-  private _lastJpeg = "";
+  private _lastJpegBase64 = "";
   /** When the newest picture was made, in epoch seconds. */
   private _newestFrameEpochSeconds = 0;
   /** Since when the engine has been free to make another picture, in epoch milliseconds. Infinity while it isn't. */
@@ -151,7 +151,7 @@ class PictureConnection {
   constructor(engine: Engine, socket: WebSocket) {
     this._engine = engine;
     this._socket = socket;
-    this._stopListening = engine.onPageCreatedOrShown(() => this._requestScreencastSwitch());
+    this._removePageListener = engine.onPageCreatedOrShown(() => this._requestScreencastSwitch());
     const measureRoundTrip = () => {
       const sentAt = performance.now();
       socket.once("pong", () => {
@@ -168,7 +168,7 @@ class PictureConnection {
     clearInterval(this._pingInterval);
     clearTimeout(this._acknowledgeTimer);
     clearTimeout(this._missingPictureTimer);
-    this._stopListening();
+    this._removePageListener();
     this._requestScreencastSwitch();
   }
 
@@ -201,7 +201,7 @@ class PictureConnection {
     }
     this._lastInputAt = performance.now();
     const isMove = request.is === "wheel" || (request.is === "touch" && request.type === "move");
-    if (isMove) this._onScroll(screencast);
+    if (isMove) this._reduceResolutionWhileScrolling(screencast);
     this._acknowledgeDueFrames();
     if (request.is === "touch" || request.is === "mouse") screencast.pressQueue.handleRequest(request);
     else if (request.is === "wheel") screencast.input.sendRequest(request);
@@ -211,7 +211,7 @@ class PictureConnection {
   /** Handles keys, typed text, editing commands and long presses. */
   private _handleNonPointerInput(
     screencast: Screencast,
-    request: Exclude<InputRequest, { is: "touch" | "mouse" | "wheel" }> | LongPressRequest,
+    request: Exclude<UserInputRequest, { is: "touch" | "mouse" | "wheel" }> | LongPressRequest,
   ) {
     // Ignores input that the user meant for a former document.
     if (screencast.page.isNavigatedByApp || request.seen?.document !== screencast.page.documentNumber) return;
@@ -220,7 +220,7 @@ class PictureConnection {
   }
 
   /** Returns how far the element that the user saw at this point has moved since, or why the press doesn't count. */
-  private async _locatePressedElement(
+  private async _getPressVerdict(
     page: Page,
     x: number,
     y: number,
@@ -305,7 +305,7 @@ class PictureConnection {
         ? previousScreencast.pressQueue
         : new PressQueue(
             (request) => input.sendRequest(request),
-            (x, y, seen) => this._locatePressedElement(page, x, y, seen),
+            (x, y, seen) => this._getPressVerdict(page, x, y, seen),
             (isScrolling) => this._sendEvent({ is: "missed", view: shownView.viewNumber, isScrolling }),
           );
     const removeFrameListener = page.session.on("Page.screencastFrame", (frame) => this._onFrame(frame));
@@ -345,7 +345,7 @@ class PictureConnection {
         page.session.post("Page.stopScreencast");
       },
     };
-    this._lastJpeg = "";
+    this._lastJpegBase64 = "";
     this._startScreencast(this._screencast);
     this._restartIfNoPicture(this._screencast);
     page.requestFieldsAndSelection();
@@ -422,7 +422,7 @@ class PictureConnection {
   }
 
   private _startScreencast({ page, shownView, hasReducedResolution }: Screencast) {
-    this._unacknowledgedFrames = [];
+    this._unacknowledgedFrameNumbers = [];
     this._lastDrawnPictureNumber = this._lastPictureNumber;
     this._newestFrameEpochSeconds = 0;
     const { width, height } = shownView;
@@ -463,7 +463,7 @@ class PictureConnection {
     this._startScreencast(screencast);
   }
 
-  private _onFrame({ data, metadata, sessionId }: ProtocolEvent<"Page.screencastFrame">) {
+  private _onFrame({ data, metadata, sessionId }: EventParams<"Page.screencastFrame">) {
     const screencast = this._screencast;
     if (!screencast) return;
     const { pageScaleFactor, scrollOffsetX, scrollOffsetY, deviceWidth, deviceHeight, timestamp = 0 } = metadata;
@@ -479,7 +479,7 @@ class PictureConnection {
     }
     this._newestFrameEpochSeconds = timestamp;
     // While two pictures are unacknowledged, the engine skips changes and never sends them later.
-    this._mayHaveMissedChange = this._unacknowledgedFrames.length > 0 || timestamp * 1000 < this._engineFreeSince;
+    this._mayHaveMissedChange = this._unacknowledgedFrameNumbers.length > 0 || timestamp * 1000 < this._engineFreeSince;
     const { input } = screencast;
     const isFirst = input.scrollXInLastPicture === undefined;
     const hasMoved =
@@ -491,11 +491,11 @@ class PictureConnection {
       input.scrollYInLastPicture = scrollOffsetY;
       input.pageScaleInLastPicture = pageScaleFactor;
       if (!input.hasFingerDown) input.pageScale = pageScaleFactor;
-      if (!isFirst) this._onScroll(screencast);
+      if (!isFirst) this._reduceResolutionWhileScrolling(screencast);
     }
     this._adaptResolution(screencast);
     // Skips a picture that equals the last one. The engine also sends pictures of unchanged pages.
-    if (hasMoved || data !== this._lastJpeg) {
+    if (hasMoved || data !== this._lastJpegBase64) {
       const picture = {
         view: screencast.shownView.viewNumber,
         picture: ++this._lastPictureNumber,
@@ -508,11 +508,11 @@ class PictureConnection {
       this._sentPictures.addPicture(this._lastPictureNumber, timestamp * 1000);
       this._socket.send(encodePicture(picture, jpeg));
     } else this._sentPictures.markNewestAsCurrent(timestamp * 1000);
-    this._lastJpeg = data;
+    this._lastJpegBase64 = data;
     this._reportDocumentIfShown(screencast);
-    this._unacknowledgedFrames.push(sessionId);
+    this._unacknowledgedFrameNumbers.push(sessionId);
     // The engine makes no further pictures until one of the two is acknowledged, so changes from now on stay unseen.
-    if (this._unacknowledgedFrames.length > 1) this._sentPictures.markNewestAsOutdated(Date.now());
+    if (this._unacknowledgedFrameNumbers.length > 1) this._sentPictures.markNewestAsOutdated(Date.now());
     this._acknowledgeDueFrames();
   }
 
@@ -529,7 +529,7 @@ class PictureConnection {
     const maxPicturesInTransit = 2 + Math.min(6, Math.floor(this._roundTripMs / 16));
     const isAtFullFrameRate = now - Math.max(this._lastInputAt, this._lastScrollAt) < fullFrameRateDurationMs;
     while (
-      this._unacknowledgedFrames.length > 0 &&
+      this._unacknowledgedFrameNumbers.length > 0 &&
       this._lastPictureNumber - this._lastDrawnPictureNumber < maxPicturesInTransit
     ) {
       const waitMs = isAtFullFrameRate ? 0 : this._lastAcknowledgedAt + idlePictureIntervalMs - now;
@@ -538,8 +538,9 @@ class PictureConnection {
         return;
       }
       this._lastAcknowledgedAt = now;
-      this._acknowledgeFrame(screencast, this._unacknowledgedFrames.shift()!);
-      if (this._mayHaveMissedChange && this._unacknowledgedFrames.length === 0) this._restartIfNoPicture(screencast);
+      this._acknowledgeFrame(screencast, this._unacknowledgedFrameNumbers.shift()!);
+      if (this._mayHaveMissedChange && this._unacknowledgedFrameNumbers.length === 0)
+        this._restartIfNoPicture(screencast);
     }
     if (!screencast.hasReducedResolution) return;
     const sharpPictureInMs = sharpPictureDelayMs - (now - this._lastScrollAt);
@@ -557,7 +558,7 @@ class PictureConnection {
   }
 
   /** Reduces the resolution while the page scrolls, so that pictures arrive sooner. */
-  private _onScroll(screencast: Screencast) {
+  private _reduceResolutionWhileScrolling(screencast: Screencast) {
     this._lastScrollAt = performance.now();
     if (!screencast.hasReducedResolution) this._restartScreencast(screencast, true);
   }
@@ -565,11 +566,11 @@ class PictureConnection {
   private async _handleLongPress(screencast: Screencast, { x, y, byMouse }: LongPressRequest) {
     const { viewNumber: view } = screencast.shownView;
     const { page, input } = screencast;
-    const verdict = await screencast.pressQueue.lastVerdict;
+    const verdict = await screencast.pressQueue.lastVerdictPromise;
     if (typeof verdict === "string") return;
     const { world, point } = await page.toPressedFramePoint(x + verdict.dx, y + verdict.dy);
     if (byMouse) {
-      const hit = page.isNavigating ? page.lastHitResult : await page.callPageScript("hitTest", point, world);
+      const hit = page.isNavigating ? page.lastPressHit : await page.callPageScript("hitTest", point, world);
       if (hit) this._sendEvent({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });
       return;
     }
@@ -585,7 +586,7 @@ class PictureConnection {
     this._sendEvent({ is: "held", view, x, y, hit, editable, takes: hasEffect });
   }
 
-  private _onLiveViewMessage(message: LiveViewMessage, world: ScriptWorld) {
+  private _onLiveViewMessage(message: LiveViewScriptMessage, world: ScriptWorld) {
     const screencast = this._screencast;
     if (!screencast) return;
     const { viewNumber: view } = screencast.shownView;

@@ -54,8 +54,8 @@ function mergePreferences(oldValue: unknown, requiredValues: PreferenceTree): Pr
 }
 
 /** Writes the preferences to the profile. Has to run before each start, as Chromium rewrites the file while it runs. */
-export async function writePreferences(profile: string) {
-  const path = join(profile, "Default", "Preferences");
+export async function writePreferences(profileFolder: string) {
+  const path = join(profileFolder, "Default", "Preferences");
   const bytes = await readFileIfExists(path);
   let oldPreferences: unknown;
   try {

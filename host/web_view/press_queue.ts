@@ -44,20 +44,20 @@ export class PressQueue {
   private readonly _sendToPage: (request: PointerRequest) => void;
   private readonly _checkPress: (x: number, y: number, seen: SeenPicture | undefined) => Promise<PressVerdict>;
   /** Called for each press that tapped nothing. `isScrolling`: the press only stopped a scrolling page. */
-  private readonly _onMissed: (isScrolling: boolean) => void;
+  private readonly _onPressWithoutTap: (isScrolling: boolean) => void;
   /** Presses in the order of their start. All but the last have ended. */
   private _presses: QueuedPress[] = [];
   /** The result of the check for the newest press. */
-  lastVerdict: Promise<PressVerdict> = Promise.resolve(noElementShift);
+  lastVerdictPromise: Promise<PressVerdict> = Promise.resolve(noElementShift);
 
   constructor(
     sendToPage: PressQueue["_sendToPage"],
     checkPress: PressQueue["_checkPress"],
-    onMissed: PressQueue["_onMissed"],
+    onPressWithoutTap: PressQueue["_onPressWithoutTap"],
   ) {
     this._sendToPage = sendToPage;
     this._checkPress = checkPress;
-    this._onMissed = onMissed;
+    this._onPressWithoutTap = onPressWithoutTap;
   }
 
   /** Sends a request to the page, or queues it behind a press that is still being checked. */
@@ -88,12 +88,12 @@ export class PressQueue {
         hasEnded: false,
       };
       this._presses.push(press);
-      this.lastVerdict = this._checkPress(point.x, point.y, request.seen);
+      this.lastVerdictPromise = this._checkPress(point.x, point.y, request.seen);
       const onJudged = (verdict: PressVerdict) => {
         press.verdict = verdict;
         this._processQueue();
       };
-      this.lastVerdict.then(onJudged, () => onJudged("missed"));
+      this.lastVerdictPromise.then(onJudged, () => onJudged("missed"));
     } else if (this._presses.length === 0) this._sendToPage(request);
     this._processQueue();
   }
@@ -112,12 +112,12 @@ export class PressQueue {
       if (maxDistance > maxTapDistance || (verdict !== undefined && verdict !== "missed")) {
         for (const one of delayedActions.splice(0))
           typeof one === "function" ? one() : this._sendToPage(this._adaptRequestToVerdict(one, press));
-        if (hasEnded && verdict === "scrolls" && maxDistance < maxEngineTapDistance) this._onMissed(true);
+        if (hasEnded && verdict === "scrolls" && maxDistance < maxEngineTapDistance) this._onPressWithoutTap(true);
       } else if (verdict === "missed") {
         // Keeps the touch events, as the finger may still begin to scroll.
         press.delayedActions = delayedActions.filter((one) => typeof one !== "function");
         for (const one of delayedActions) if (typeof one === "function") one();
-        if (hasEnded) this._onMissed(false);
+        if (hasEnded) this._onPressWithoutTap(false);
       } else return;
       if (!hasEnded) return;
       this._presses.shift();

@@ -8,7 +8,7 @@ type ProtocolCommands = ProtocolMapping.Commands;
 type ProtocolEvents = ProtocolMapping.Events;
 export type CommandParams<M extends keyof ProtocolCommands> = ProtocolCommands[M]["paramsType"][0];
 export type CommandResult<M extends keyof ProtocolCommands> = ProtocolCommands[M]["returnType"];
-export type ProtocolEvent<E extends keyof ProtocolEvents> = ProtocolEvents[E][0];
+export type EventParams<E extends keyof ProtocolEvents> = ProtocolEvents[E][0];
 
 /** Maximum size of a message. Larger ones are skipped, as a web page may log any amount of text. */
 const maxMessageBytes = 16 * 1024 * 1024;
@@ -108,7 +108,7 @@ export class ProtocolSession {
   }
 
   /** Adds a listener. Returns a function that removes it. */
-  on<E extends keyof ProtocolEvents>(event: E, listener: (event: ProtocolEvent<E>) => unknown): () => void {
+  on<E extends keyof ProtocolEvents>(event: E, listener: (event: EventParams<E>) => unknown): () => void {
     const getOtherListeners = () => (this._listeners.get(event) ?? []).filter((one) => one !== listener);
     this._listeners.set(event, [...getOtherListeners(), listener]);
     return () => void this._listeners.set(event, getOtherListeners());
@@ -157,7 +157,7 @@ export class ProtocolConnection {
   }
 
   /** Sets the function that is called once when the connection to Chromium has ended. */
-  onEnd(listener: () => void) {
+  setEndListener(listener: () => void) {
     this._onEnd = listener;
     if (!this._isOpen) listener();
   }

@@ -29,7 +29,7 @@ export class FilteringProxy {
   private readonly _addressesByHostName: Record<string, string>;
   private readonly _server: Server;
   private readonly _sockets = new Set<Socket>();
-  private _port: Promise<number> | undefined;
+  private _portPromise: Promise<number> | undefined;
 
   constructor(addressesByHostName: Record<string, string>) {
     this._addressesByHostName = addressesByHostName;
@@ -42,14 +42,14 @@ export class FilteringProxy {
   }
 
   listen(): Promise<number> {
-    this._port ??= new Promise((done, fail) => {
+    this._portPromise ??= new Promise((done, fail) => {
       this._server.once("error", fail);
       this._server.listen(0, "127.0.0.1", () => {
         const address = this._server.address();
         done(typeof address === "object" && address ? address.port : 0);
       });
     });
-    return this._port;
+    return this._portPromise;
   }
 
   close() {

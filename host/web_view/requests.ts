@@ -3,9 +3,9 @@ import type { HostContext } from "../context.ts";
 import type { Chromium } from "./chromium.ts";
 import { HttpLogins } from "./http_logins.ts";
 import { needsOtherProgram, type Page } from "./page.ts";
-import type { ProtocolEvent } from "./protocol.ts";
+import type { EventParams } from "./protocol.ts";
 
-type PausedRequest = ProtocolEvent<"Fetch.requestPaused">;
+type PausedRequest = EventParams<"Fetch.requestPaused">;
 
 const clientDecisionTimeoutMs = 5000;
 /** Time for the user to enter a login for HTTP authentication. */
@@ -14,16 +14,16 @@ const loginTimeoutMs = 5 * 60_000;
  * Maximum length of a requested URL in characters. Requests with a longer one are aborted: ordinary servers refuse
  * them, too, and the engine would be busy with the URL for long.
  */
-const maxRequestUrlLength = 32_000;
+const maxAllowedUrlLength = 32_000;
 
 export interface RequestCallbacks {
   /**
    * Called when a new window requests its first document. Resolves to true when a view has taken the window, and to
    * false when the window was closed.
    */
-  onNewWindow(page: Page, url: string): Promise<boolean>;
+  offerNewWindow(page: Page, url: string): Promise<boolean>;
   /** Called with the type and length of each main document that a server sends, not of documents in frames. */
-  onResponse(url: string, headers: { mime: string; length: number }): void;
+  onMainDocumentResponse(url: string, headers: { mime: string; length: number }): void;
 }
 
 /** Returns a function that checks whether a URL may stay http, because the configuration names its server with http. */
@@ -127,7 +127,7 @@ export class RequestInterceptor {
     if (event.responseStatusCode !== undefined || event.responseErrorReason !== undefined) {
       if (this.httpLogins.checkReloadAfterWrongLogin(requestId, request.url, event.responseStatusCode)) {
         refuseRequest();
-        page.navigate("Page.navigate", {
+        page.startAppNavigation("Page.navigate", {
           url: request.url + (request.urlFragment ?? ""),
           referrer: request.headers.Referer,
         });
@@ -145,11 +145,14 @@ export class RequestInterceptor {
       }
       if (!redirectTarget) page.isFormResponse = request.method !== "GET";
       const [mime = ""] = getHeader("content-type").split(";");
-      this._callbacks.onResponse(request.url, { mime: mime.trim(), length: Number(getHeader("content-length")) || 0 });
+      this._callbacks.onMainDocumentResponse(request.url, {
+        mime: mime.trim(),
+        length: Number(getHeader("content-length")) || 0,
+      });
       // Sets a time limit only for documents that the app has requested. After a timeout, the document is requested
       // again. A request of the web page itself may have spent something in the game, and must not be repeated.
       if (!redirectTarget && !this._pagesNavigatingThemselves.has(page))
-        page.watchForBlockedNavigation(request.url + (request.urlFragment ?? ""));
+        page.watchForStalledNavigation(request.url + (request.urlFragment ?? ""));
       browserSession.post("Fetch.continueRequest", { requestId });
       return;
     }
@@ -177,7 +180,7 @@ export class RequestInterceptor {
       redirectRequest(request.url, 303);
       return;
     }
-    if (request.url.length + (request.urlFragment?.length ?? 0) > maxRequestUrlLength) {
+    if (request.url.length + (request.urlFragment?.length ?? 0) > maxAllowedUrlLength) {
       refuseRequest();
       if (!page.viewId) this._chromium.closePage(page);
       return;
@@ -189,7 +192,7 @@ export class RequestInterceptor {
     }
     if (!page.viewId) {
       page.isFormResponse = request.method !== "GET";
-      if (!(await this._callbacks.onNewWindow(page, request.url + (request.urlFragment ?? "")))) return;
+      if (!(await this._callbacks.offerNewWindow(page, request.url + (request.urlFragment ?? "")))) return;
       if (request.method === "GET") {
         refuseRequest();
         this._restartWindowNavigation(page, request);
@@ -215,7 +218,7 @@ export class RequestInterceptor {
     const fullUrl = url + urlFragment;
     if (page.canAccessOpener) {
       page.session.post("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(fullUrl)})` });
-    } else page.navigate("Page.navigate", { url: fullUrl, referrer: headers.Referer });
+    } else page.startAppNavigation("Page.navigate", { url: fullUrl, referrer: headers.Referer });
   }
 
   /** Returns whether the client allows the navigation. Also true if the client doesn't answer in time. */
@@ -234,7 +237,7 @@ export class RequestInterceptor {
     frameId,
     resourceType,
     authChallenge,
-  }: ProtocolEvent<"Fetch.authRequired">) {
+  }: EventParams<"Fetch.authRequired">) {
     const loginRealm = { host: new URL(authChallenge.origin).host, realm: authChallenge.realm };
     const page = this._chromium.findPageOfFrame(frameId);
     const canAskForLogin = page?.viewId && resourceType === "Document" && authChallenge.source !== "Proxy";

@@ -1,9 +1,9 @@
 /** Maximum age of what a picture shows: the page may have changed in this time before the picture was made. */
 const maxCaptureDelayMs = 60;
 /** Maximum time until a change of the page appears in a picture, on an idle machine. */
-const maxDelayOnIdleMachineMs = 100;
+const maxPictureLagMs = 100;
 /** Maximum time until a change of the page appears in a picture, on a busy machine. */
-const maxDelayOnBusyMachineMs = 400;
+const maxPictureLagUnderLoadMs = 400;
 /** Minimum time that a user needs to react to a new picture. */
 const minUserReactionMs = 140;
 /** Maximum number of remembered pictures. Enough for the slowest connection. */
@@ -12,7 +12,7 @@ const maxRememberedPictures = 600;
 interface SentPicture {
   number: number;
   /** When this picture, or the last one that looked the same, was made, in epoch milliseconds. */
-  madeAt: number;
+  lastMadeAt: number;
   /**
    * When the page stopped looking like this picture, in epoch milliseconds. Undefined: the page still looks like this.
    */
@@ -29,7 +29,7 @@ export class SentPictures {
 
   addPicture(number: number, madeAt: number) {
     this.markNewestAsOutdated(madeAt);
-    this._pictures = [...this._pictures.slice(1 - maxRememberedPictures), { number, madeAt }];
+    this._pictures = [...this._pictures.slice(1 - maxRememberedPictures), { number, lastMadeAt: madeAt }];
   }
 
   /** Marks the newest picture as the first of a new document. */
@@ -42,7 +42,7 @@ export class SentPictures {
    */
   markNewestAsCurrent(madeAt: number) {
     const newest = this._pictures.at(-1);
-    if (newest) Object.assign(newest, { madeAt, outdatedSince: undefined });
+    if (newest) Object.assign(newest, { lastMadeAt: madeAt, outdatedSince: undefined });
   }
 
   /** Records that the page may have changed since the newest picture. `at`: until when the picture was up to date. */
@@ -66,13 +66,13 @@ export class SentPictures {
       (one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= now - minUserReactionMs,
     );
     if (!picture || picture.number < this._firstPictureOfDocument) return undefined;
-    const { madeAt, outdatedSince = now } = picture;
+    const { lastMadeAt, outdatedSince = now } = picture;
     // If the next picture followed at once, the page may already have changed when this picture was made. Then uses the
     // time just before.
     const from =
-      outdatedSince - madeAt < maxDelayOnIdleMachineMs
-        ? madeAt - maxCaptureDelayMs
-        : Math.max(madeAt, outdatedSince - maxDelayOnBusyMachineMs);
-    return { from, to: Math.max(from, madeAt) };
+      outdatedSince - lastMadeAt < maxPictureLagMs
+        ? lastMadeAt - maxCaptureDelayMs
+        : Math.max(lastMadeAt, outdatedSince - maxPictureLagUnderLoadMs);
+    return { from, to: Math.max(from, lastMadeAt) };
   }
 }

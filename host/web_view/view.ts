@@ -2,7 +2,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { NewViewOptions, PageScript, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { createViewGoneError, type Page } from "./page.ts";
-import { defaultViewSettings, type PageSettings } from "./page_settings.ts";
+import { defaultViewSettings, type PageSettingsApplier } from "./page_settings.ts";
 import type { RequestInterceptor } from "./requests.ts";
 
 type StorageKind = "local" | "session";
@@ -12,7 +12,7 @@ export interface ViewEngine {
   openBlankPage(): Promise<Page>;
   closePage(page: Page): void;
   requestInterceptor: RequestInterceptor;
-  getPageSettings(page: Page): PageSettings;
+  getSettingsApplier(page: Page): PageSettingsApplier;
   /** Installs the scripts of the page's view and those that run in every tab. */
   installScripts(page: Page): void;
 }
@@ -40,7 +40,7 @@ export class View {
   readonly id: string;
   scripts: readonly PageScript[] = [];
   /** Whether the client has paused this single view. `pauseAllTabs`, which pauses all tabs, doesn't change this. */
-  isPaused = false;
+  isPausedIndividually = false;
   /**
    * Whether the view isn't one of the browser's tabs. `pauseAllTabs` and the scripts for all tabs then don't apply to it.
    */
@@ -51,7 +51,7 @@ export class View {
   onNewPage: (() => void) | undefined;
   private readonly _startEngine: () => Promise<ViewEngine>;
   private readonly _toHttps: (url: string) => string;
-  private _pageSettings: PageSettings | undefined;
+  private _settingsApplier: PageSettingsApplier | undefined;
   private _pageReplacement: Promise<void> | undefined;
 
   constructor(
@@ -70,12 +70,12 @@ export class View {
   async attachPage(page: Page, engine: ViewEngine) {
     page.viewId = this.id;
     this.page = page;
-    this._pageSettings = engine.getPageSettings(page);
-    this._pageSettings.applySettings(this.settings);
-    page.onNewDocument = () => this._pageSettings?.applyInitialScale();
-    page.onNavigationBlocked = (url) => {
+    this._settingsApplier = engine.getSettingsApplier(page);
+    this._settingsApplier.applySettings(this.settings);
+    page.onNewDocument = () => this._settingsApplier?.applyInitialScale();
+    page.onNavigationStalled = (url) => {
       if (page.viewId !== this.id) return;
-      page.isUnresponsive = true;
+      page.hasCrashedOrHung = true;
       unawaited(this.load(url), "web view");
     };
     engine.installScripts(page);
@@ -92,7 +92,7 @@ export class View {
 
   async load(url: string) {
     const address = this._toHttps(checkAndNormalizeUrl(url));
-    (await this._ensureLivePage()).navigate("Page.navigate", { url: address });
+    (await this._ensureLivePage()).startAppNavigation("Page.navigate", { url: address });
   }
 
   async loadHtml(html: string, baseUrl: string) {
@@ -100,22 +100,22 @@ export class View {
     const page = await this._ensureLivePage();
     const { requestInterceptor } = await this._startEngine();
     requestInterceptor.provideHtml(page, html);
-    page.navigate("Page.navigate", { url: address });
+    page.startAppNavigation("Page.navigate", { url: address });
   }
 
   async reload() {
     const previousPage = this.page;
     const page = await this._ensureLivePage();
-    if (page === previousPage) page.navigate("Page.reload");
+    if (page === previousPage) page.startAppNavigation("Page.reload");
     else if (previousPage && previousPage.url !== "about:blank")
-      page.navigate("Page.navigate", { url: previousPage.url });
+      page.startAppNavigation("Page.navigate", { url: previousPage.url });
   }
 
   async navigateHistory(by: -1 | 1): Promise<boolean> {
     const { entries, currentIndex } = await this.getHistory();
     const historyEntry = entries[currentIndex + by];
     if (!historyEntry) return false;
-    this.livePage.navigate("Page.navigateToHistoryEntry", { entryId: historyEntry.id });
+    this.livePage.startAppNavigation("Page.navigateToHistoryEntry", { entryId: historyEntry.id });
     return true;
   }
 
@@ -133,7 +133,7 @@ export class View {
 
   async setSettings(settings: Partial<ViewSettings>) {
     this.settings = { ...this.settings, ...settings };
-    this._pageSettings?.applySettings(this.settings);
+    this._settingsApplier?.applySettings(this.settings);
   }
 
   async getStorageItems(kind: StorageKind): Promise<StorageItem[]> {
@@ -153,7 +153,7 @@ export class View {
   async removeStorageItem(kind: StorageKind, key: string) {
     await this.livePage.session.send("DOMStorage.removeDOMStorageItem", { ...(await this._getStorageId(kind)), key });
   }
-  async getStorageUsage() {
+  async getStorageUsageAndQuota() {
     const { usage, quota } = await this.livePage.session.send("Storage.getUsageAndQuota", { origin: this._origin });
     return { usage, quota };
   }
@@ -173,7 +173,7 @@ export class View {
 
   /** Returns the page for a load, and first replaces a closed or crashed one. */
   private async _ensureLivePage(): Promise<Page> {
-    if (!this.page || this.page.isClosed || this.page.isUnresponsive) {
+    if (!this.page || this.page.isClosed || this.page.hasCrashedOrHung) {
       this._pageReplacement ??= this._replacePage();
       await this._pageReplacement.finally(() => {
         this._pageReplacement = undefined;

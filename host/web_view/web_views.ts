@@ -4,12 +4,12 @@ import { deleteCookie, getCookies, setCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
 import { findChromium, getInstallationAdvice } from "./executable.ts";
 import { deleteStoredGameSession, endGameSession, restoreGameSession, storeGameSession } from "./game_session.ts";
-import { servePictures } from "./pictures.ts";
+import { serveLiveView } from "./pictures.ts";
 
 /** Creates the service that controls the in-app browser: one Chromium process, with a page for each view. */
 export function createWebViewService(context: HostContext): WebViews {
   const engine = new Engine(context);
-  context.addSocketHandler("/pictures", (socket) => servePictures(engine, socket));
+  context.addSocketHandler("/pictures", (socket) => serveLiveView(engine, socket));
   const getView = (id: string) => engine.getView(id);
   const getLivePage = (id: string) => engine.getView(id).livePage;
   const getChromium = async () => (await engine.start()).chromium;
@@ -30,7 +30,7 @@ export function createWebViewService(context: HostContext): WebViews {
     goForward: async (id) => getView(id).navigateHistory(1),
     async getUrl(id) {
       const { page } = getView(id);
-      return page && !page.isUnresponsive && !page.isClosed ? page.url : null;
+      return page && !page.hasCrashedOrHung && !page.isClosed ? page.url : null;
     },
     getHtml: async (id) => getView(id).getHtml(),
 
@@ -77,7 +77,7 @@ export function createWebViewService(context: HostContext): WebViews {
     getStorageItems: async (id, kind) => getView(id).getStorageItems(kind),
     setStorageItem: async (id, kind, key, value) => getView(id).setStorageItem(kind, key, value),
     removeStorageItem: async (id, kind, key) => getView(id).removeStorageItem(kind, key),
-    getStorageUsage: async (id) => getView(id).getStorageUsage(),
+    getStorageUsageAndQuota: async (id) => getView(id).getStorageUsageAndQuota(),
     deleteNonCookieData: async (id) => getView(id).deleteNonCookieData(),
     getHttpAuthLogins: async () => (await engine.start()).requestInterceptor.httpLogins.allLogins,
     deleteHttpAuthLogins: async (logins) => (await engine.start()).requestInterceptor.httpLogins.deleteLogins(logins),

@@ -35,7 +35,10 @@ export interface CloudOptions {
   /** Returns the player who owns an API key, or undefined if it is unknown. */
   findKeyOwner(key: string): KeyOwner | undefined;
   /** Data that only the server writes: the top level of the realtime database, and documents by path. */
-  serverData?: { getRealtimeData(): Record<string, unknown>; findDocument(path: string): CloudFields | undefined };
+  serverData?: {
+    getRealtimeDatabase(): Record<string, unknown>;
+    findDocumentFields(path: string): CloudFields | undefined;
+  };
   /** Lifetime of a user's access token in seconds; an hour if absent. */
   tokenLifetimeSeconds?: number;
 }

@@ -34,10 +34,17 @@ function getValueAtPath(fields: WireFields, path: string[]): WireValue | undefin
 /**
  * Returns the fields with the value at this path set, or removed if undefined. Missing maps on the path are created.
  */
-function setValueAtPath(fields: WireFields, [first = "", ...rest]: string[], value: WireValue | undefined): WireFields {
+function copyWithValueAtPath(
+  fields: WireFields,
+  [first = "", ...rest]: string[],
+  value: WireValue | undefined,
+): WireFields {
   const { [first]: old, ...others } = fields;
   if (rest.length > 0)
-    return { ...fields, [first]: { mapValue: { fields: setValueAtPath(old?.mapValue?.fields ?? {}, rest, value) } } };
+    return {
+      ...fields,
+      [first]: { mapValue: { fields: copyWithValueAtPath(old?.mapValue?.fields ?? {}, rest, value) } },
+    };
   return value === undefined ? others : { ...fields, [first]: value };
 }
 
@@ -56,15 +63,15 @@ export function applyWrite(
   if (write.currentDocument?.exists && !old) {
     throw new CloudError(404, "NOT_FOUND", `No document to update: ${write.update.name}`);
   }
-  const sentData = write.update.fields ?? {};
+  const sentFields = write.update.fields ?? {};
   const mask = write.updateMask?.fieldPaths;
   const fields = mask
     ? mask
         .map(splitFieldPath)
         .reduce(
-          (now, fieldPath) => setValueAtPath(now, fieldPath, getValueAtPath(sentData, fieldPath)),
+          (now, fieldPath) => copyWithValueAtPath(now, fieldPath, getValueAtPath(sentFields, fieldPath)),
           old?.fields ?? {},
         )
-    : sentData;
+    : sentFields;
   documents.set(path, { fields, createTime: old?.createTime ?? updateTime, updateTime });
 }

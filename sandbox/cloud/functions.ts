@@ -29,7 +29,7 @@ const toPlainFields = (fields: WireFields) =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, toPlainValue(value)]));
 
 /** Returns the document with a cloud user's alert settings, in the cloud's format. */
-const getUserDocumentFields = async ({ documents }: CloudState, uid: string | null) =>
+const getUserWireFields = async ({ documents }: CloudState, uid: string | null) =>
   (await documents.readValues()).get(`players/${uid}`)?.fields;
 
 /** Returns the documents of all cloud users, with their fields in the cloud's format and as plain values. */
@@ -131,7 +131,7 @@ export const cloudFunctions: Record<string, (data: unknown, context: FunctionCon
   },
 
   async "troubleshooting-sendTroubleshootingAutoNotification"(_, { state, callerUid }) {
-    const userDocument = await getUserDocumentFields(state, callerUid);
+    const userDocument = await getUserWireFields(state, callerUid);
     return sendAlert(state, userDocument, "Alerts test", "Test notification", "Your alerts reach this device!");
   },
 
@@ -143,7 +143,7 @@ export const cloudFunctions: Record<string, (data: unknown, context: FunctionCon
   async "factionAssist-sendAssistMessage"(data, { state, callerUid }) {
     const getKeyOwner = (fields: WireFields | undefined) =>
       state.options.findKeyOwner(getDocumentText(fields, "apiKey"));
-    const caller = getKeyOwner(await getUserDocumentFields(state, callerUid));
+    const caller = getKeyOwner(await getUserWireFields(state, callerUid));
     if (!caller?.faction) return -2;
     const attack = data as AssistRequest;
     const opponentName = attack.attackName || `ID ${attack.attackId}`;

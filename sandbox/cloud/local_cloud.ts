@@ -72,7 +72,7 @@ async function requirePushSenderPassword({ state, request }: CloudCall) {
  * Converts a document's full name to its path, such as "players/UID", and refuses access to other users' documents.
  * Documents outside "players" can be read by all users, but not written.
  */
-function checkDocumentAccess(name: string, callerUid: string | null, isWrite: boolean): string {
+function getAllowedDocumentPath(name: string, callerUid: string | null, isWrite: boolean): string {
   const [, collection, id] = /\/documents\/([^/]+)\/([^/]+)$/.exec(name) ?? [];
   if (!collection || !id) throw new CloudError(400, "INVALID_ARGUMENT", "That is no document's name");
   const isAllowed = callerUid !== null && (collection === "players" ? id === callerUid : !isWrite);
@@ -81,7 +81,7 @@ function checkDocumentAccess(name: string, callerUid: string | null, isWrite: bo
 }
 
 function getServerDocument({ options }: CloudState, path: string, time: string) {
-  const fields = options.serverData?.findDocument(path);
+  const fields = options.serverData?.findDocumentFields(path);
   return fields && { fields: encodeFields(fields), createTime: time, updateTime: time };
 }
 
@@ -142,8 +142,8 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
       const readTime = new Date().toISOString();
       return documents.map((name) => {
         const foundDocument =
-          all.get(checkDocumentAccess(name, callerUid, false)) ??
-          getServerDocument(call.state, checkDocumentAccess(name, callerUid, false), readTime);
+          all.get(getAllowedDocumentPath(name, callerUid, false)) ??
+          getServerDocument(call.state, getAllowedDocumentPath(name, callerUid, false), readTime);
         return foundDocument ? { found: { name, ...foundDocument }, readTime } : { missing: name, readTime };
       });
     },
@@ -155,7 +155,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
       const callerUid = await getSignedInUserId(call);
       const { writes = [] } = (await call.readJson()) as { writes?: DocumentWrite[] };
       const documentPaths = writes.map((write) =>
-        checkDocumentAccess(write.update?.name ?? write.delete ?? "", callerUid, true),
+        getAllowedDocumentPath(write.update?.name ?? write.delete ?? "", callerUid, true),
       );
       const updateTime = new Date().toISOString();
       const previousDocuments = await call.state.documents.readValues();
@@ -262,7 +262,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
     async (call) => {
       if ((await getSignedInUserId(call)) === null) throw new CloudError(401, "UNAUTHENTICATED");
       const { content } = await call.state.readEditableFile("realtime");
-      let value: unknown = { ...call.state.options.serverData?.getRealtimeData(), ...content };
+      let value: unknown = { ...call.state.options.serverData?.getRealtimeDatabase(), ...content };
       for (const key of call.pathParams[0]!.split("/")) {
         value = typeof value === "object" && value && Object.hasOwn(value, key) ? (value as never)[key] : null;
       }

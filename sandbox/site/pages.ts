@@ -4,7 +4,9 @@ import { subjects } from "../subjects/subjects.ts";
 export const pages = subjects.flatMap((subject) => subject.pages ?? []);
 
 /** The scripts of all web pages. Each is in a block of its own, so that names can't collide. */
-export const pageScripts = subjects.flatMap(({ pageScript }) => (pageScript ? `{\n${pageScript}\n}` : [])).join("\n");
+export const combinedPageScript = subjects
+  .flatMap(({ siteWideScript }) => (siteWideScript ? `{\n${siteWideScript}\n}` : []))
+  .join("\n");
 
 /** All responders for requests of the pages' scripts. They take precedence over a page with the same address. */
 export const scriptResponders = subjects.flatMap((subject) => subject.scriptResponders ?? []);

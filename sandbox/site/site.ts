@@ -13,7 +13,7 @@ import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
 import { Html, html } from "./html.ts";
 import { drawHeading, type Page, type PageRequest } from "./page.ts";
-import { pageScripts, pages, scriptResponders } from "./pages.ts";
+import { combinedPageScript, pages, scriptResponders } from "./pages.ts";
 import { commonPageScript, styleSheet, themeScript } from "./static.ts";
 
 export interface SiteRequest {
@@ -145,7 +145,7 @@ const createJsonResponse = (value: JsonWritable): SiteResponse => ({
 });
 
 /** Handles requests that need no login, such as the login itself. Returns undefined for all others. */
-async function handleLoggedOutRequest(world: World, request: SiteRequest): Promise<SiteResponse | undefined> {
+async function handlePublicRequest(world: World, request: SiteRequest): Promise<SiteResponse | undefined> {
   const { method, path, query, form, body } = request;
   const isFormSent = method === "POST";
   if (isFormSent && path === "login.php") return logIn(world, form);
@@ -170,7 +170,7 @@ async function handleLoggedOutRequest(world: World, request: SiteRequest): Promi
 const staticFiles: Record<string, [type: string, body: string]> = {
   "style.css": ["text/css", styleSheet],
   "theme.js": ["text/javascript", themeScript],
-  "site.js": ["text/javascript", `${commonPageScript}\n${pageScripts}`],
+  "site.js": ["text/javascript", `${commonPageScript}\n${combinedPageScript}`],
   "mark.svg": ["image/svg+xml", createLetterTileSvg("Zendra", "Z")],
   "images/v2/main/ajax-loader.gif": ["image/svg+xml", createLetterTileSvg("Loading", "…")],
   "files/newspaper.txt": [
@@ -206,10 +206,10 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
   const { method, path, query, cookie, form } = request;
   const fileResponse = getFileResponse(world, path);
   if (fileResponse) return fileResponse;
-  const loggedOutResponse = await handleLoggedOutRequest(world, request);
-  if (loggedOutResponse) {
+  const publicResponse = await handlePublicRequest(world, request);
+  if (publicResponse) {
     world.save();
-    return loggedOutResponse;
+    return publicResponse;
   }
   if (method === "POST" && path === "logout.php") {
     delete world.state.sessions[getSessionToken(cookie)];
@@ -227,9 +227,9 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
     one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? ""));
   player.lastActionAt = world.nowSeconds();
   const pageRequest: PageRequest = { world, player, query };
-  const scriptResponse = scriptResponders.find(matchesRequest);
-  if (scriptResponse) {
-    const scriptReply = scriptResponse.respond(pageRequest, form);
+  const scriptResponder = scriptResponders.find(matchesRequest);
+  if (scriptResponder) {
+    const scriptReply = scriptResponder.respond(pageRequest, form);
     world.save();
     if (scriptReply instanceof Html) return createHtmlResponse(scriptReply);
     return createJsonResponse(scriptReply);

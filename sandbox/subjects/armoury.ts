@@ -1,4 +1,4 @@
-import { barEffectByItemType } from "../catalogue.ts";
+import { itemUseEffectByType } from "../catalogue.ts";
 import { html } from "../site/html.ts";
 import type { PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -29,7 +29,7 @@ function refillBar(world: World, player: Player, bar: "energy" | "nerve"): strin
 }
 
 /** The armoury on the faction's page. The script below shows it only at the armoury's address. */
-export const drawArmoury = ({ world, player }: PageRequest) => {
+export const drawArmourySection = ({ world, player }: PageRequest) => {
   const faction = world.getFaction(player.faction);
   return html`<section id="faction-armoury" hidden><h5>Armoury</h5>
     <p>${faction?.points ?? 0} points</p>
@@ -54,7 +54,7 @@ if (armoury) {
 export const armourySubject: Subject = {
   initialFactionValues: {
     armoury: (_, world) =>
-      Object.fromEntries(Object.keys(barEffectByItemType).map((type, n) => [getItemIdOfType(world, type), 20 + n * 7])),
+      Object.fromEntries(Object.keys(itemUseEffectByType).map((type, n) => [getItemIdOfType(world, type), 20 + n * 7])),
     points: () => 1_200,
   },
   scriptResponders: [
@@ -68,5 +68,5 @@ export const armourySubject: Subject = {
       },
     },
   ],
-  pageScript: armouryScript,
+  siteWideScript: armouryScript,
 };

@@ -1,5 +1,5 @@
 import { type ApiCall, getRequestedLimit, requireOwnFaction, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
-import { findPlayer, type JsonFields, requireNumber, toJsonFields } from "../control_fields.ts";
+import { findPlayer, type JsonFields, requireNumber, toFieldsOrEmpty } from "../control_fields.ts";
 import { getPlayersByRole } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
@@ -18,10 +18,10 @@ import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getBar, setBar } from "./bars.ts";
 import { addChainHit } from "./chain.ts";
-import { addEvent, getPlayerLinkText } from "./events.ts";
+import { addEvent, getPlayerLinkHtml } from "./events.ts";
 import { getTotalStats } from "./gym.ts";
-import { getAttackerText, getStatus, getStatusCauses, getUnableToActReason, homeCity } from "./status.ts";
-import { getWars } from "./wars.ts";
+import { getHospitalizedByHtml, getStatus, getStatusCauses, getUnableToActReason, homeCity } from "./status.ts";
+import { getAllWars } from "./wars.ts";
 
 declare module "../state.ts" {
   interface State {
@@ -70,7 +70,7 @@ function createAttacks(world: World): Attack[] {
 }
 
 /** Returns the respect for an attack and its modifiers. The app can calculate the target's level from them. */
-function calculateRespect(world: World, attack: Attack) {
+function calculateRespectAndModifiers(world: World, attack: Attack) {
   const modifiers = {
     fair_fight: attack.fairFight,
     war: attack.war ? 2 : 1,
@@ -89,10 +89,10 @@ function calculateRespect(world: World, attack: Attack) {
   return { modifiers, respect };
 }
 
-function listAttacks(call: ApiCall, list: Attack[]): ApiResponse {
+function createAttacksResponse(call: ApiCall, list: Attack[]): ApiResponse {
   const { world, caller } = call;
   const latestAttacks = list.toSorted((a, b) => b.ended - a.ended).slice(0, getRequestedLimit(call));
-  const createOpponentFields = (player: Player | undefined, role: string, hidden: boolean): ApiResponse => ({
+  const createPlayerFields = (player: Player | undefined, role: string, hidden: boolean): ApiResponse => ({
     [`${role}_id`]: hidden ? "" : (player?.id ?? ""),
     [`${role}_name`]: hidden ? "" : (player?.name ?? ""),
     [`${role}_faction`]: hidden ? "" : (player?.faction ?? 0),
@@ -103,15 +103,15 @@ function listAttacks(call: ApiCall, list: Attack[]): ApiResponse {
       latestAttacks,
       ({ id }) => id,
       (attack) => {
-        const { modifiers, respect } = calculateRespect(world, attack);
+        const { modifiers, respect } = calculateRespectAndModifiers(world, attack);
         const attacker = world.getPlayer(attack.attacker);
         const isAttackerHidden = attack.stealthed && attacker !== caller && attacker?.faction !== caller.faction;
         return {
           code: (attack.id * 2_654_435_761).toString(16).padStart(16, "a"),
           timestamp_started: attack.started,
           timestamp_ended: attack.ended,
-          ...createOpponentFields(attacker, "attacker", isAttackerHidden),
-          ...createOpponentFields(world.getPlayer(attack.defender), "defender", false),
+          ...createPlayerFields(attacker, "attacker", isAttackerHidden),
+          ...createPlayerFields(world.getPlayer(attack.defender), "defender", false),
           result: attack.result,
           stealthed: attack.stealthed ? 1 : 0,
           respect,
@@ -128,7 +128,7 @@ function listAttacks(call: ApiCall, list: Attack[]): ApiResponse {
 }
 
 const isAtWarWith = (world: World, player: Player, opponent: Player) =>
-  getWars(world).some(({ sides, start, end }) => {
+  getAllWars(world).some(({ sides, start, end }) => {
     const ids = sides.map((side) => side.faction.id);
     return start <= world.nowSeconds() && !end && ids.includes(player.faction) && ids.includes(opponent.faction);
   });
@@ -159,7 +159,7 @@ function getSimulatedAttacks(world: World): Attack[] {
 }
 
 /** Records a fight in both factions' lists and puts the loser into hospital. */
-function recordAttack(
+function applyAttackResult(
   world: World,
   player: Player,
   target: Player,
@@ -182,9 +182,9 @@ function recordAttack(
     fairFight: Math.round(Math.min(3, Math.max(1, 1 + getTotalStats(target) / getTotalStats(player))) * 100) / 100,
     abroad: false,
   });
-  addEvent(world, target, `${getPlayerLinkText(player)} attacked ${won ? "and hospitalized you" : "you and lost"}`);
+  addEvent(world, target, `${getPlayerLinkHtml(player)} attacked ${won ? "and hospitalized you" : "you and lost"}`);
   const [winner, loser] = won ? [player, target] : [target, player];
-  const hospital = { until: now + hospitalSeconds, place: homeCity, details: getAttackerText(winner) };
+  const hospital = { until: now + hospitalSeconds, place: homeCity, details: getHospitalizedByHtml(winner) };
   loser.storedStatusCauses = { hospital, passing: !loser.key };
 }
 
@@ -200,7 +200,7 @@ function tryToAttack(world: World, player: Player, target: Player): string {
 
   const strengthRatio = getTotalStats(player) / getTotalStats(target);
   const won = strengthRatio > 0.8 + seededRandom("fight", player.id, target.id, world.nowSeconds()) * 0.4;
-  recordAttack(world, player, target, won);
+  applyAttackResult(world, player, target, won);
   return won ? `You won. ${target.name} needs a doctor.` : `You lost against ${target.name}.`;
 }
 
@@ -233,7 +233,7 @@ export const attacksSubject: Subject = {
       attacks(call) {
         const { id } = requireOwnPlayer(call);
         const { attacks } = call.world.state;
-        return listAttacks(
+        return createAttacksResponse(
           call,
           attacks.filter(({ attacker, defender }) => attacker === id || defender === id),
         );
@@ -244,7 +244,7 @@ export const attacksSubject: Subject = {
         const { id } = requireOwnFaction(call);
         const isOurPlayer = (player: number) => call.world.getPlayer(player)?.faction === id;
         const all = [...call.world.state.attacks, ...getSimulatedAttacks(call.world)];
-        return listAttacks(
+        return createAttacksResponse(
           call,
           all.filter(({ attacker, defender }) => isOurPlayer(attacker) || isOurPlayer(defender)),
         );
@@ -259,9 +259,9 @@ export const attacksSubject: Subject = {
   playerPropertySetters: {
     /** Lets another player put this one into hospital: the attacker's name or id, or `{ by, seconds }`. */
     hit(world, player, value) {
-      const sentData: JsonFields = typeof value === "object" ? toJsonFields(value) : { by: value };
+      const sentData: JsonFields = typeof value === "object" ? toFieldsOrEmpty(value) : { by: value };
       const { by, seconds = 45 * minuteSeconds } = sentData;
-      recordAttack(world, findPlayer(world, by), player, true, requireNumber(seconds, "seconds"));
+      applyAttackResult(world, findPlayer(world, by), player, true, requireNumber(seconds, "seconds"));
     },
   },
 };

@@ -74,7 +74,7 @@ export const bazaarsSubject: Subject = {
     },
   ],
   cityMapEntries: [["Getting by", "bazaar.php", "Your bazaar"]],
-  pageScript: `
+  siteWideScript: `
 const showAdding = () =>
   document.querySelector(".add-items")?.classList.toggle("open", location.hash.startsWith("#/add"));
 addEventListener("hashchange", showAdding);

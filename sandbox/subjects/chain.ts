@@ -1,5 +1,5 @@
 import { GameApiError, getRequestedFaction } from "../api_call.ts";
-import { ControlError, type JsonFields, requireNumber, toJsonFields } from "../control_fields.ts";
+import { ControlError, type JsonFields, requireNumber, toFieldsOrEmpty } from "../control_fields.ts";
 import type { Faction } from "../state.ts";
 import { createInitialValueGetter, type Subject } from "../subject.ts";
 import { hourSeconds, minuteSeconds } from "../times.ts";
@@ -93,7 +93,7 @@ export const chainSubject: Subject = {
       const faction = world.getFaction(player.faction);
       if (!faction) throw new ControlError(`${player.name} is in no faction`);
       if (value === "hit") addChainHit(world, faction);
-      else setChain(world, faction, toJsonFields(value));
+      else setChain(world, faction, toFieldsOrEmpty(value));
     },
   },
 };

@@ -1,4 +1,4 @@
-import { ControlError, toJsonFields } from "../control_fields.ts";
+import { ControlError, toFieldsOrEmpty } from "../control_fields.ts";
 import { getPlayersByRole } from "../population.ts";
 import { html } from "../site/html.ts";
 import { drawButton } from "../site/page.ts";
@@ -100,7 +100,7 @@ ${world.state.chat.said
   playerPropertySetters: {
     /** Sends a message from this player: `{ in, text }`, with "faction", "company" or "elimination" as channel. */
     says(world, player, value) {
-      const { in: channelKind = "faction", text = "" } = toJsonFields(value);
+      const { in: channelKind = "faction", text = "" } = toFieldsOrEmpty(value);
       const channel = getChatChannels(player).find((one) => one.startsWith(`${channelKind}-`));
       if (!channel) throw new ControlError("They aren't in such a chat");
       sendChatMessage(world, player, channel, String(text));

@@ -70,7 +70,7 @@ export const citySubject: Subject = {
   scriptResponders: [
     { path: "archive.php", query: { card: /^\d+$/ }, respond: ({ query }) => ({ card: query.get("card") ?? "" }) },
   ],
-  pageScript: `
+  siteWideScript: `
 // Requests each card separately, like some of the game's older web pages.
 const cards = document.querySelector("[data-cards]");
 const requests = Array.from({ length: cards?.dataset.cards ?? 0 }, (_, n) => fetch("archive.php?card=" + n));

@@ -46,13 +46,13 @@ const jobByPlayerName: Record<string, [number, string]> = {
   InesCalloway: [2_104, "Pilot"],
 };
 
-export function getCompany(player: Player) {
+export function getPlayerCompany(player: Player) {
   const company = companyList.find(({ id }) => id === player.company);
   return company && { ...company, kind: companyKinds[company.type]![0] };
 }
 
 export function getJobJson(player: Player) {
-  const company = getCompany(player);
+  const company = getPlayerCompany(player);
   return company
     ? {
         job: "Employee",
@@ -130,7 +130,7 @@ export const companiesSubject: Subject = {
     company: ({ id, name }) =>
       jobByPlayerName[name]?.[0] ?? seededPick([...companyList.map((one) => one.id), 0], "company", id),
     job: (player) => {
-      const type = getCompany(player)?.type;
+      const type = getPlayerCompany(player)?.type;
       return (
         jobByPlayerName[player.name]?.[1] ??
         seededPick(type ? companyKinds[type]!.slice(1) : starterJobs, "job", player.id)
@@ -152,7 +152,7 @@ export const companiesSubject: Subject = {
       isPublic: true,
       newFormat(call) {
         const player = getRequestedPlayer(call);
-        const company = getCompany(player);
+        const company = getPlayerCompany(player);
         return {
           job: company
             ? {
@@ -185,14 +185,14 @@ export const companiesSubject: Subject = {
     },
   },
   getStatusIcons(_, player) {
-    const company = getCompany(player);
+    const company = getPlayerCompany(player);
     if (!company) return [];
     return [{ id: 27, title: "Company", description: `${player.job} of ${company.name} (${company.kind})` }];
   },
   pages: [
     {
       path: "companies.php",
-      title: ({ player }) => getCompany(player)?.name ?? "Company",
+      title: ({ player }) => getPlayerCompany(player)?.name ?? "Company",
       draw: drawCompanyPage,
       handleForm: (_, sentForm) =>
         `Ordered: ${companyProducts.map(([name]) => `${Number(sentForm.get(name)) || 0} ${name}`).join(", ")}.`,

@@ -45,12 +45,12 @@ const skillNamesBySlug = {
 const getSkillLevel = (player: Player, slug: string) =>
   Math.min(10_000, seededInteger(0, player.level * 110, "skill", player.id, slug)) / 100;
 
-function commitCrime(world: World, player: Player, cost: number, maxReward: number): string {
+function commitCrime(world: World, player: Player, nerveCost: number, maxReward: number): string {
   const blockedReason = getUnableToActReason(world, player);
   if (blockedReason) return blockedReason;
   const currentNerve = getBar(world, player, "nerve").current;
-  if (currentNerve < cost) return "You don't dare.";
-  setBar(world, player, "nerve", currentNerve - cost);
+  if (currentNerve < nerveCost) return "You don't dare.";
+  setBar(world, player, "nerve", currentNerve - nerveCost);
   player.crimeCount++;
   const randomValue = seededRandom("crime", player.id, player.crimeCount);
   if (randomValue < 0.1) {

@@ -15,7 +15,7 @@ declare module "../state.ts" {
   }
 }
 
-export const getPlayerLinkText = ({ id, name }: Player) => `<a href="/profiles.php?XID=${id}">${escapeHtml(name)}</a>`;
+export const getPlayerLinkHtml = ({ id, name }: Player) => `<a href="/profiles.php?XID=${id}">${escapeHtml(name)}</a>`;
 
 /** Adds an event for a player. `at` may be in the future. Links must be relative to the website. */
 export function addEvent(world: World, player: Player, html: string, at = world.nowSeconds()) {
@@ -32,33 +32,33 @@ function createEvents(world: World): State["events"] {
   addInitialEvent(
     odette,
     8 * minuteSeconds,
-    `${getPlayerLinkText(foe)} attacked and hospitalized you ${viewLink}`,
+    `${getPlayerLinkHtml(foe)} attacked and hospitalized you ${viewLink}`,
     false,
   );
   addInitialEvent(
     tobias,
     12 * hourSeconds,
-    `You have been selected by ${getPlayerLinkText(foe)} to take part in a crime in 21 hours`,
+    `You have been selected by ${getPlayerLinkHtml(foe)} to take part in a crime in 21 hours`,
   );
   addInitialEvent(piet, 2 * hourSeconds, "Welcome to the city. The <b>harbour master</b> left $750 for you", false);
   const collectLink = '<a href="/bank.php">Please click here to collect your funds.</a>';
   addInitialEvent(ines, hourSeconds, `Your bank investment has ended. ${collectLink}`, false);
   const maraEvents: [number, string][] = [
-    [3 * minuteSeconds, `${getPlayerLinkText(foe)} attacked you and lost`],
+    [3 * minuteSeconds, `${getPlayerLinkHtml(foe)} attacked you and lost`],
     [
       25 * minuteSeconds,
-      `You were sent 3x Toffee Anchor from ${getPlayerLinkText(odette)} with the message: for the road`,
+      `You were sent 3x Toffee Anchor from ${getPlayerLinkHtml(odette)} with the message: for the road`,
     ],
-    [2 * hourSeconds, `${getPlayerLinkText(ines)} has given you access to the faction vault`],
+    [2 * hourSeconds, `${getPlayerLinkHtml(ines)} has given you access to the faction vault`],
     [5 * hourSeconds, `Someone bought 4x Plush Turtle from your bazaar for $246,000`],
     [9 * hourSeconds, "You came 3rd in the Harbour Run race. <br />Your best lap was 01:12"],
     [14 * hourSeconds, "Your faction's next ranked war has been announced"],
     [20 * hourSeconds, "You upgraded your level to 38. Congratulations!"],
-    [27 * hourSeconds, `${getPlayerLinkText(foe)} mugged you and stole $12,400`],
+    [27 * hourSeconds, `${getPlayerLinkHtml(foe)} mugged you and stole $12,400`],
     [31 * hourSeconds, "The education course you were taking has ended: <b>Introduction to Law</b>"],
     [50 * hourSeconds, "You can begin programming a new virus"],
     [53 * hourSeconds, `The director of <b>Mara&#39;s Noodle Bar</b> has changed your wage to $85,000`],
-    [70 * hourSeconds, `${getPlayerLinkText(tobias)} has accepted your proposal, you are now engaged`],
+    [70 * hourSeconds, `${getPlayerLinkHtml(tobias)} has accepted your proposal, you are now engaged`],
   ];
   for (const [n, [secondsAgo, html]] of maraEvents.entries()) addInitialEvent(mara, secondsAgo, html, n > 1);
   for (let n = 0; n < 40; n++) {

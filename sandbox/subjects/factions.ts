@@ -8,10 +8,10 @@ import { type ApiResponse, createInitialValueGetter, type Subject } from "../sub
 import { escapeHtml } from "../texts.ts";
 import { daySeconds, getDaysSince } from "../times.ts";
 import type { World } from "../world.ts";
-import { drawArmoury } from "./armoury.ts";
+import { drawArmourySection } from "./armoury.ts";
 import { getChain } from "./chain.ts";
 import { getLastAction, getStatus } from "./status.ts";
-import { getWars } from "./wars.ts";
+import { getAllWars } from "./wars.ts";
 
 declare module "../state.ts" {
   interface Faction {
@@ -100,7 +100,7 @@ function drawFactionPage(request: PageRequest) {
   const faction = world.getFaction(query.get("step") === "profile" ? Number(query.get("ID")) : player.faction);
   if (!faction) return html`<p>There is no such faction.</p>`;
   const chain = getChain(world, faction);
-  const war = getWars(world).find(({ sides, end }) => !end && sides.some((side) => side.faction === faction));
+  const war = getAllWars(world).find(({ sides, end }) => !end && sides.some((side) => side.faction === faction));
   return html`
     <p>Respect ${faction.respect.toLocaleString("en-US")}, best chain ${faction.bestChain}</p>
     <p>${chain.timeout ? `Chain: ${chain.current} hits, ${chain.timeout} seconds left` : "No chain"}</p>
@@ -114,7 +114,7 @@ function drawFactionPage(request: PageRequest) {
       (member) => html`<tr><td>${drawPlayerLink(member)}</td><td>${member.level}</td><td>${member.position}</td>
         <td>${getStatus(world, member).description}</td></tr>`,
     )}</table>
-    ${drawArmoury(request)}`;
+    ${drawArmourySection(request)}`;
 }
 
 export const factionsSubject: Subject = {

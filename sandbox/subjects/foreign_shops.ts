@@ -73,7 +73,7 @@ export function buyInForeignShop(world: World, player: Player, sentForm: URLSear
 /** The shops abroad. They appear on the travel page. */
 export const foreignShopsSubject: Subject = {
   initialPlayerValues: { latestForeignPurchases: () => ({ departed: 0, count: 0 }) },
-  pageScript: `
+  siteWideScript: `
 document.addEventListener("click", (event) => {
   const { target } = event;
   const row = target.closest("[class*='stockTableWrapper'] li");

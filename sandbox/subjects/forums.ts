@@ -23,7 +23,7 @@ export const forumsSubject: Subject = {
     },
   ],
   cityMapEntries: [["Getting bored", "forums.php", "Forums"]],
-  pageScript: `
+  siteWideScript: `
 function showForum() {
   document.querySelector(".new-thread")?.classList.toggle("open", location.hash.includes("p=newthread"));
   document.querySelector(".thread")?.classList.toggle("open", location.hash.includes("p=threads"));

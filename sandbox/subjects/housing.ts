@@ -26,8 +26,8 @@ export const propertyKinds: Record<number, readonly [string, number, number, num
 };
 
 /** Returns the kind of property in which the player lives. */
-export const getHomeKind = (world: World, { rentedProperty, ownedPropertyKind: homeKind }: Player) =>
-  rentedProperty && rentedProperty.until > world.nowSeconds() ? rentedProperty.kind : homeKind;
+export const getHomeKind = (world: World, { rentedProperty, ownedPropertyKind: ownedKind }: Player) =>
+  rentedProperty && rentedProperty.until > world.nowSeconds() ? rentedProperty.kind : ownedKind;
 
 /** Returns the properties that a player owns or rents, with their tenants. */
 function listProperties({ world, caller }: ApiCall) {

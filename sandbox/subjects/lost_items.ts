@@ -133,5 +133,5 @@ const mapScript = `
 export const lostItemsSubject: Subject = {
   initialPlayerValues: { found: () => [] },
   scriptResponders: [{ path: "city.php", query: { step: /^pickUp$/ }, respond: pickUpItem }],
-  pageScript: mapScript,
+  siteWideScript: mapScript,
 };

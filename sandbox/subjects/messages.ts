@@ -1,5 +1,5 @@
 import { type ApiCall, getRequestedLimit, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
-import { findPlayer, toJsonFields } from "../control_fields.ts";
+import { findPlayer, toFieldsOrEmpty } from "../control_fields.ts";
 import { getPlayersByRole } from "../population.ts";
 import { html } from "../site/html.ts";
 import { drawButton } from "../site/page.ts";
@@ -120,24 +120,24 @@ export const messagesSubject: Subject = {
       },
       handleForm: ({ world, player }, sentForm) => {
         const name = sentForm.get("to")?.trim() ?? "";
-        const to = world.state.players.find((one) => [String(one.id), one.name].includes(name));
-        if (!to) return "There is no such player.";
+        const recipient = world.state.players.find((one) => [String(one.id), one.name].includes(name));
+        if (!recipient) return "There is no such player.";
         const title = sentForm.get("title") || "No subject";
         sendMessage(world, {
-          to: to.id,
+          to: recipient.id,
           from: player.id,
           type: "User message",
           title,
           text: sentForm.get("text") ?? "",
         });
-        return `Your message to ${to.name} was sent.`;
+        return `Your message to ${recipient.name} was sent.`;
       },
     },
   ],
   playerPropertySetters: {
     /** Sends the player a message: `{ from, type, title, text }`. */
     message(world, player, value) {
-      const { from, type = "User message", title = "", text = "" } = toJsonFields(value);
+      const { from, type = "User message", title = "", text = "" } = toFieldsOrEmpty(value);
       sendMessage(world, {
         to: player.id,
         from: from === undefined ? 0 : findPlayer(world, from).id,

@@ -144,7 +144,7 @@ export const organizedCrimesSubject: Subject = {
   v1Selections: { faction: { crimes: listOldSystemCrimes } },
   v2Routes: [[/^\/user\/organizedcrime$/, getOrganizedCrime]],
   scriptResponders: [{ path: "factions.php", query: { step: /^crimes$/ }, respond: drawCrimesTab }],
-  pageScript: `
+  siteWideScript: `
 async function showCrimes() {
   document.querySelector("#faction-crimes")?.remove();
   if (!location.pathname.endsWith("/factions.php") || !location.hash.includes("tab=crimes")) return;

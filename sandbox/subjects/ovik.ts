@@ -1,7 +1,7 @@
 import { getPlayersByRole } from "../population.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
-import { getSpiedTotal, listSpiedStats, type SpiedStats } from "../spied_stats.ts";
+import { getTotalWithSpyTime, listSpiedStats, type SpiedStats } from "../spied_stats.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
@@ -14,7 +14,7 @@ import { getTotalStats } from "./gym.ts";
 
 function createSpyJson(world: World, spiedStats: SpiedStats) {
   const { player, values } = spiedStats;
-  const valuesWithTotal = { ...values, total: getSpiedTotal(spiedStats) };
+  const valuesWithTotal = { ...values, total: getTotalWithSpyTime(spiedStats) };
   const entries = Object.entries(valuesWithTotal);
   return Object.fromEntries([
     ...entries.map(([stat, seen]) => [stat, seen?.value ?? -1]),

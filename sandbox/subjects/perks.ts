@@ -1,7 +1,7 @@
 import { requireOwnPlayer } from "../api_call.ts";
 import type { Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
-import { getCompany } from "./companies.ts";
+import { getPlayerCompany } from "./companies.ts";
 import { getHomeKind, propertyKinds } from "./housing.ts";
 import { getStockPerks } from "./stocks.ts";
 
@@ -10,7 +10,7 @@ export const perksSubject: Subject = {
     user: {
       perks(call) {
         const player = requireOwnPlayer(call);
-        const company = getCompany(player);
+        const company = getPlayerCompany(player);
         return {
           job_perks: company ? [] : [`+ 5% ${player.job} pay`],
           property_perks: [`+ ${propertyKinds[getHomeKind(call.world, player)]![1]} maximum happiness`],

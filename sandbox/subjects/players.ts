@@ -10,7 +10,7 @@ import { escapeHtml, formatDollars } from "../texts.ts";
 import { daySeconds, getDaysSince, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { drawBarsAndCooldowns, getBar } from "./bars.ts";
-import { getCompany, getJobJson } from "./companies.ts";
+import { getJobJson, getPlayerCompany } from "./companies.ts";
 import { getPlayerFactionJson } from "./factions.ts";
 import { getTotalStats } from "./gym.ts";
 import { getHomeKind, propertyKinds } from "./housing.ts";
@@ -149,7 +149,7 @@ function drawProfilePage(request: PageRequest) {
   if (!player) return html`<p>There is no such player.</p>`;
   const status = getStatus(world, player);
   const faction = world.getFaction(player.faction);
-  const company = getCompany(player);
+  const company = getPlayerCompany(player);
   const life = getBar(world, player, "life");
   const picture = html`<a class="profile-image-wrapper" href="/profiles.php?XID=${player.id}">
     <img src="images/players/${player.id}.svg" alt="" width="64" height="64"></a>`;
@@ -297,7 +297,7 @@ export const playersSubject: Subject = {
     if (spouse) icons.push({ id: 8, title: "Married", description: `To ${world.getPlayer(spouse)?.name}` });
     return icons;
   },
-  pageScript: pageSwapScript,
+  siteWideScript: pageSwapScript,
   pages: [
     { path: "", title: "Home", draw: drawHomePage },
     { path: "index.php", title: "Home", draw: drawHomePage },

@@ -20,7 +20,7 @@ function createReviveService(
   };
 }
 
-const createMessageBody = (text: string) => ({ message: text });
+const createMessageResponseBody = (text: string) => ({ message: text });
 /** Handles requests to two revive services that use the same format. */
 const sharedReviveService = createReviveService("/request", "zendraid", () => ({ body: { contract: false } }), {
   status: 403,
@@ -28,7 +28,9 @@ const sharedReviveService = createReviveService("/request", "zendraid", () => ({
 });
 
 /** Responds as the chat server to which the app invites users of a revive service. */
-const respondAsChatServer = (): ServiceResponse => ({ body: createMessageBody("The local game has no chat server.") });
+const respondAsChatServer = (): ServiceResponse => ({
+  body: createMessageResponseBody("The local game has no chat server."),
+});
 
 export const revivesSubject: Subject = {
   serviceHandlers: {
@@ -48,10 +50,10 @@ export const revivesSubject: Subject = {
     revive_wtf: createReviveService(
       "/wtfapi/revive",
       "userID",
-      (name) => ({ body: createMessageBody(`A reviver is on the way to ${name}`) }),
+      (name) => ({ body: createMessageResponseBody(`A reviver is on the way to ${name}`) }),
       {
         status: 400,
-        body: createMessageBody(notInHospitalText),
+        body: createMessageResponseBody(notInHospitalText),
       },
     ),
     revive_midnight: sharedReviveService,
@@ -59,10 +61,10 @@ export const revivesSubject: Subject = {
     revive_combat_ready: createReviveService(
       "/",
       "userId",
-      (name) => ({ body: createMessageBody(`${name}, help is coming`) }),
+      (name) => ({ body: createMessageResponseBody(`${name}, help is coming`) }),
       {
         status: 400,
-        body: createMessageBody(notInHospitalText),
+        body: createMessageResponseBody(notInHospitalText),
       },
     ),
   },

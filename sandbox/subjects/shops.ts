@@ -15,10 +15,10 @@ const shopsByKey: Record<string, { name: string; types: string[] }> = {
 const maxPerPurchase = 100;
 
 const getShopKey = (request: PageRequest) => request.query.get("step") ?? "guns";
-const getShopItems = (world: World, step: string) =>
-  world.items.filter(({ type, buyPrice }) => shopsByKey[step]?.types.includes(type) && buyPrice > 0);
+const getShopItems = (world: World, shopKey: string) =>
+  world.items.filter(({ type, buyPrice }) => shopsByKey[shopKey]?.types.includes(type) && buyPrice > 0);
 /** Returns the shop's stock of an item. Some items are sold out for a day. */
-const getShopStock = (world: World, id: number) =>
+const getShopItemStock = (world: World, id: number) =>
   Math.max(0, seededInteger(-300, 4_000, "shop", id, Math.floor(world.nowSeconds() / daySeconds)));
 
 function drawShopPage(request: PageRequest) {
@@ -27,7 +27,7 @@ function drawShopPage(request: PageRequest) {
   const ownedItems = shopItems.filter(({ id }) => player.items[id]);
   return drawDelayedContent(html`
     <ul class="shop">${shopItems.map(({ id, name, buyPrice }) => {
-      const stock = getShopStock(world, id);
+      const stock = getShopItemStock(world, id);
       return html`<li class="item-desc">
         <span class="desc"><span class="name">${name}</span> <span class="price">${formatDollars(buyPrice)}</span>
         <span class="stock">${stock ? `(${stock.toLocaleString("en-US")} in stock)` : "(out of stock)"}</span></span>
@@ -44,10 +44,10 @@ function drawShopPage(request: PageRequest) {
     )}`);
 }
 
-function tradeWithShop(world: World, player: Player, step: string, sentForm: URLSearchParams): string {
+function tradeWithShop(world: World, player: Player, shopKey: string, sentForm: URLSearchParams): string {
   const isSale = sentForm.has("sell");
   const id = Number(sentForm.get(isSale ? "sell" : "buy"));
-  const item = getShopItems(world, step).find((one) => one.id === id);
+  const item = getShopItems(world, shopKey).find((one) => one.id === id);
   const amount = Number(sentForm.get(isSale ? "amount" : "buyAmount[]"));
   if (!item || !Number.isInteger(amount) || amount < 1) return "How many?";
   const ownedCount = player.items[id] ?? 0;
@@ -58,7 +58,7 @@ function tradeWithShop(world: World, player: Player, step: string, sentForm: URL
     if (ownedCount === amount) delete player.items[id];
     return `You sold ${amount} x ${item.name}.`;
   }
-  if (amount > Math.min(maxPerPurchase, getShopStock(world, id))) return "The shop doesn't sell so many.";
+  if (amount > Math.min(maxPerPurchase, getShopItemStock(world, id))) return "The shop doesn't sell so many.";
   if (player.money.wallet < item.buyPrice * amount) return "You can't pay for so many.";
   player.money.wallet -= item.buyPrice * amount;
   player.items[id] = ownedCount + amount;
@@ -82,7 +82,7 @@ export const cityShopsSubject: Subject = {
     ["Getting into trouble", "bigalgunshop.php", "Big Al's toys"],
   ],
   // Enables the "Sell" button once an amount is entered.
-  pageScript: `
+  siteWideScript: `
 document.addEventListener("keyup", ({ target }) => {
   const sell = target.closest("ul.sell")?.querySelector("button[name=sell]");
   if (sell) sell.disabled = !(Number(target.value) > 0);

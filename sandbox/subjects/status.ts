@@ -64,7 +64,7 @@ export const countries = [
   ["South Africa", "South African", 208, 40000],
 ] as const;
 
-export const getAttackerText = ({ id, name }: Player) =>
+export const getHospitalizedByHtml = ({ id, name }: Player) =>
   `Hospitalized by <a href="/profiles.php?XID=${id}">${escapeHtml(name)}</a>`;
 
 export function getStatusCauses(world: World, player: Player): StatusCauses {
@@ -92,7 +92,7 @@ function createHospitalStay(world: World, player: Player, at: number, seconds: n
     ({ faction, key }) => !key && faction !== 0 && faction !== player.faction,
   );
   const opponent = seededPick(opponents, "foe", player.id, n);
-  const attackerText = getAttackerText(opponent);
+  const attackerText = getHospitalizedByHtml(opponent);
   return { hospital: { until: at + seconds, place: homeCity, details: attackerText, beaten: { by: opponent.id, at } } };
 }
 
@@ -198,7 +198,7 @@ export function getUnableToActReason(world: World, player: Player): string | und
   return state === "Okay" ? undefined : `You can't do that now: ${description}.`;
 }
 
-const drawPlayersInState = (state: string) => (request: PageRequest) => {
+const createStatusListRenderer = (state: string) => (request: PageRequest) => {
   const { world } = request;
   const playersInState = world.state.players.filter((player) => getStatus(world, player).state === state);
   return html`<ul class="users-list">${playersInState.map(
@@ -236,7 +236,7 @@ export const statusSubject: Subject = {
           hospital: {
             until: world.nowSeconds() + 47 * minuteSeconds,
             place: homeCity,
-            details: getAttackerText(opponent),
+            details: getHospitalizedByHtml(opponent),
           },
         };
       },
@@ -250,7 +250,7 @@ export const statusSubject: Subject = {
     }
     return state === "Jail" ? [{ id: 16, title: "Jail", description: details, until }] : [];
   },
-  pages: [{ path: "hospitalview.php", title: "Hospital", draw: drawPlayersInState("Hospital") }],
+  pages: [{ path: "hospitalview.php", title: "Hospital", draw: createStatusListRenderer("Hospital") }],
   cityMapEntries: [["Getting into trouble", "hospitalview.php", "Hospital"]],
   playerPropertySetters: {
     hospital(world, player, value) {

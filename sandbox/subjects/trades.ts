@@ -1,4 +1,4 @@
-import { ControlError, requireNumber, toJsonFields } from "../control_fields.ts";
+import { ControlError, requireNumber, toFieldsOrEmpty } from "../control_fields.ts";
 import { getPlayersByRole } from "../population.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
 import { html } from "../site/html.ts";
@@ -152,7 +152,7 @@ declare module "../state.ts" {
   }
 }
 
-function getReceipt(world: World, id: string) {
+function getW3bReceiptJson(world: World, id: string) {
   const items = (world.state.w3bReceiptLines[id] ?? []).map((line) => ({
     ...line,
     // Text instead of a number, because the real site returns some numbers as text.
@@ -163,8 +163,8 @@ function getReceipt(world: World, id: string) {
 }
 
 function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
-  const traderError = getPriceSiteError(world);
-  if (traderError) return traderError;
+  const priceSiteError = getPriceSiteError(world);
+  if (priceSiteError) return priceSiteError;
   if (path === "/api/marketplace") {
     return { body: { items: world.items.map(({ id, marketValue }) => ({ item_id: id, market_price: marketValue })) } };
   }
@@ -187,15 +187,15 @@ function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceRes
     world.save();
     const notPriced = requestedItems.flatMap(({ item }) => (item && getPriceSitePrice(item) === 0 ? item.name : []));
     const notFound = requestedItems.flatMap(({ item, name }) => (item ? [] : name));
-    return { body: { ...getReceipt(world, id), warnings: { notFound, notPriced } } };
+    return { body: { ...getW3bReceiptJson(world, id), warnings: { notFound, notPriced } } };
   }
   const [, id = ""] = /^\/api\/updateReceipt\/(\d+)$/.exec(path) ?? [];
-  const priceList = world.state.w3bReceiptLines[id];
-  if (!priceList) return undefined;
+  const receiptLines = world.state.w3bReceiptLines[id];
+  if (!receiptLines) return undefined;
   for (const { itemId, price } of items)
-    for (const line of priceList) if (line.itemId === itemId) line.priceUsed = price;
+    for (const line of receiptLines) if (line.itemId === itemId) line.priceUsed = price;
   world.save();
-  return { body: { success: true, data: getReceipt(world, id) } };
+  return { body: { success: true, data: getW3bReceiptJson(world, id) } };
 }
 
 const pickTradeableItems = (world: World, from: number) =>
@@ -230,14 +230,14 @@ export const tradesSubject: Subject = {
       },
     },
   ],
-  pageScript: tradeScript,
+  siteWideScript: tradeScript,
   cityMapEntries: [["Getting by", "trade.php", "Trades"]],
   playerPropertySetters: {
     /**
      * Adds money or items to the player's side of a trade, or ends the trade: `{ trade, money?, item?, amount?, isOver? }`
      * with the ids of the trade and the item.
      */
-    trade: (world, player, value) => changeTrade(world, player, toJsonFields(value)),
+    trade: (world, player, value) => changeTrade(world, player, toFieldsOrEmpty(value)),
     /** Sets `priceSiteBehavior`. */
     traders(world, _, value) {
       if (value !== "fine" && value !== "refusing" && value !== "confused") throw new ControlError("No such mood");

@@ -1,5 +1,5 @@
 import { requireOwnPlayer } from "../api_call.ts";
-import { ControlError, requireNumber, toJsonFields } from "../control_fields.ts";
+import { ControlError, requireNumber, toFieldsOrEmpty } from "../control_fields.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawDelayedContent, drawPostForm, type Page, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -90,7 +90,7 @@ export const travelSubject: Subject = {
   playerPropertySetters: {
     /** Starts a free flight to a country: its name, or `{ to, seconds }` for a flight of this duration. */
     travel(world, player, value) {
-      const to = typeof value === "string" ? value : toJsonFields(value).to;
+      const to = typeof value === "string" ? value : toFieldsOrEmpty(value).to;
       const departureCountry = getLocation(world, player);
       const minutes = countries.find(([name]) => name === to || (to === homeCity && name === departureCountry))?.[2];
       if (typeof to !== "string" || (!minutes && to !== homeCity))
@@ -98,9 +98,9 @@ export const travelSubject: Subject = {
           `"travel" must name one of: ${[homeCity, ...countries.map(([name]) => name)].join(", ")}`,
         );
       const durationSeconds =
-        toJsonFields(value).seconds === undefined
+        toFieldsOrEmpty(value).seconds === undefined
           ? (minutes ?? 0) * minuteSeconds
-          : requireNumber(toJsonFields(value).seconds, "seconds");
+          : requireNumber(toFieldsOrEmpty(value).seconds, "seconds");
       const flight = {
         from: departureCountry,
         to,

@@ -4,7 +4,7 @@ import type { ServiceCall, ServiceResponse } from "../services.ts";
 import type { Subject } from "../subject.ts";
 
 /** Returns an example userscript, such as "/custom_gym_ratios.user.js". */
-function getUserscript({ path }: ServiceCall): ServiceResponse | undefined {
+function handleUserscriptRequest({ path }: ServiceCall): ServiceResponse | undefined {
   const file = /^\/(\w+\.user\.js)$/.exec(path)?.[1];
   try {
     return file
@@ -15,4 +15,4 @@ function getUserscript({ path }: ServiceCall): ServiceResponse | undefined {
   }
 }
 
-export const userscriptsSubject: Subject = { serviceHandlers: { userscripts: getUserscript } };
+export const userscriptsSubject: Subject = { serviceHandlers: { userscripts: handleUserscriptRequest } };

@@ -1,4 +1,4 @@
-import { requireNumber, toJsonFields } from "../control_fields.ts";
+import { requireNumber, toFieldsOrEmpty } from "../control_fields.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawDelayedContent, drawPostForm, type PageRequest } from "../site/page.ts";
@@ -88,6 +88,7 @@ export const vaultSubject: Subject = {
   cityMapEntries: [["Getting by", "properties.php#/p=options&tab=vault", "Vault"]],
   playerPropertySetters: {
     /** Moves money from the wallet into the vault, or back if `change` is negative: `{ change }`. */
-    vault: (world, player, value) => void moveMoney(world, player, requireNumber(toJsonFields(value).change, "change")),
+    vault: (world, player, value) =>
+      void moveMoney(world, player, requireNumber(toFieldsOrEmpty(value).change, "change")),
   },
 };

@@ -52,7 +52,7 @@ export function isAtWar(world: World, faction: number): boolean {
 }
 
 /** Returns all wars, the newest first. */
-export function getWars(world: World) {
+export function getAllWars(world: World) {
   const now = world.nowSeconds();
   const allWars = world.state.warStartsByPair.flatMap((_, pair) =>
     getWarsOfFactionPair(world, pair).map(({ week, start, end, pace, sides }) => {
@@ -83,7 +83,7 @@ export const warsSubject: Subject = {
     zendra: {
       rankedwars: ({ world }) => ({
         rankedwars: toKeyedObject(
-          getWars(world),
+          getAllWars(world),
           ({ id }) => id,
           ({ sides, start, end, target, winner }) => ({
             factions: new Map(

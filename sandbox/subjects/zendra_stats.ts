@@ -1,5 +1,5 @@
 import type { ServiceCall, ServiceResponse } from "../services.ts";
-import { getSpiedTotal, listSpiedStats } from "../spied_stats.ts";
+import { getTotalWithSpyTime, listSpiedStats } from "../spied_stats.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
@@ -31,7 +31,7 @@ function getBattleStatsHistory(world: World, player: Player) {
 function createSpiesResponse(world: World, player: Player) {
   const { strength, speed, defense, dexterity } = player;
   const spyRecords = listSpiedStats(world, player, "zendrastats").map((one) => {
-    const statEntries = Object.entries({ ...one.values, total: getSpiedTotal(one) });
+    const statEntries = Object.entries({ ...one.values, total: getTotalWithSpyTime(one) });
     return {
       ...Object.fromEntries(statEntries.map(([stat, seen]) => [stat, seen?.value ?? 0])),
       timestamp: Math.max(0, ...statEntries.map(([, seen]) => seen?.at ?? 0)),

@@ -1,7 +1,7 @@
 import { errorText, log } from "../utils/log.ts";
 import { type PageLoader, type Pages, registerPage } from "./pages.ts";
 import { provide, registerAndInit, type SharedInstances } from "./registry.ts";
-import { registerWebPageTool, type WebPageTool } from "./web_page_tools.ts";
+import { registerWebPageTool, type WebPageToolName } from "./web_page_tools.ts";
 
 /**
  * A part of the app that registers itself in its `register.ts`; `src/features.ts` lists all of them. The same
@@ -19,7 +19,7 @@ export interface Feature {
    * Tools for the game's web pages that have settings in the app. Their settings are shown only if they are listed
    * here.
    */
-  webPageTools?: readonly WebPageTool[];
+  webPageTools?: readonly WebPageToolName[];
   /** Runs once per start, after settings and user are loaded. There may be no user yet. */
   onStarted?(): HookResult;
   /** Runs when the user returns to the app, after the settings are loaded. */
@@ -32,7 +32,7 @@ export interface Feature {
    * Runs after somebody signs in or out, but not at start-up; `id` is 0 after signing out. Stop the work for the previous
    * player and clear their data from memory.
    */
-  onSignedInPlayerChanged?(id: number): HookResult;
+  onSignInOrOut?(id: number): HookResult;
   /**
    * Runs when the user removes their API key or another player signs in, but not when the game rejects the key. Stop
    * everything that other servers do for the previous player.

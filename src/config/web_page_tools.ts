@@ -2,7 +2,7 @@
  * Tools on the game's web pages that have settings in the app. The settings of a tool stay hidden until a feature lists
  * the tool in its `register.ts`.
  */
-export type WebPageTool =
+export type WebPageToolName =
   | "chatHighlight"
   | "cityShopsMax"
   /** Improvements of the foreign shops: hidden item details, quantity field, "BUY MAX" button. */
@@ -14,10 +14,10 @@ export type WebPageTool =
   | "travelHome"
   | "travelWarnings";
 
-const registeredTools = new Set<WebPageTool>();
+const registeredTools = new Set<WebPageToolName>();
 
-export const registerWebPageTool = (tool: WebPageTool) => void registeredTools.add(tool);
+export const registerWebPageTool = (tool: WebPageToolName) => void registeredTools.add(tool);
 
-export const hasWebPageTool = (tool: WebPageTool): boolean => registeredTools.has(tool);
+export const hasWebPageTool = (tool: WebPageToolName): boolean => registeredTools.has(tool);
 
 export const clearWebPageTools = () => registeredTools.clear();

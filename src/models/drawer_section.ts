@@ -46,5 +46,5 @@ const sectionsByOldIndex: readonly DrawerSection[] = [
 ];
 
 /** Returns the name of the section to open at start-up, from a stored name or an older version's number. */
-export const normalizeLaunchSection = (stored: string): string =>
+export const toLaunchSectionName = (stored: string): string =>
   /^-?\d+$/.test(stored) ? (sectionsByOldIndex[Number(stored)] ?? "profile") : stored;

@@ -89,7 +89,7 @@ export function record<F extends FieldsByKey>(fields: F): RecordType<RecordValue
  * Returns a function that converts a record to JSON text and caches the text for each object. Speeds up storing long
  * lists of which few elements have changed. Records must be replaced, not changed in place, or the text is outdated.
  */
-export function createCachedWriter<T extends object>({ toJson }: RecordType<T>): (value: T) => string {
+export function createCachedSerializer<T extends object>({ toJson }: RecordType<T>): (value: T) => string {
   const cachedTexts = new WeakMap<T, string>();
   return (value) => {
     const text = cachedTexts.get(value) ?? writeJson(toJson(value));
@@ -102,7 +102,7 @@ export function createCachedWriter<T extends object>({ toJson }: RecordType<T>):
  * Returns the same fields, except that a value of the wrong type counts as missing. Otherwise one such value would make
  * the whole record unreadable.
  */
-export function missingIfInvalid<F extends FieldsByKey>(fields: F): F {
+export function ignoreInvalidValues<F extends FieldsByKey>(fields: F): F {
   const ignoreErrors = (field: Field<unknown>): Field<unknown> => ({
     ...field,
     readField(json, key) {
@@ -152,7 +152,7 @@ export const real: ValueType<number> = {
   writeValue: (value) => new RealNumber(value),
 };
 /** A number written with a fraction or an exponent, such as 3.0. Integers such as 3 are refused. */
-export const strictReal: ValueType<number> = {
+export const realWithFraction: ValueType<number> = {
   typeName: "a number with a fraction",
   readValue: (value) => (value instanceof RealNumber ? value.value : undefined),
   writeValue: (value) => new RealNumber(value),
@@ -181,7 +181,7 @@ export const anyList: ValueType<JsonValue[]> = {
  * The digits for microseconds in dates that were read. A `Date` can't hold them, but dates have to be written
  * unchanged.
  */
-const microsecondsByDate = new WeakMap<Date, string>();
+const microsecondDigitsByDate = new WeakMap<Date, string>();
 
 /**
  * A date and time such as "2019-01-14 19:38:48", also with a "T" between them. Local time unless a time zone is given.
@@ -198,10 +198,10 @@ export const dateTime: ValueType<Date> = {
     const date = new Date(value.length === 10 ? `${value}T00:00:00` : value.replace(" ", "T"));
     if (Number.isNaN(date.getTime())) return undefined;
     const microsecondDigits = /\.\d{3}(\d{1,3})/.exec(value)?.[1]?.padEnd(3, "0") ?? "000";
-    if (microsecondDigits !== "000") microsecondsByDate.set(date, microsecondDigits);
+    if (microsecondDigits !== "000") microsecondDigitsByDate.set(date, microsecondDigits);
     return date;
   },
-  writeValue: (value) => formatLocalIso(value) + (microsecondsByDate.get(value) ?? ""),
+  writeValue: (value) => formatLocalIso(value) + (microsecondDigitsByDate.get(value) ?? ""),
 };
 
 /** A date that JSON contains as epoch milliseconds. */

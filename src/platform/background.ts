@@ -34,5 +34,5 @@ export interface CloudPush {
    */
   storeBrowserToken(token: string, key: string): Promise<void>;
   /** Deletes the tokens of all the user's browsers, so that no push arrives. */
-  deleteToken(): Promise<void>;
+  deleteAllTokens(): Promise<void>;
 }

@@ -11,7 +11,7 @@ test("retries a failed push registration when the token is requested again", asy
   const host: CloudPush = {
     getToken: async () => "another browser's",
     storeBrowserToken: async () => {},
-    deleteToken: async () => {},
+    deleteAllTokens: async () => {},
   };
   const push = new BrowserCloudPush(host, { projectId: "p", apiKey: "k", appId: "a", messagingSenderId: "1" });
   expect(await push.getToken()).toBe("another browser's");

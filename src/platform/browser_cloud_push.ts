@@ -19,15 +19,15 @@ export class BrowserCloudPush implements CloudPush {
   private readonly _cloudProject: CloudPushProject;
   private _registrationPromise: Promise<void> | undefined;
 
-  constructor(host: CloudPush, project: CloudPushProject) {
-    this._hostPush = host;
+  constructor(hostPush: CloudPush, project: CloudPushProject) {
+    this._hostPush = hostPush;
     this._cloudProject = project;
   }
 
   async getToken() {
     if (globalThis.Notification?.permission === "granted" && navigator.serviceWorker) {
       this._registrationPromise ??= withTimeout(
-        this._registerBrowserOrReset(),
+        this._registerAllowingRetry(),
         registerTimeoutMs,
         new Error("There is no push service"),
       );
@@ -40,13 +40,13 @@ export class BrowserCloudPush implements CloudPush {
     return this._hostPush.storeBrowserToken(token, key);
   }
 
-  async deleteToken() {
+  async deleteAllTokens() {
     this._registrationPromise = undefined;
-    await Promise.all([this._hostPush.deleteToken(), findCloudPushWorker().then((worker) => worker?.unregister())]);
+    await Promise.all([this._hostPush.deleteAllTokens(), findCloudPushWorker().then((worker) => worker?.unregister())]);
   }
 
   /** Registers the browser. After an error, the next `getToken` call tries again; after a timeout, no call does. */
-  private async _registerBrowserOrReset() {
+  private async _registerAllowingRetry() {
     try {
       await this._registerBrowser();
     } catch (error) {

@@ -75,8 +75,8 @@ export function createBrowserDevice(): ClientDevice {
   const prepareAudioPlayer = () => {
     if (audioPlayer.paused) audioPlayer.load();
   };
-  for (const tap of ["click", "touchend"]) {
-    window.addEventListener(tap, prepareAudioPlayer, { capture: true, signal: soundPlayedController.signal });
+  for (const eventType of ["click", "touchend"]) {
+    window.addEventListener(eventType, prepareAudioPlayer, { capture: true, signal: soundPlayedController.signal });
   }
   const darkColorScheme = matchMedia("(prefers-color-scheme: dark)");
   let wakeLock: WakeLockSentinel | undefined;

@@ -17,7 +17,7 @@ const untrustedCertificateReason =
   "This browser doesn't trust your computer's certificate yet, and shows no alerts until it does.";
 const noPushServiceReason =
   "No push service answers this browser, so alerts come here only while the app is open. Private windows have none, and some browsers neither: Chrome, Edge, Firefox and Safari do.";
-const pushRefusedReason =
+const lastPushRefusedReason =
   'This browser\'s push service turned the last alert away, so they come here only while the app is open. It may want to know whom to reach: see "contact" in the README.';
 
 const permissionAskedStorageKey = "kuvo_askedForNotices";
@@ -69,11 +69,11 @@ export class BrowserNotifications implements DeviceNotifications {
     return document.hidden;
   }
 
-  setPushService(host: WebPush) {
-    this._deferredWebPush.resolve(host);
+  setPushService(pushService: WebPush) {
+    this._deferredWebPush.resolve(pushService);
   }
 
-  waitForState() {
+  waitUntilStateSettled() {
     return this._lastStateUpdatePromise;
   }
 
@@ -169,8 +169,8 @@ export class BrowserNotifications implements DeviceNotifications {
 
   private async _subscribe(): Promise<DeviceNotificationsState> {
     try {
-      const host = await this._deferredWebPush.promise;
-      const { applicationServerKey } = await host.getPushDelivery();
+      const pushService = await this._deferredWebPush.promise;
+      const { applicationServerKey } = await pushService.getPushDelivery();
       if (applicationServerKey !== null) {
         const timeoutError = new Error("There is no push service");
         const subscription = await withTimeout(
@@ -178,11 +178,11 @@ export class BrowserNotifications implements DeviceNotifications {
           subscribeTimeoutMs,
           timeoutError,
         );
-        const isAccepted = await host.subscribe(
+        const isAccepted = await pushService.subscribe(
           subscription.toJSON() as BrowserSubscription,
           await this._storeWorkerKeys(subscription),
         );
-        if (!isAccepted) return { is: "while open", why: pushRefusedReason };
+        if (!isAccepted) return { is: "while open", why: lastPushRefusedReason };
       }
       return { is: "on" };
     } catch (error) {

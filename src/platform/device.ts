@@ -1,4 +1,4 @@
-import type { ServiceName } from "./service_names.ts";
+import type { OutsideServiceName } from "./service_names.ts";
 
 /** The Android phone as which the app reports the host's computer. The configuration defines it. */
 export interface SimulatedPhone {
@@ -24,7 +24,7 @@ export interface Device {
 
 /** Whether the host can connect to the game's API. Changes are emitted as the event "reachability". */
 export interface Reachability {
-  isOnline(): Promise<boolean>;
+  isGameReachable(): Promise<boolean>;
 }
 
 /** Identifiers with which a browser registers for pushes of a real cloud project. None of them is secret. */
@@ -51,7 +51,7 @@ export interface PublicConfig {
   /** Name of the app in the browser's user agent. */
   agentName: string;
   /** Base URLs of outside services by name. A missing service is off. */
-  serviceUrls: Partial<Record<ServiceName, string>>;
+  serviceUrls: Partial<Record<OutsideServiceName, string>>;
   /** Name of the global object through which web pages call the app, and of the DOM event that announces it. */
   bridge: { object: string; readyEvent: string };
   chat: { enabled: boolean };

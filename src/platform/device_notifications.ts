@@ -21,7 +21,7 @@ export interface DeviceNotifications {
   /** Provides the host's push service, to which this device then subscribes. */
   setPushService(pushService: WebPush): void;
   /** Resolves when `state` reflects the user's last answer to the permission question. */
-  waitForState(): Promise<void>;
+  waitUntilStateSettled(): Promise<void>;
   /** Asks the user for permission. Call this only from a button that says what the notifications are for. */
   requestPermission(): Promise<void>;
   /**

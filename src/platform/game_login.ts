@@ -35,7 +35,7 @@ export interface GameLogin {
    * Returns a URL that logs the in-app browser in to the game. The caller appends the encoded URL of the page to open.
    * Null: no login is stored, or the game no longer accepts it.
    */
-  createLoginUrl(playerId: number): Promise<string | null>;
+  createLoginUrlPrefix(playerId: number): Promise<string | null>;
   /** Deletes the stored login and cancels a login in progress. `exceptPlayerId`: keeps the login of this player. */
   deleteStoredLogin(exceptPlayerId?: number): Promise<void>;
 }

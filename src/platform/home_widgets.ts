@@ -13,7 +13,7 @@ export interface HomeWidgets {
   /** Deletes all values about the user. The widgets' settings stay. */
   deletePlayerValues(): Promise<void>;
   /** Returns the widgets that were open within the last day and that the user hasn't removed. */
-  getPlacedWidgets(): Promise<WidgetName[]>;
+  getRecentlyOpenWidgets(): Promise<WidgetName[]>;
   /**
    * Returns whether a widget is on a home screen or open now. Widgets that the user has only looked at in a browser
    * don't count.
@@ -38,7 +38,7 @@ export interface WidgetUpdate {
  * Message from a widget: its name after opening, or the link that the user tapped. `opened`: false after an automatic
  * reload. `isInstalled`: the widget is on a home screen.
  */
-export type WidgetMessage = { widget: WidgetName; opened: boolean; isInstalled?: boolean } | { link: string };
+export type MessageFromWidget = { widget: WidgetName; opened: boolean; isInstalled?: boolean } | { link: string };
 
 /**
  * Interval of heartbeats to open widgets. After more than twice this time without a message, the connection is broken.

@@ -113,7 +113,7 @@ export interface HostConnectionOptions {
 export class HostConnection {
   readonly state = new ValueStream<ConnectionState>("connecting");
   /** Whether the host has been silent for some seconds since user input, without the connection being lost yet. */
-  readonly isStalled = new ValueStream(false);
+  readonly isStalledStream = new ValueStream(false);
   private _lastConnectionCheckAt = 0;
   private _stallTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly _options: HostConnectionOptions;
@@ -127,7 +127,7 @@ export class HostConnection {
   private _lastReceivedMessageNumber = 0;
   private _token = "";
   /** When the user opened the client or came back to it, in epoch milliseconds. 0: it is hidden or only reloaded. */
-  private _lastOpenedAt: number;
+  private _clientOpenedAt: number;
   /** When the user last used the client, in epoch milliseconds. Null: the client isn't in front. */
   private _lastUsedAt: number | null = Date.now();
   private _lastAliveMessageAt = 0;
@@ -139,8 +139,8 @@ export class HostConnection {
   private _lastWelcome: WelcomeMessage | undefined;
   private _mustReload = false;
   private _resolveWelcome!: (welcome: WelcomeMessage) => void;
-  private readonly _firstWelcome = new Promise<WelcomeMessage>((opened) => {
-    this._resolveWelcome = opened;
+  private readonly _firstWelcome = new Promise<WelcomeMessage>((resolve) => {
+    this._resolveWelcome = resolve;
   });
   private _retryPauseMs = minRetryPauseMs;
   private _retryTimer: ReturnType<typeof setTimeout> | undefined;
@@ -149,7 +149,7 @@ export class HostConnection {
 
   constructor(options: HostConnectionOptions) {
     this._options = options;
-    this._lastOpenedAt = options.isOpenedByUser ? Date.now() : 0;
+    this._clientOpenedAt = options.isOpenedByUser ? Date.now() : 0;
   }
 
   /** Connects to the host and returns the platform interface. */
@@ -197,7 +197,7 @@ export class HostConnection {
   /** Signs this browser in with a link that the user has entered. Returns false if the link isn't valid. */
   async signInWithLink(enteredLink: string): Promise<boolean> {
     if ((await this._options.requestToken(enteredLink)) === null) return false;
-    this._lastOpenedAt = this._lastUsedAt = Date.now();
+    this._clientOpenedAt = this._lastUsedAt = Date.now();
     this.state.set("connecting");
     this._connect();
     return true;
@@ -219,31 +219,31 @@ export class HostConnection {
       return;
     this._lastConnectionCheckAt = now;
     this._sendMessage(["ping"]);
-    this._stallTimer = setTimeout(() => this.isStalled.set(true), connectionCheckTimeoutMs);
+    this._stallTimer = setTimeout(() => this.isStalledStream.set(true), connectionCheckTimeoutMs);
   }
 
   private _clearStall() {
     clearTimeout(this._stallTimer);
     this._stallTimer = undefined;
-    if (this.isStalled.value) this.isStalled.set(false);
+    if (this.isStalledStream.value) this.isStalledStream.set(false);
   }
 
   /** Handles the user's return to this client, which then becomes active unless another one is in use. */
   onShown() {
-    this._lastOpenedAt = this._lastUsedAt = Date.now();
+    this._clientOpenedAt = this._lastUsedAt = Date.now();
     if (this.state.value === "elsewhere") this._connect();
-    else this.checkConnection();
+    else this.checkOrReconnect();
   }
 
   /** Informs the host that this client is no longer in front. */
   onHidden() {
-    this._lastOpenedAt = 0;
+    this._clientOpenedAt = 0;
     this._lastUsedAt = null;
     this._sendAliveMessage();
   }
 
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
-  checkConnection() {
+  checkOrReconnect() {
     if (isConnectedState(this.state.value)) {
       this._sendMessage(["ping"]);
       this._startSilenceTimer(connectionCheckTimeoutMs);
@@ -396,7 +396,7 @@ export class HostConnection {
         takeOver: this.state.value === "taking",
         isNewlyLoaded: !this._lastWelcome,
         // Also counts an opening some seconds ago, as a broken connection may only have been noticed now.
-        opened: Date.now() - this._lastOpenedAt < connectionTimeoutMs,
+        opened: Date.now() - this._clientOpenedAt < connectionTimeoutMs,
         waiting: pendingCallNumbers,
         seen: this._lastReceivedMessageNumber,
       };
@@ -511,12 +511,12 @@ export class HostConnection {
     this._sendAliveMessage();
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
     const previousWelcome = this._lastWelcome;
-    const isNewHost = previousWelcome !== undefined && previousWelcome.run !== welcome.run;
+    const hasHostRestarted = previousWelcome !== undefined && previousWelcome.run !== welcome.run;
     this._lastWelcome = welcome;
     // Restarts the numbering, as the host numbers the messages of a new session from 1.
     if (!welcome.resumed) this._lastReceivedMessageNumber = 0;
-    if (previousWelcome && (isNewHost || !welcome.resumed || welcome.hasMissedMessages || this._mustReload)) {
-      const hasNewestSettings = isNewHost || welcome.resumed;
+    if (previousWelcome && (hasHostRestarted || !welcome.resumed || welcome.hasMissedMessages || this._mustReload)) {
+      const hasNewestSettings = hasHostRestarted || welcome.resumed;
       unawaited(this._saveChangesBeforeReload(hasNewestSettings && this.state.value === "lost"), "restart");
       return;
     }

@@ -16,7 +16,7 @@ import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "./live_updates.ts"
 import type { Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
 import type { KeyValueStore, SettingsStore, StorageReporter, StorageState } from "./stores.ts";
 import type { WebPush } from "./web_push.ts";
-import type { WebViewEvent, WebViewRequests, WebViews } from "./web_views.ts";
+import type { WebViewClientRequests, WebViewEvent, WebViews } from "./web_views.ts";
 
 /** The services that run in the host. */
 export interface HostServices {
@@ -69,7 +69,7 @@ export interface PlatformEvents {
 }
 
 /** Requests from the host that the client answers. */
-export interface ClientRequests extends WebViewRequests {
+export interface ClientRequests extends WebViewClientRequests {
   /**
    * Offers a push to the client. Returns whether the client has handled it. After `until` (epoch milliseconds) the host
    * shows the push itself.

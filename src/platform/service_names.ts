@@ -1,5 +1,5 @@
 /** Outside services for which the local game has a stand-in. */
-export const simulatedServiceNames = [
+export const simulatedOutsideServices = [
   "userscripts",
   "ovik",
   "zendrastats",
@@ -22,7 +22,7 @@ export const simulatedServiceNames = [
 ] as const;
 
 /** Outside services that are only available if the configuration has an address for them. */
-export const unsimulatedServiceNames = [
+export const unsimulatedOutsideServices = [
   "api_docs",
   "arsonwarehouse",
   "chat_community",
@@ -39,4 +39,4 @@ export const unsimulatedServiceNames = [
   "zendraexchange_web",
 ] as const;
 
-export type ServiceName = (typeof simulatedServiceNames | typeof unsimulatedServiceNames)[number];
+export type OutsideServiceName = (typeof simulatedOutsideServices | typeof unsimulatedOutsideServices)[number];

@@ -17,7 +17,7 @@ function applyChanges(values: SettingValues, changes: readonly SettingChange[]) 
  * once and in call order, as a change that waits for an answer would be lost if the client closes.
  */
 export class SettingsCache implements SettingsStore {
-  private readonly _hostSettings: SettingsStore;
+  private readonly _hostStore: SettingsStore;
   private _values: SettingValues | undefined;
   private _pendingLoad: Promise<SettingValues> | undefined;
   /** Changes that the host hasn't confirmed, oldest first. */
@@ -26,8 +26,8 @@ export class SettingsCache implements SettingsStore {
   private readonly _unstoredChanges = new Map<string, SettingValue | undefined>();
   private _canHostStore = true;
 
-  constructor(hostSettings: SettingsStore) {
-    this._hostSettings = hostSettings;
+  constructor(hostStore: SettingsStore) {
+    this._hostStore = hostStore;
   }
 
   /** Returns the newest change of each setting that the host may not have stored. A restarted host gets them again. */
@@ -48,18 +48,18 @@ export class SettingsCache implements SettingsStore {
     return [...(await this._loadValues())];
   }
   put(key: string, value: SettingValue) {
-    return this._applyAndAwaitConfirmation([[key, value]], this._hostSettings.put(key, value));
+    return this._applyAndAwaitConfirmation([[key, value]], this._hostStore.put(key, value));
   }
   remove(key: string) {
-    return this._applyAndAwaitConfirmation([[key, undefined]], this._hostSettings.remove(key));
+    return this._applyAndAwaitConfirmation([[key, undefined]], this._hostStore.remove(key));
   }
   putAll(entries: [string, SettingValue][]) {
-    return this._applyAndAwaitConfirmation(entries, this._hostSettings.putAll(entries));
+    return this._applyAndAwaitConfirmation(entries, this._hostStore.putAll(entries));
   }
 
   private async _loadValues(): Promise<SettingValues> {
     if (this._values) return this._values;
-    this._pendingLoad ??= this._hostSettings
+    this._pendingLoad ??= this._hostStore
       .getAll()
       .then((all) => {
         const values = new Map(all);

@@ -177,7 +177,7 @@ export interface WebViews {
   setStorageItem(viewId: string, kind: "local" | "session", key: string, value: string): Promise<void>;
   removeStorageItem(viewId: string, kind: "local" | "session", key: string): Promise<void>;
   /** Returns the used and the available storage of the view's origin, in bytes. */
-  getStorageUsage(viewId: string): Promise<{ usage: number; quota: number }>;
+  getStorageUsageAndQuota(viewId: string): Promise<{ usage: number; quota: number }>;
   /** Deletes everything that the view's current website has stored, except cookies. */
   deleteNonCookieData(viewId: string): Promise<void>;
   /** Returns the logins that the user has entered for HTTP authentication. */
@@ -238,7 +238,7 @@ export type WebViewEvent = { viewId: string } & (
  * Requests about web views that the client answers. Each has a timeout and a default answer for when no client is
  * connected: allow the navigation, refuse the window, cancel the login, dismiss the dialog.
  */
-export interface WebViewRequests {
+export interface WebViewClientRequests {
   /**
    * Returns whether a web page may open this URL by a link, form or script. The app's own navigations don't need
    * permission. Frames in the web page only ask for URLs of other programs, which are never loaded, whatever the

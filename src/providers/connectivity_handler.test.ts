@@ -20,7 +20,7 @@ afterEach(async () => {
 });
 
 test("waits for the internet connection after an offline start, and logs the change once", async () => {
-  vi.spyOn(device.reachability, "isOnline").mockResolvedValue(false);
+  vi.spyOn(device.reachability, "isGameReachable").mockResolvedValue(false);
   const handler = new ConnectivityHandler();
   await Promise.all([handler.initialize(), handler.initialize()]);
   await handler.initialized;
@@ -39,7 +39,7 @@ test("waits for the internet connection after an offline start, and logs the cha
 
 test("waits at most ten seconds, and keeps watching after the first check has failed", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
-  vi.spyOn(device.reachability, "isOnline").mockRejectedValue(new Error("no answer"));
+  vi.spyOn(device.reachability, "isGameReachable").mockRejectedValue(new Error("no answer"));
   const handler = new ConnectivityHandler();
   await handler.initialize();
   const connectionWait = handler.waitForInternetConnection();

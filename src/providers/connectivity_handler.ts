@@ -48,7 +48,7 @@ export class ConnectivityHandler {
           this.hasInternet = online;
         });
       });
-      const online = await platform().reachability.isOnline();
+      const online = await platform().reachability.isGameReachable();
       runInAction(() => {
         this.hasInternet = online;
       });

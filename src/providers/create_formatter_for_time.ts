@@ -1,6 +1,6 @@
 import { the } from "../config/registry.ts";
 import { TimeFormatter } from "../services/time_formatter.ts";
-import { toDate } from "../utils/days.ts";
+import { msToClampedDate } from "../utils/days.ts";
 
 /**
  * Returns a formatter for one moment, which writes it in the user's time format and time zone. A number is in epoch
@@ -8,5 +8,5 @@ import { toDate } from "../utils/days.ts";
  */
 export function createFormatterForTime(moment: number | Date): TimeFormatter {
   const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-  return new TimeFormatter(toDate(Number(moment)), currentTimeFormat, currentTimeZone);
+  return new TimeFormatter(msToClampedDate(Number(moment)), currentTimeFormat, currentTimeZone);
 }

@@ -53,7 +53,7 @@ beforeEach(async () => {
   registerAndInit("StatsController", new StatsController());
   registerAndInit("GameCalendar", recordCalls({}, "loadCalendar"));
   registerAndInit("UserController", recordCalls(player, "loadPreferences"));
-  registerAndInit("UserScriptsProvider", recordCalls({ getPageScripts: () => [] }, "loadPreferencesAndScripts"));
+  registerAndInit("UserScriptsProvider", recordCalls({ getScriptsForAllPages: () => [] }, "loadPreferencesAndScripts"));
   registerAndInit("WebViewProvider", recordCalls(browser, "resumeAllWebviews"));
   for (const section of drawerSections) registerPage(`section:${section}`, async () => ({ default: () => null }));
   shell = registerAndInit("DrawerPageState", new DrawerPageState());
@@ -119,7 +119,7 @@ test("offers only Settings and About without an API key, and opens Settings", as
 
 test("returns to the browser after a reload while the player is getting an API key", async () => {
   player.isApiKeyValid = false;
-  shell.locationBeforeReload = { section: "settings", isInBrowser: true };
+  shell.locationBeforeReload = { section: "settings", isBrowserOpen: true };
   await shell.loadApp();
   expect([shell.currentSection, browser.browserShowInForeground]).toEqual(["settings", true]);
 });
@@ -164,8 +164,8 @@ test("runs its work in the right order when the app is shown and when it is hidd
   registerAndInit("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
   registerAndInit("NotificationTray", recordCalls({}, "dismissSeen"));
   registerFeatures([notificationsFeature, userscriptsFeature]);
-  registerAndInit("StatsController", recordCalls({}, "startAppUseTimer", "saveAppUseTime"));
-  const scripts = { userScriptsEnabled: true, userScriptList: [], getPageScripts: () => [] };
+  registerAndInit("StatsController", recordCalls({}, "startAppUseTimer", "stopAndSaveTimer"));
+  const scripts = { userScriptsEnabled: true, userScriptList: [], getScriptsForAllPages: () => [] };
   registerAndInit("UserScriptsProvider", recordCalls(scripts, "checkForUpdates"));
   calledMethods = [];
   await shell.onAppResumed();
@@ -183,14 +183,14 @@ test("runs its work in the right order when the app is shown and when it is hidd
   await vi.waitFor(() => expect(the("Navigation").dialogs).toMatchObject([expectedDialog]));
   // Expects stock alerts to stay stored until the user has closed their dialog, so that a reload shows them again.
   await prefs.setDataStockMarket("AAA rose\nBBB fell");
-  await the("StockAlerts").showMissedAlerts();
+  await the("StockAlertsDialogOpener").showMissedAlerts();
   expect(the("Navigation").dialogs).toHaveLength(1);
   the("Navigation").closeDialog(the("Navigation").dialogs[0]!.id);
   await vi.waitFor(async () => expect(await prefs.getDataStockMarket()).toBe("BBB fell"));
 
   calledMethods = [];
   await shell.onAppPaused();
-  expect(calledMethods).toEqual(["saveAppUseTime"]);
+  expect(calledMethods).toEqual(["stopAndSaveTimer"]);
 });
 
 test(`reports "paused" after "resumed" if the player leaves before the host responds`, async () => {
@@ -282,15 +282,15 @@ test("counts seconds of use from the first valid key on, only while the app is v
   const simulateUse = async (ms: number) => {
     await stats.startAppUseTimer();
     vi.setSystemTime(Date.now() + ms);
-    await stats.saveAppUseTime();
+    await stats.stopAndSaveTimer();
   };
   try {
     await simulateUse(5000);
     expect(await prefs.getStatsCumulatedAppUseSeconds()).toBe(0);
     await stats.logFirstLoginEver();
     vi.setSystemTime(Date.now() + 7000);
-    await stats.saveAppUseTime();
-    await stats.saveAppUseTime();
+    await stats.stopAndSaveTimer();
+    await stats.stopAndSaveTimer();
     await simulateUse(3000);
     await stats.logFirstLoginEver();
     expect(await prefs.getStatsCumulatedAppUseSeconds()).toBe(10);

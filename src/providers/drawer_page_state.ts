@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { notifyFeatures } from "../config/features.ts";
 import { getPageLoader, hasPage } from "../config/pages.ts";
 import { find, the } from "../config/registry.ts";
-import { DrawerSection, drawerSections, normalizeLaunchSection } from "../models/drawer_section.ts";
+import { DrawerSection, drawerSections, toLaunchSectionName } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
@@ -132,7 +132,7 @@ export class DrawerPageState {
     if (this.currentSection === section && Object.keys(props).length > 0)
       this.sectionProps = { ...this.sectionProps, [section]: props };
     this.isDrawerOpen = false;
-    the("Navigation").closeAll();
+    the("Navigation").closeAllPages();
   }
 
   /**
@@ -194,7 +194,7 @@ export class DrawerPageState {
 
   /** Downloads the code of the first section while the settings are still loading. */
   async preloadStartSection() {
-    const chosenSection = this.locationBeforeReload?.section ?? normalizeLaunchSection(await prefs.getDefaultSection());
+    const chosenSection = this.locationBeforeReload?.section ?? toLaunchSectionName(await prefs.getDefaultSection());
     const startSectionId = (await prefs.getOwnDetails()) === "" ? "settings" : chosenSection;
     await (getPageLoader(`section:${startSectionId}`) ?? getPageLoader("section:profile"))?.();
   }
@@ -231,7 +231,7 @@ export class DrawerPageState {
   private async _openStartSection() {
     const browser = find("WebViewProvider");
     // Also opens the browser without an API key: the user may be copying theirs from the game's website.
-    if (browser && this.locationBeforeReload?.isInBrowser) browser.browserShowInForeground = true;
+    if (browser && this.locationBeforeReload?.isBrowserOpen) browser.browserShowInForeground = true;
     if (!the("UserController").isApiKeyValid) {
       this.openSection("settings");
       return;
@@ -240,7 +240,7 @@ export class DrawerPageState {
       this.openSection(this.locationBeforeReload.section);
       return;
     }
-    const startSectionId = normalizeLaunchSection(await prefs.getDefaultSection());
+    const startSectionId = toLaunchSectionName(await prefs.getDefaultSection());
     const section = DrawerSection.fromId(startSectionId);
     this.openSection(section && !section.startsWith("divider") ? section : "profile");
     if (!browser || (startSectionId !== "browser" && startSectionId !== "browser_full")) return;
@@ -315,7 +315,7 @@ export class DrawerPageState {
     // Waits for the load as `onAppResumed` does, so that features hear of both in the right order.
     await this.whenAppLoaded;
     const featuresNotified = notifyFeatures("onPaused");
-    await this._runStepAndLogError("usage", () => the("StatsController").saveAppUseTime());
+    await this._runStepAndLogError("usage", () => the("StatsController").stopAndSaveTimer());
     await featuresNotified;
   }
 }

@@ -35,6 +35,10 @@ export class GameCalendar {
     return currentActivity?.title;
   }
 
+  /**
+   * Loads the stored calendar, and fetches a new one if that is missing, incomplete or more than a day old. The fetch
+   * waits until the user has a valid API key, which may take forever: callers that must go on don't await it.
+   */
   async loadCalendar() {
     const loadNumber = ++this._loadCount;
     let storedCalendar: ZendraCalendarResponse | null = null;

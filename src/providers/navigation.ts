@@ -2,7 +2,7 @@ import { compareShallow, makeAutoObservable, observableRef } from "mobx";
 import type { DialogResult, Pages } from "../config/pages.ts";
 
 /** An open page or dialog. */
-export interface OpenedPage {
+export interface OpenedPageOrDialog {
   id: number;
   name: string;
   props: object;
@@ -17,8 +17,8 @@ export interface OpenedPage {
  * `the("Navigation").open("AlternativeKeysPage", {})` opens a page and resolves with its result.
  */
 export class Navigation {
-  pages: OpenedPage[] = [];
-  dialogs: OpenedPage[] = [];
+  pages: OpenedPageOrDialog[] = [];
+  dialogs: OpenedPageOrDialog[] = [];
   private _lastId = 0;
 
   constructor() {
@@ -35,7 +35,7 @@ export class Navigation {
 
   open<N extends keyof Pages>(name: N, props: Pages[N], coversDialogs = this.pages.at(-1)?.coversDialogs ?? false) {
     return new Promise<DialogResult<N> | undefined>((resolve) => {
-      const onClosed = resolve as OpenedPage["onClosed"];
+      const onClosed = resolve as OpenedPageOrDialog["onClosed"];
       this.pages = [...this.pages, { id: ++this._lastId, name: name as string, props, coversDialogs, onClosed }];
     });
   }
@@ -49,17 +49,17 @@ export class Navigation {
   }
 
   /** Closes all pages, which shows the drawer section again. */
-  closeAll() {
+  closeAllPages() {
     while (this.pages.length > 0) this.close();
   }
 
   /** Opens a registered dialog above everything and resolves with its result. */
   openDialog<N extends keyof Pages>(name: N, props: Pages[N]): Promise<DialogResult<N> | undefined> {
     // Ignores a double tap: the second tap may arrive before the first tap's dialog covers the button.
-    const isSameDialog = (one: OpenedPage) => one.name === name && compareShallow(one.props, props);
+    const isSameDialog = (one: OpenedPageOrDialog) => one.name === name && compareShallow(one.props, props);
     if (this.dialogs.some(isSameDialog)) return Promise.resolve(undefined);
     return new Promise((resolve) => {
-      const onClosed = resolve as OpenedPage["onClosed"];
+      const onClosed = resolve as OpenedPageOrDialog["onClosed"];
       this.dialogs = [
         ...this.dialogs,
         { id: ++this._lastId, name: name as string, props, coversDialogs: false, onClosed },

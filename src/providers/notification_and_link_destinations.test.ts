@@ -5,7 +5,7 @@ import { registerAndInit, the } from "../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
 import { registerMock } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
-import { lastUserActionTimes } from "../utils/last_action.ts";
+import { lastUserAction } from "../utils/last_action.ts";
 import { recordToasts } from "../utils/testing.ts";
 import { NotificationAndLinkRouter } from "./notification_and_link_router.ts";
 import { SettingsProvider } from "./settings_provider.ts";
@@ -179,13 +179,13 @@ test.each([
   ["zendrakuvo://travelling.example.com", "deeplink /"],
   ["open_anything", "app"],
 ])("opens the right page for the link %s: %s", async (link, expected) => {
-  await router.openIncomingLink(link.replace("GAME", new URL(device.config.gameSite).host));
+  await router.openLinkOrQuickAction(link.replace("GAME", new URL(device.config.gameSite).host));
   expect(openedPages).toEqual([expected]);
 });
 
 test("opens the faction's armoury from a cooldown widget if the player chose that", async () => {
   settings.appwidgetCooldownTapOpenBrowserDestination = "faction";
-  await router.openIncomingLink("kuvoWidget://booster:clicked");
+  await router.openLinkOrQuickAction("kuvoWidget://booster:clicked");
   expect(openedPages).toEqual([`notification ${getArmouryPath("boosters")}`]);
 });
 
@@ -195,7 +195,7 @@ test("opens registered pages instead of their fallbacks", async () => {
     registerPage(name, page);
   }
   for (const payload of ["restocks", "scriptupdate", "stockMarket"]) await router.openNotificationPayload(payload);
-  await router.openIncomingLink("zendrakuvo://settings/browser?highlight=clear-cache");
+  await router.openLinkOrQuickAction("zendrakuvo://settings/browser?highlight=clear-cache");
   expect(openedPages.filter((what) => what !== "app")).toEqual([
     "ForeignStockPage",
     "UserScriptsPage",
@@ -237,12 +237,12 @@ test("holds notifications back until the settings are loaded, then follows these
 
 test.each<[string, () => void, string[]]>([
   ["waits", () => undefined, ["section chaining"]],
-  ["taps on something else", () => Object.assign(lastUserActionTimes, { at: performance.now() + 1000 }), []],
+  ["taps on something else", () => Object.assign(lastUserAction, { at: performance.now() + 1000 }), []],
   ["goes to another section", () => registerMock("DrawerPageState", { currentSection: "targets" as never }), []],
   ["goes to the browser", () => Object.assign(the("WebViewProvider"), { browserShowInForeground: true }), []],
   ["signs in as somebody else", () => registerMock("UserController", { playerId: 2, factionId: 20 }), []],
 ])("opens a slow alert only if the player %s: %j", async (_, actAsPlayer, expected) => {
-  lastUserActionTimes.at = Number.NEGATIVE_INFINITY;
+  lastUserAction.at = Number.NEGATIVE_INFINITY;
   let respond: (canRead: boolean) => void = () => undefined;
   const update = () =>
     new Promise<boolean>((done) => {

@@ -20,6 +20,7 @@ const loadingToastDelayMs = 200;
 interface AppShell {
   whenAppLoaded: Promise<void>;
   bringAppInFrontOfBrowser(): void;
+  /** Opens a drawer section. Hides the browser, unless the browser is shown beside the app. */
   callSectionFromOutside(section: DrawerSection, props?: object): void;
 }
 
@@ -43,7 +44,9 @@ export class NotificationAndLinkRouter {
     platform().on("push.opened", ({ data }) => unawaited(this.openPushNotification(data), "push"));
     platform().on("linkOrFileOpened", (openedItem) => {
       unawaited(
-        "link" in openedItem ? this.openIncomingLink(openedItem.link) : this.openImportDialog(openedItem.bytes),
+        "link" in openedItem
+          ? this.openLinkOrQuickAction(openedItem.link)
+          : this.openFileInImportDialog(openedItem.bytes),
         "opened from outside",
       );
     });
@@ -57,7 +60,7 @@ export class NotificationAndLinkRouter {
     return this._openOnceAppLoaded(() => destinations.getPushDestination(data, the("SettingsProvider")));
   }
   /** Opens a home-screen widget's link, a quick action by its name, or a deep link. */
-  openIncomingLink(link: string) {
+  openLinkOrQuickAction(link: string) {
     const deepLinkDestination = destinations.getDeepLinkDestination(link, platform().config.gameSite);
     if (deepLinkDestination) return this._openOnceAppLoaded(() => deepLinkDestination, "deeplink");
     const quickActionDestination = destinations.getQuickActionDestination(link);
@@ -66,7 +69,7 @@ export class NotificationAndLinkRouter {
   }
 
   /** Opens a file in the import dialog, which also reports files that the app can't use. */
-  readonly openImportDialog = async (bytes: Uint8Array) => {
+  readonly openFileInImportDialog = async (bytes: Uint8Array) => {
     await this._shell.whenAppLoaded;
     this._shell.bringAppInFrontOfBrowser();
     await the("Navigation").openDialog("PreferencesImportDialog", { bytes });

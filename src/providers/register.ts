@@ -60,7 +60,7 @@ export const coreFeature: Feature = {
     // the other features.
     unawaited(the("GameCalendar").loadCalendar(), "calendar");
   },
-  onSignedInPlayerChanged: () => findCreatedInstance("FirestoreHelper")?.discardDocument(),
+  onSignInOrOut: () => findCreatedInstance("FirestoreHelper")?.discardDocument(),
   onPreviousPlayerSignedOut: deleteCloudDataAndSignOut,
   onDifferentPlayerSignedIn() {
     the("SettingsProvider").resetPlayerSettings();

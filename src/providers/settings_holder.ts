@@ -100,7 +100,7 @@ export class SettingsHolder<R extends SettingFields> {
    * Resets the fields with these store keys to their default values, in memory only. The keys must have been removed
    * from the store before.
    */
-  protected _resetInMemory(keys: object) {
+  protected _resetFieldsInMemory(keys: object) {
     for (const [field, { key, defaultValue }] of Object.entries(this._fields))
       if (key && key in keys) this._setInMemory(field, defaultValue);
   }

@@ -17,7 +17,7 @@ import { deleteSavedSession } from "./web_view/login_session.ts";
 type SettingName = keyof typeof settingFields;
 export type BooleanSettingName = BooleanFieldName<typeof settingFields>;
 type SettingValue<F extends SettingName> = (typeof settingFields)[F]["defaultValue"];
-type RemoteConfigSettings = {
+type RemoteConfigValues = {
   [F in keyof typeof remoteConfigSettingFields]: (typeof remoteConfigSettingFields)[F][0] extends boolean
     ? boolean
     : string;
@@ -49,7 +49,7 @@ class SettingsWithRemoteConfig extends StoredSettings {
   }
 }
 
-const SettingsBase = SettingsWithRemoteConfig as new () => SettingsWithRemoteConfig & RemoteConfigSettings;
+const SettingsBase = SettingsWithRemoteConfig as new () => SettingsWithRemoteConfig & RemoteConfigValues;
 
 /** The app-wide settings, including the switches from remote configuration. */
 export class SettingsProvider extends SettingsBase {
@@ -86,7 +86,7 @@ export class SettingsProvider extends SettingsBase {
 
   /** Resets the previous player's settings in memory, after another player has signed in and the store is cleared. */
   resetPlayerSettings() {
-    this._resetInMemory(playerSettings);
+    this._resetFieldsInMemory(playerSettings);
   }
 
   /** Shows or hides organized crimes on the dashboard. Hiding them also forgets the single crime that was hidden. */
@@ -193,7 +193,7 @@ export class SettingsProvider extends SettingsBase {
     if (textOrUndefined(crime?.get("error")) === "Must be migrated to organized crimes 2.0") {
       this.playerInOCv2 = false;
       log("Switching player to OC v1");
-    } else if (crime && !crime.has("error") && crime.has("id")) {
+    } else if (crime && !crime.hasValue("error") && crime.hasValue("id")) {
       this.playerInOCv2 = true;
       log("Switching player to OC v2");
     } else {

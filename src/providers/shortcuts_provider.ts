@@ -1,6 +1,6 @@
 import { action, isObservable, makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../config/registry.ts";
-import { appForumShortcutName, predefinedShortcuts } from "../models/shortcuts/predefined_shortcuts.ts";
+import { appForumShortcutName, predefinedShortcutsByColor } from "../models/shortcuts/predefined_shortcuts.ts";
 import { type EditableShortcutFields, Shortcut } from "../models/shortcuts/shortcut.ts";
 import { platform } from "../platform/platform.ts";
 import { getGameUrl } from "../services/open_link.ts";
@@ -67,7 +67,7 @@ export class ShortcutsProvider {
    * is deleted.
    */
   deactivateShortcut(shortcut: Shortcut) {
-    resetShortcut(shortcut);
+    resetAndMarkInactive(shortcut);
     this._activeShortcuts = this._activeShortcuts.filter((one) => one !== shortcut);
     this._saveChangedShortcuts();
   }
@@ -86,7 +86,7 @@ export class ShortcutsProvider {
 
   /** Removes all active shortcuts, as `deactivateShortcut` does with one. */
   wipeAllShortcuts() {
-    this._activeShortcuts.forEach(resetShortcut);
+    this._activeShortcuts.forEach(resetAndMarkInactive);
     this._activeShortcuts = [];
     this._saveChangedShortcuts();
   }
@@ -195,7 +195,7 @@ const makeShortcutObservable = (shortcut: Shortcut): Shortcut =>
   isObservable(shortcut) ? shortcut : makeAutoObservable(shortcut);
 
 /** Restores the original name, address and look of a shortcut, and marks it as inactive. */
-const resetShortcut = action((shortcut: Shortcut) => {
+const resetAndMarkInactive = action((shortcut: Shortcut) => {
   shortcut.active = false;
   shortcut.name = shortcut.originalName;
   shortcut.nickname = shortcut.originalNickname;
@@ -208,7 +208,7 @@ const resetShortcut = action((shortcut: Shortcut) => {
 /** Creates the built-in shortcuts with their original values. */
 function configureStockShortcuts(): Shortcut[] {
   const { support_thread: supportThreadUrl } = platform().config.serviceUrls;
-  return predefinedShortcuts.flatMap(([color, rows]) =>
+  return predefinedShortcutsByColor.flatMap(([color, rows]) =>
     rows.map(([name, nickname, path, icon]) => {
       const url = (name === appForumShortcutName && supportThreadUrl) || getGameUrl(path);
       const builtInValues = { name, nickname: nickname || name, url, iconUrl: `images/icons/${icon}.png`, color };

@@ -9,7 +9,7 @@ export const isAppTheme = (text: string): text is AppTheme =>
   text === "light" || text === "dark" || text === "extraDark";
 
 /** ARGB colours of the themes: light, dark, extra dark, and extra dark without tinted texts and backgrounds. */
-const themeColors = {
+const themeColorsByRole = {
   canvasColor: [0xfffafafa, 0xff212121, 0xff000000, 0xff000000],
   secondBackgroundColor: [0xffeeeeee, 0xff424242, 0xff0c0c0c, 0xff000000],
   mainTextColor: [0xff000000, 0xfffafafa, 0xfffafafa, 0xffffffff],
@@ -84,10 +84,10 @@ export class ThemeProvider {
   }
 
   /** Returns an ARGB colour of the current theme, or 0 (transparent) until the theme is loaded. */
-  private _getThemeColor(role: keyof typeof themeColors): number {
+  private _getThemeColor(role: keyof typeof themeColorsByRole): number {
     if (!this.isThemeLoaded) return 0;
     const colorIndex = { light: 0, dark: 1, extraDark: this._accesibilityNoTextColors ? 3 : 2 }[this.currentTheme];
-    return themeColors[role][colorIndex]!;
+    return themeColorsByRole[role][colorIndex]!;
   }
 
   private async _load() {

@@ -125,7 +125,7 @@ export class UserController {
       Object.assign(this, enabledFlags);
       this._lastPlayerId = lastPlayerId;
       this._setAlternativeKeys(alternativeKeys);
-      this._handleNewPlayer();
+      this._deletePreviousPlayerData();
     });
     if (this.basic?.userApiKeyValid) this.whenProfileRefreshed = this._refreshProfile();
     unawaited(this.whenProfileRefreshed, "player");
@@ -134,13 +134,13 @@ export class UserController {
   /** Signs a player in. `basic` already contains the API key and whether it is valid. */
   setUserDetails(basic: OwnProfileBasic) {
     this._saveProfile(ownProfileBasicToJson(basic));
-    this._setSignedInPlayer(basic);
+    this._setPlayerAndNotify(basic);
   }
 
   /** Signs the user out but keeps their data: the game has rejected their API key, and they may enter a new one. */
   removeUser() {
     this._saveProfile("");
-    this._setSignedInPlayer(OwnProfileBasic.createEmpty());
+    this._setPlayerAndNotify(OwnProfileBasic.createEmpty());
   }
 
   /** Signs the user out because they removed their API key. Also stops everything that other servers do for them. */
@@ -172,19 +172,19 @@ export class UserController {
    * Sets the profile, and notifies all features if it belongs to another player than before. Changes all fields in one
    * synchronous step, so that views never show one player's data beside another player's name.
    */
-  private _setSignedInPlayer(basic: OwnProfileBasic) {
+  private _setPlayerAndNotify(basic: OwnProfileBasic) {
     const previousPlayerId = this.playerId;
     this._setProfile(basic);
     if (previousPlayerId === this.playerId) return;
-    unawaited(notifyFeatures("onSignedInPlayerChanged", this.playerId), "change of players");
-    this._handleNewPlayer();
+    unawaited(notifyFeatures("onSignInOrOut", this.playerId), "change of players");
+    this._deletePreviousPlayerData();
   }
 
   /**
    * Deletes the previous player's data if another player has signed in. While nobody is signed in, the data is kept for
    * the previous player's return.
    */
-  private _handleNewPlayer() {
+  private _deletePreviousPlayerData() {
     const { playerId, _lastPlayerId: previousPlayerId } = this;
     if (playerId === 0 || playerId === previousPlayerId) return;
     this._lastPlayerId = playerId;

@@ -11,7 +11,7 @@ export function formatLateness({ lateMs }: Pick<ShownNotification, "lateMs">): s
 /**
  * Returns the notification's text with its delay in front. A text such as "about to land" would be wrong hours later.
  */
-export function addLatenessToBody(notification: Pick<ShownNotification, "lateMs" | "body">): string {
+export function prefixBodyWithLateness(notification: Pick<ShownNotification, "lateMs" | "body">): string {
   const { lateMs, body } = notification;
   if (!lateMs) return body;
   return body.trim() ? `${formatLateness(notification)}: ${body}` : formatLateness(notification);

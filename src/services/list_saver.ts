@@ -1,4 +1,4 @@
-import { onClientLeave } from "../utils/client_leave.ts";
+import { onClientHiddenOrClosed } from "../utils/client_leave.ts";
 import { ticker } from "../utils/clock.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
@@ -19,7 +19,7 @@ export class ListSaver {
   constructor(name: string, write: () => Promise<void>) {
     this._name = name;
     this._writeList = write;
-    onClientLeave(this._saveOnLeave);
+    onClientHiddenOrClosed(this._saveOnLeave);
   }
 
   /** Saves the list within 30 seconds. For changes that the user didn't make by hand. */

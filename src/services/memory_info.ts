@@ -2,12 +2,12 @@ import { platform } from "../platform/platform.ts";
 import { PlatformError } from "../platform/platform_error.ts";
 import { errorText, log } from "../utils/log.ts";
 
-type MemoryBytesByName = Record<string, number> | null;
+type MemoryBytesOrNull = Record<string, number> | null;
 
 async function tryReadMemoryUsage(
   name: string,
-  getUsage: () => Promise<MemoryBytesByName>,
-): Promise<MemoryBytesByName> {
+  getUsage: () => Promise<MemoryBytesOrNull>,
+): Promise<MemoryBytesOrNull> {
   try {
     return await getUsage();
   } catch (error) {

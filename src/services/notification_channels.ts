@@ -98,7 +98,7 @@ export function getChannel(subject: ChannelSubject, { name, pattern }: Vibration
  * Returns the channel for a kind of reminder that `channelDetails` doesn't list, such as "war member" or "education".
  * The device creates the channel with the first notification that uses it.
  */
-export function getRareReminderChannel(subject: string, vibration: VibrationModifier): NotificationChannel {
+export function getUnlistedReminderChannel(subject: string, vibration: VibrationModifier): NotificationChannel {
   const name = `Manual ${subject} ${vibration.name}`;
   return {
     ...getChannel("Manual energy", vibration),

@@ -1,7 +1,7 @@
 import { decodeReplyText } from "../platform/http.ts";
 import { platform } from "../platform/platform.ts";
 import { PlatformError } from "../platform/platform_error.ts";
-import type { ServiceName } from "../platform/service_names.ts";
+import type { OutsideServiceName } from "../platform/service_names.ts";
 
 interface RequestOptions {
   /** JSON for a POST request. Without a body, the request is a GET. */
@@ -20,7 +20,7 @@ export interface ServiceResponse {
   text: string;
 }
 
-export const hasServiceAddress = (service: ServiceName): boolean =>
+export const hasServiceAddress = (service: OutsideServiceName): boolean =>
   platform().config.serviceUrls[service] !== undefined;
 
 export const jsonHeaders = { "Content-Type": "application/json; charset=UTF-8" };
@@ -30,7 +30,7 @@ export const jsonHeaders = { "Content-Type": "application/json; charset=UTF-8" }
  * with a `PlatformError` if there is no response.
  */
 export async function requestService(
-  service: ServiceName,
+  service: OutsideServiceName,
   path: string,
   options: RequestOptions = {},
 ): Promise<ServiceResponse> {
@@ -43,7 +43,7 @@ export async function requestService(
     url: baseUrl + path,
     headers,
     body,
-    timeoutMs: timeoutMs,
+    timeoutMs,
     id,
   });
   return { status: httpResponse.status, statusText: httpResponse.reason, text: decodeReplyText(httpResponse) };

@@ -32,10 +32,10 @@ export function countryCheck(description: string | null, state: string | null): 
     if (state === "Traveling")
       return statusText.includes(`Returning to ${homeCity}`) ? homeCity : getTextAfterLast(statusText, " to ");
     if (state !== "Hospital") return homeCity;
-    const hospitalMatch = Object.keys(countriesByHospitalAdjective).find((word) =>
+    const hospitalAdjective = Object.keys(countriesByHospitalAdjective).find((word) =>
       statusText.includes(`${word} hospital`),
     );
-    return hospitalMatch ? countriesByHospitalAdjective[hospitalMatch]! : homeCity;
+    return hospitalAdjective ? countriesByHospitalAdjective[hospitalAdjective]! : homeCity;
   } catch (error) {
     log(`Place of a status: ${errorText(error)}`);
     return "error";

@@ -279,7 +279,7 @@ const specialPrefs = {
    * Stores the player notes, which now include those of old app versions, and the mark that this migration is done.
    * Both are written together, so that an interruption can't lose the old notes.
    */
-  setMigratedPlayerNotes: (notes: string) =>
+  saveNotesAsMigrated: (notes: string) =>
     platform().settings.putAll([
       ["kuvo_playerNotes", notes],
       ["kuvo_playerNotesMigrationCompleted", true],
@@ -297,7 +297,8 @@ const specialPrefs = {
       return new Map();
     }
   },
-  _saveIosAlarmMetadata: async (all: Map<string, JsonObject>) => rawPrefs.setIosAlarmMetadata(writeJson(all)),
+  _saveIosAlarmMetadata: async (metadataByAlarm: Map<string, JsonObject>) =>
+    rawPrefs.setIosAlarmMetadata(writeJson(metadataByAlarm)),
   async removeIosAlarmMetadata(id: string) {
     const metadataByAlarm = await specialPrefs.getIosAlarmMetadata();
     if (metadataByAlarm.delete(id)) await specialPrefs._saveIosAlarmMetadata(metadataByAlarm);

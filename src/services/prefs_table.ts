@@ -9,7 +9,7 @@ const emptyList: readonly string[] = [];
 /**
  * Settings that belong to the signed-in player: data from the game and other services, personal keys and permissions.
  * They are reset when another player signs in. Features that keep such values in memory clear them in the
- * `onSignedInPlayerChanged` and `onDifferentPlayerSignedIn` hooks of `Feature`.
+ * `onSignInOrOut` and `onDifferentPlayerSignedIn` hooks of `Feature`.
  */
 export const playerSettings = {
   _local_user_model_snapshot: "",

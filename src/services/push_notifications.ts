@@ -75,12 +75,12 @@ interface AlertNotificationOptions {
 /** Returns the channel, icon, colour and payload for an alert or chat message, by the channel id in the push. */
 export function getAlertNotificationOptions(data: PushData, vibration: VibrationModifier): AlertNotificationOptions {
   const channelId = data.sendbird == null ? (data.channelId ?? "") : "sendbird";
-  for (const [subject, alertLook] of Object.entries(notificationOptionsBySubject) as [
+  for (const [subject, iconColorPayload] of Object.entries(notificationOptionsBySubject) as [
     ChannelSubject,
     IconColorPayload,
   ][]) {
     if (!channelId.includes(subject)) continue;
-    const [icon, color, payload] = alertLook;
+    const [icon, color, payload] = iconColorPayload;
     const payloadText = typeof payload === "string" ? payload : payload(data);
     return { channel: getChannel(subject, vibration), icon, color, payload: payloadText };
   }

@@ -7,7 +7,7 @@ import { getUnreadToasts, type ToastRequest } from "../utils/toasts.ts";
 export interface PageToReopen {
   section: DrawerSection;
   /** Whether the in-app browser was open in front of the page. */
-  isInBrowser: boolean;
+  isBrowserOpen: boolean;
 }
 
 const pageToReopenStorage = createSessionStorageValue<PageToReopen>("kuvo_place");
@@ -18,7 +18,7 @@ export function reloadClient() {
   const shell = find("DrawerPageState");
   if (shell?.isAppLoaded) {
     const isBrowserOpen = find("WebViewProvider")?.browserShowInForeground ?? false;
-    pageToReopenStorage.set({ section: shell.currentSection, isInBrowser: isBrowserOpen });
+    pageToReopenStorage.set({ section: shell.currentSection, isBrowserOpen });
   }
   // Saves unread toasts only at the last moment. Code that waits for the host fails during the reload, and may then
   // show another toast.
@@ -42,7 +42,7 @@ function saveUnreadToasts() {
 const getSavedToasts = () => savedToastsStorage.get() ?? [];
 
 /** If the client is reloaded before `response` is settled, shows this toast after the reload. */
-export function showToastAfterReloadIfPending<T>(response: Promise<T>, toast: ToastRequest): Promise<T> {
+export function showToastIfReloadInterrupts<T>(response: Promise<T>, toast: ToastRequest): Promise<T> {
   savedToastsStorage.set([...getSavedToasts(), toast]);
   return response.finally(() => savedToastsStorage.set(getSavedToasts().filter(({ text }) => text !== toast.text)));
 }

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { clock } from "../utils/clock.ts";
-import { toDate } from "../utils/days.ts";
+import { msToClampedDate } from "../utils/days.ts";
 import { readTimestamp, TimeFormatter } from "./time_formatter.ts";
 
 const secondMs = 1000;
@@ -38,7 +38,7 @@ test.each([
 });
 
 test("formats a time that is too large for a date", () => {
-  const formatter = new TimeFormatter(toDate(1e18), "h24", "localTime");
+  const formatter = new TimeFormatter(msToClampedDate(1e18), "h24", "localTime");
   expect(formatter.formatHourWithDaysElapsed()).toMatch(/^\d\d:\d\d LT in \d{8} days$/);
 });
 

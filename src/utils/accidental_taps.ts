@@ -1,4 +1,4 @@
-import { lastUserActionTimes, markActionShownAfterNextFrame } from "./last_action.ts";
+import { lastUserAction, markActionShownAfterNextFrame } from "./last_action.ts";
 import { getLayoutPartSelector } from "./layout_parts.ts";
 import { blockTapsOnMovedItems, findMovingItem } from "./moved_items.ts";
 
@@ -8,7 +8,7 @@ const maxSecondTapDelayMs = 250;
 const maxPressToClickMs = 1000;
 
 /** Events whose default action is scrolling, which must stay possible. */
-const scrollingEventTypes = ["touchstart", "touchmove"];
+const scrollCausingEventTypes = ["touchstart", "touchmove"];
 
 const controlSelector = "a, button, input, label, select, summary, textarea, [role], [tabindex]";
 const findControl = ({ target }: Event) =>
@@ -16,21 +16,21 @@ const findControl = ({ target }: Event) =>
 const getControlName = (control: Element) => control.getAttribute("aria-label") ?? control.textContent?.trim();
 
 /**
- * Whether a second quick tap on `other` is probably intended after a tap on `one`. Buttons in the title bar count as
+ * Whether a second quick tap on `secondControl` is probably intended after a tap on `firstControl`. Buttons in the title bar count as
  * intended, e.g. "back" and then the menu. The browser's title doesn't, because it lies where the app shows the button
  * that opens the browser.
  */
-const isSecondTapIntended = (one: Element, other: Element) =>
-  one.contains(other) ||
-  (one instanceof HTMLLabelElement && one.control === other) ||
-  (other.closest(getLayoutPartSelector("titleBar")) !== null &&
-    !other.matches(getLayoutPartSelector("browserTitle"))) ||
+const isSecondTapIntended = (firstControl: Element, secondControl: Element) =>
+  firstControl.contains(secondControl) ||
+  (firstControl instanceof HTMLLabelElement && firstControl.control === secondControl) ||
+  (secondControl.closest(getLayoutPartSelector("titleBar")) !== null &&
+    !secondControl.matches(getLayoutPartSelector("browserTitle"))) ||
   // Accepts two buttons with the same name only within one dialog or card. Consecutive dialogs both have an "OK"
   // button, and neighbouring cards have the same buttons.
-  (findMovingItem(one) === findMovingItem(other) &&
-    one.tagName === other.tagName &&
-    getControlName(one) !== "" &&
-    getControlName(one) === getControlName(other));
+  (findMovingItem(firstControl) === findMovingItem(secondControl) &&
+    firstControl.tagName === secondControl.tagName &&
+    getControlName(firstControl) !== "" &&
+    getControlName(firstControl) === getControlName(secondControl));
 
 /**
  * Ignores the second of two quick taps if another control has appeared under the finger since the first. The user can't
@@ -48,7 +48,7 @@ export function ignoreAccidentalTaps() {
       previousTap !== undefined &&
       controlUnderFinger !== undefined &&
       Math.hypot(x - previousTap.x, y - previousTap.y) <= maxSamePlaceDistance &&
-      at < Math.max(previousTap.at + maxSecondTapDelayMs, lastUserActionTimes.shownAt) &&
+      at < Math.max(previousTap.at + maxSecondTapDelayMs, lastUserAction.shownAt) &&
       !isSecondTapIntended(previousTap.control, controlUnderFinger);
     if (!isAccidental) previousTap = controlUnderFinger && { x, y, at, control: controlUnderFinger };
     pressedControl = controlUnderFinger && { at, control: controlUnderFinger };
@@ -67,7 +67,7 @@ export function ignoreAccidentalTaps() {
   window.addEventListener("pointerdown", onPointerDown, { capture: true });
   blockTapsOnMovedItems();
   for (const type of ["pointerup", "keydown"]) {
-    window.addEventListener(type, ({ timeStamp }) => Object.assign(lastUserActionTimes, { at: timeStamp }), {
+    window.addEventListener(type, ({ timeStamp }) => Object.assign(lastUserAction, { at: timeStamp }), {
       capture: true,
     });
   }
@@ -84,15 +84,15 @@ export function ignoreAccidentalTaps() {
     }
     event.stopPropagation();
     // Prevents the click and the focus that would follow. Scrolling stays possible.
-    if (event.cancelable && !scrollingEventTypes.includes(event.type)) event.preventDefault();
+    if (event.cancelable && !scrollCausingEventTypes.includes(event.type)) event.preventDefault();
   };
   // Marks changes after a key press or a phone's "back" button as expected, too.
   for (const type of ["keydown", "popstate"])
     window.addEventListener(type, markActionShownAfterNextFrame, { capture: true });
-  for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrollingEventTypes]) {
+  for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrollCausingEventTypes]) {
     window.addEventListener(type, blockAccidentalEvent, {
       capture: true,
-      passive: scrollingEventTypes.includes(type),
+      passive: scrollCausingEventTypes.includes(type),
     });
   }
 }

@@ -48,13 +48,13 @@ export interface BackRequest {
  * Calls `onBack` for each "back" that closes no dialog. If `onBack` returns false for a phone's "back", the browser
  * leaves the app.
  */
-export function listenForBackNavigation(onBack: (back: BackRequest) => boolean) {
+export function handleBackNavigation(onBack: (back: BackRequest) => boolean) {
   let lastTouchedElement: Element | null = null;
-  for (const event of ["pointerdown", "focusin"]) {
+  for (const eventType of ["pointerdown", "focusin"]) {
     const updateLastTouched = ({ target }: Event) => {
       if (target instanceof Element) lastTouchedElement = target;
     };
-    window.addEventListener(event, updateLastTouched, { capture: true });
+    window.addEventListener(eventType, updateLastTouched, { capture: true });
   }
   const countSpareEntries = (): number => history.state?.kuvo ?? 0;
   let isLeaving = false;

@@ -2,7 +2,7 @@
  * Runs the callback whenever the client may end: it is closed or reloaded, or a phone's browser moves to the background
  * and may stop it.
  */
-export function onClientLeave(run: () => void) {
+export function onClientHiddenOrClosed(run: () => void) {
   globalThis.addEventListener?.("pagehide", run);
   globalThis.document?.addEventListener("visibilitychange", () => document.visibilityState === "hidden" && run());
 }
@@ -11,7 +11,7 @@ const stopWaitingCallbacks = new Set<() => void>();
 let isLeaving = false;
 
 /**
- * Ends all running waits of `waitUnlessClientLeaves`, and those that start within the same moment. If the client
+ * Ends all running waits of `waitForResponseOrLeave`, and those that start within the same moment. If the client
  * continues to run, later calls wait normally.
  */
 export function stopWaitingForResponses() {
@@ -21,13 +21,13 @@ export function stopWaitingForResponses() {
   });
   for (const endWait of stopWaitingCallbacks) endWait();
 }
-onClientLeave(stopWaitingForResponses);
+onClientHiddenOrClosed(stopWaitingForResponses);
 
 /**
  * Waits for a response, or returns undefined if the client may end now. The caller must then send its changes without
  * the response.
  */
-export function waitUnlessClientLeaves<T>(response: Promise<T>): Promise<T | undefined> {
+export function waitForResponseOrLeave<T>(response: Promise<T>): Promise<T | undefined> {
   return new Promise((done, fail) => {
     const endWait = () => done(undefined);
     if (isLeaving) endWait();

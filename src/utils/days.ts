@@ -6,7 +6,7 @@ const maxDateMs = 8.64e15;
  * Converts epoch milliseconds to a `Date`. Numbers from the game may be larger than a `Date` can hold; they become the
  * latest possible date.
  */
-export const toDate = (ms: number): Date => new Date(Math.min(ms, maxDateMs));
+export const msToClampedDate = (ms: number): Date => new Date(Math.min(ms, maxDateMs));
 
 /** Formats epoch milliseconds as a day such as "2031-05-17", in the user's time zone. */
 export function formatDay(ms: number): string {

@@ -60,7 +60,7 @@ export class JsonObject {
     return this.entries.get(key);
   }
   /** Whether the key exists with a value other than null. */
-  has(key: string) {
+  hasValue(key: string) {
     return this.entries.get(key) != null;
   }
   set(key: string, value: JsonValue): this {

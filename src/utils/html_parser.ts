@@ -11,7 +11,7 @@ export const HtmlParser = {
   /** Returns the plain text of an HTML fragment, without tags and with character references decoded. */
   fix(html: string): string {
     // Removes leading white space, as browsers do in an HTML document.
-    const document = html.replace(/^[\t\n\f\r ]+/, "");
-    return limitCombiningMarks(/[<&]/.test(document) ? extractText(document) : document);
+    const trimmedHtml = html.replace(/^[\t\n\f\r ]+/, "");
+    return limitCombiningMarks(/[<&]/.test(trimmedHtml) ? extractText(trimmedHtml) : trimmedHtml);
   },
 };

@@ -1,13 +1,13 @@
 import { Parser } from "htmlparser2";
 
 /** Returns all text of an HTML document, with character references decoded. */
-export function extractText(document: string): string {
+export function extractText(html: string): string {
   let extractedText = "";
   const parser = new Parser({
     ontext(part) {
       extractedText += part;
     },
   });
-  parser.end(document);
+  parser.end(html);
   return extractedText;
 }

@@ -2,19 +2,19 @@
  * When the user last tapped or pressed a key, and when the screen showed the result. Both times are by
  * `performance.now()`.
  */
-export const lastUserActionTimes = { at: Number.NEGATIVE_INFINITY, shownAt: 0 };
+export const lastUserAction = { at: Number.NEGATIVE_INFINITY, shownAt: 0 };
 
-/** Events within this time after a call of `createLastActionCheck` belong to the tap that caused the call. */
+/** Events within this time after a call of `createNoLaterActionCheck` belong to the tap that caused the call. */
 const maxSameTapMs = 300;
 
 /** Returns a function that returns true until the user taps or presses a key again. */
-export function createLastActionCheck(): () => boolean {
+export function createNoLaterActionCheck(): () => boolean {
   const endOfCurrentTap = performance.now() + maxSameTapMs;
-  return () => lastUserActionTimes.at < endOfCurrentTap;
+  return () => lastUserAction.at < endOfCurrentTap;
 }
 
 /** Whether a change on the screen at this moment is the result of the user's last action. */
-export const isResultOfUserAction = () => performance.now() < lastUserActionTimes.shownAt;
+export const isResultOfUserAction = () => performance.now() < lastUserAction.shownAt;
 
 let latestFrameRequestId = 0;
 /**
@@ -22,10 +22,10 @@ let latestFrameRequestId = 0;
  * user's last action.
  */
 export function markActionShownAfterNextFrame() {
-  lastUserActionTimes.shownAt = Number.POSITIVE_INFINITY;
+  lastUserAction.shownAt = Number.POSITIVE_INFINITY;
   const requestId = ++latestFrameRequestId;
   const setShownAt = () => {
-    if (requestId === latestFrameRequestId) lastUserActionTimes.shownAt = performance.now();
+    if (requestId === latestFrameRequestId) lastUserAction.shownAt = performance.now();
   };
   requestAnimationFrame(() => setTimeout(setShownAt));
 }
@@ -34,9 +34,9 @@ export function markActionShownAfterNextFrame() {
  * For a change that has to load before it can be shown: returns a function to call right before showing the change, so
  * that the change still counts as the result of the user's current action.
  */
-export function linkDelayedChangeToAction(): () => void {
+export function createDelayedResultMarker(): () => void {
   const isUserAction = isResultOfUserAction();
-  const isStillLastAction = createLastActionCheck();
+  const isStillLastAction = createNoLaterActionCheck();
   return () => {
     if (isUserAction && isStillLastAction()) markActionShownAfterNextFrame();
   };

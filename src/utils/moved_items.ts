@@ -5,7 +5,7 @@ import { getLayoutPartSelector } from "./layout_parts.ts";
 const movingItemSelector = `${getLayoutPartSelector("movingItems")} > *, ${getLayoutPartSelector("movingItem")}, .MuiModal-root`;
 const scrollerSelector = getLayoutPartSelector("scroller");
 /** Returns the card, dialog or message that contains this element. */
-export const findMovingItem = (part: Element) => part.closest(movingItemSelector);
+export const findMovingItem = (element: Element) => element.closest(movingItemSelector);
 
 /** How long a card ignores taps after its movement. */
 const movedCardTapBlockMs = 250;

@@ -12,13 +12,13 @@ export class MultiTapDetector {
    * Registers a tap. `at` is when the finger tapped, by `performance.now()`: a busy device may deliver the event much
    * later.
    */
-  onTap(callback: (taps: number) => void, at = performance.now()) {
+  onTap(callback: (tapCount: number) => void, at = performance.now()) {
     clearTimeout(this._timer);
     const reportTaps = () => {
-      const taps = this._tapCount;
+      const tapCount = this._tapCount;
       this._tapCount = 0;
       this._reportPendingTaps = undefined;
-      callback(taps);
+      callback(tapCount);
     };
     if (this._tapCount > 0 && at - this._lastTapAt >= maxTapGapMs) reportTaps();
     this._tapCount++;

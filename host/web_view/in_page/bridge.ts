@@ -5,12 +5,12 @@
  */
 export function installBridge(
   names: { binding: string; settleFunction: string; object: string; readyEvent: string },
-  extraSizePerCall: number,
+  sizeSurchargePerCall: number,
 ) {
-  const page = window as unknown as Record<string, unknown>;
-  const sendToHost = page[names.binding] as ((text: string) => void) | undefined;
+  const pageGlobals = window as unknown as Record<string, unknown>;
+  const sendToHost = pageGlobals[names.binding] as ((text: string) => void) | undefined;
   if (!sendToHost) return;
-  delete page[names.binding];
+  delete pageGlobals[names.binding];
   // Keeps the original functions, as the web page may replace them later.
   const { stringify } = JSON;
   const { apply } = Reflect;
@@ -31,7 +31,7 @@ export function installBridge(
       new Promise((done, fail) => {
         const id = ++lastCallId;
         const text = stringify({ id, name: String(name), args });
-        const size = text.length + extraSizePerCall;
+        const size = text.length + sizeSurchargePerCall;
         if (pendingCallsSize > 0 && pendingCallsSize + size > maxPendingCallsSize)
           throw new Error("Too many open calls: wait for their results");
         pendingCallsSize += size;

@@ -4,7 +4,7 @@ import type { PageTools } from "./tools.ts";
  * Reports the document's title, requests of its scripts, copied text, the shape of the mouse pointer and similar
  * changes.
  */
-export function reportDocumentEvents(maxUrlLength: number, tools: PageTools) {
+export function reportDocumentEvents(maxReportedUrlLength: number, tools: PageTools) {
   const { sendMessage, listen, onDocumentReady, getFocusedField, isTextField, unclobber } = tools;
   const page = unclobber(document);
   if (window === top) {
@@ -74,7 +74,7 @@ export function reportDocumentEvents(maxUrlLength: number, tools: PageTools) {
     if (/^(https?|about|blob|data|javascript):/i.test(url)) {
       // Blocks long URLs that the page sets without loading, as the engine needs long for each and a page may set any
       // number.
-      if (sameDocument && window === top && url.length > maxUrlLength) event.preventDefault();
+      if (sameDocument && window === top && url.length > maxReportedUrlLength) event.preventDefault();
       return;
     }
     // Cancels navigations to other programs, e.g. to a mail address, as the engine would show an error page instead.

@@ -12,7 +12,7 @@ export function createFieldFunctions(
   reportSelection: () => void,
 ): Pick<
   PageScriptFunctions,
-  "reportFieldsAndSelection" | "scrollToFocusedField" | "setCaret" | "blurFocusedElement" | "pasteText"
+  "reportFieldsAndSelection" | "scrollToFocusedField" | "setFieldSelection" | "blurFocusedElement" | "tryPasteText"
 > & {
   /** Returns the element whose closed shadow root may have the focus, so that the host can open it. */
   getClosedShadowHost(): Element | null;
@@ -243,7 +243,7 @@ export function createFieldFunctions(
       scheduleFocusReport();
       scheduleFieldsReport();
     },
-    setCaret(start, end) {
+    setFieldSelection(start, end) {
       const field = getFocusedField();
       if (isTextField(field)) {
         if (field.selectionStart !== null) field.setSelectionRange(start, end);
@@ -264,7 +264,7 @@ export function createFieldFunctions(
       const element = getActiveElement();
       if (element instanceof HTMLElement) unclobber(element).blur();
     },
-    pasteText(text, html) {
+    tryPasteText(text, html) {
       if (html !== null && !isTextField(getFocusedField())) {
         if (html) fillClipboard(text, html);
         return "whole";

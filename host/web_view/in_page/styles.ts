@@ -5,7 +5,7 @@ import type { PageTools } from "./tools.ts";
  * Changes the styles of the document. Adds them as style sheet objects, as a site's content security policy could block
  * a style element.
  */
-export function createStyleFunctions({ listen, unclobber }: PageTools): Pick<PageScriptFunctions, "setTextZoom"> {
+export function createTextStyleFunctions({ listen, unclobber }: PageTools): Pick<PageScriptFunctions, "setTextZoom"> {
   const addStyleSheet = (css: string) => {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);

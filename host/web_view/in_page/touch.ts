@@ -11,7 +11,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
   | "selectAll"
   | "clearSelection"
   | "hideSelectionHandles"
-  | "copySelection"
+  | "tryCopyOrCut"
 > & {
   reportSelection(): void;
 } {
@@ -361,7 +361,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
       pasteTarget = undefined;
       selectionReporter.sendIfChanged({ is: "selection", selection: null });
     },
-    copySelection(cut) {
+    tryCopyOrCut(cut) {
       // Leaves copying and cutting in editors that draw their own text to the engine's command, as only that can cut.
       if (getEditContext(getFocusedField())) return false;
       page.execCommand(cut ? "cut" : "copy");

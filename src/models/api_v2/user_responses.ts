@@ -16,6 +16,7 @@ import {
 } from "../record.ts";
 import { RequestMetadataWithLinks } from "./market_responses.ts";
 
+/** The time of day at which the game's events start for this user, such as "15:00 ZCT". It contains no events. */
 export const UserCalendar = record({ start_time: required(text) });
 export const UserCalendarResponse = record({ calendar: required(UserCalendar) });
 export type UserCalendarResponse = RecordOf<typeof UserCalendarResponse>;

@@ -9,8 +9,8 @@ import {
   Married,
   PersonalBars,
   States,
-  StrictStatus,
   Travel,
+  TypeCheckedStatus,
 } from "../profile/shared_blocks.ts";
 import { ZendraIcons } from "../profile/zendra_icons.ts";
 import {
@@ -45,7 +45,7 @@ export const AppWidgetApiModel = record({
   daily_networth: nullable(int),
   money_onhand: nullable(int),
   life: required(PersonalBars),
-  status: required(StrictStatus),
+  status: required(TypeCheckedStatus),
   job: required(Job),
   faction: required(Faction),
   married: required(Married),

@@ -58,6 +58,12 @@ export function awardFromJson(id: string, group: string, json: JsonObject): Awar
     awardedTime: json.number("awarded_time", 0),
     daysLeft: daysLeft === -1 ? Number.POSITIVE_INFINITY : daysLeft,
     comment: textOrUndefined(json.get("comment") ?? "") ?? "",
-    highlightReason: json.has("next") ? "next" : json.has("triple") ? "triple" : json.has("double") ? "double" : null,
+    highlightReason: json.hasValue("next")
+      ? "next"
+      : json.hasValue("triple")
+        ? "triple"
+        : json.hasValue("double")
+          ? "double"
+          : null,
   };
 }

@@ -2,9 +2,9 @@ import { writeJson } from "../../utils/exact_json.ts";
 import {
   bool,
   type Field,
+  ignoreInvalidValues,
   int,
   listOf,
-  missingIfInvalid,
   nullable,
   type RecordOf,
   record,
@@ -17,7 +17,7 @@ const alwaysNullField: Field<null> = { readField: () => null, writeField: () => 
 
 /** A saved browser tab. Values of the wrong type count as missing, so that the tab itself isn't lost. */
 export const TabsSave = record(
-  missingIfInvalid({
+  ignoreInvalidValues({
     tabUid: nullable(text),
     tabKey: alwaysNullField,
     url: nullable(text),

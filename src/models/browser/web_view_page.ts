@@ -52,7 +52,7 @@ export interface WebViewPage extends BrowsedPage {
    */
   loadFromExterior(omitHistory: boolean, url: string): void;
   /** Adds the page's newest address to the tab's history at once, which otherwise happens after a short delay. */
-  reportPendingUrl?(): void;
+  flushPendingHistory?(): void;
   /** Reloads the web page and restores its scroll position. */
   reloadFromOutside(): Promise<void>;
   /** Ends full screen and hides the browser. */

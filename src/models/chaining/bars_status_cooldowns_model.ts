@@ -8,12 +8,12 @@ import {
   OwnFaction,
   PersonalBars,
   States,
-  StrictStatus,
   Travel,
+  TypeCheckedStatus,
 } from "../profile/shared_blocks.ts";
 import {
+  ignoreInvalidValues,
   int,
-  missingIfInvalid,
   nullable,
   nullIfInvalid,
   type RecordOf,
@@ -51,7 +51,7 @@ const barsStatusRecord = record({
   energy: nullable(PersonalBars),
   nerve: nullable(PersonalBars),
   chain: nullable(BarsChain),
-  status: nullable(StrictStatus),
+  status: nullable(TypeCheckedStatus),
   job: nullable(Job),
   faction: nullable(OwnFaction),
   married: nullable(Married),
@@ -60,7 +60,7 @@ const barsStatusRecord = record({
   last_action: nullable(LastAction),
   // The competition in which the user takes part; null if unreadable. The format differs between competitions, and an
   // unknown one must not make the user's bars unreadable.
-  competition: nullIfInvalid(record(missingIfInvalid({ name: nullable(text), status: nullable(text) }))),
+  competition: nullIfInvalid(record(ignoreInvalidValues({ name: nullable(text), status: nullable(text) }))),
   travel: nullable(Travel),
   cooldowns: required(Cooldowns),
   money_onhand: nullable(int),

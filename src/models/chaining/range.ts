@@ -5,5 +5,5 @@ export const Range = record({ start: required(real), end: required(real) });
 export type Range = RecordOf<typeof Range>;
 
 /** Returns whether a value is in a range. Without a range, always true. Otherwise false for an unknown value. */
-export const isInRange = (range: Range | null, value: number | null | undefined): boolean =>
+export const matchesRangeFilter = (range: Range | null, value: number | null | undefined): boolean =>
   !range || (value != null && value >= range.start && value <= range.end);

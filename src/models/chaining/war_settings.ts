@@ -70,7 +70,7 @@ export const WarSettings = record({
   respectRange: rangeField,
   lifeRange: rangeField,
   statsRange: rangeField,
-  /** Indexes in `estimateBands`, the ranges in which the app estimates battle stats. */
+  /** Indexes in `estimateBandsAndValues`, the ranges in which the app estimates battle stats. */
   estimatedStatsRange: rangeField,
   strengthRange: rangeField,
   defenseRange: rangeField,

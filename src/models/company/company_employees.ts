@@ -1,5 +1,5 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
-import { LastAction, StrictStatus } from "../profile/shared_blocks.ts";
+import { LastAction, TypeCheckedStatus } from "../profile/shared_blocks.ts";
 import {
   anyAsText,
   type Field,
@@ -42,7 +42,7 @@ export const CompanyEmployee = record({
   endurance: workingStatField,
   effectiveness: required(Effectiveness),
   last_action: required(LastAction),
-  status: required(StrictStatus),
+  status: required(TypeCheckedStatus),
   wage: nullable(int),
 });
 export type CompanyEmployee = RecordOf<typeof CompanyEmployee>;
@@ -55,7 +55,7 @@ export type CompanyEmployees = RecordOf<typeof employeesRecord>;
 export const CompanyEmployees = {
   ...employeesRecord,
   fromJson(json: JsonObject): CompanyEmployees {
-    if (!json.has("company_employees")) throw new Error("Kuvo Error at company employees!");
+    if (!json.hasValue("company_employees")) throw new Error("Kuvo Error at company employees!");
     return employeesRecord.fromJson(json);
   },
 };

@@ -1,5 +1,14 @@
 import { commonAttackFields } from "../chaining/common_attack_fields.ts";
-import { anyAsText, int, mapOrEmptyList, missingIfInvalid, nullable, type RecordOf, real, record } from "../record.ts";
+import {
+  anyAsText,
+  ignoreInvalidValues,
+  int,
+  mapOrEmptyList,
+  nullable,
+  type RecordOf,
+  real,
+  record,
+} from "../record.ts";
 
 const Modifiers = record({
   fair_fight: nullable(real),
@@ -16,7 +25,7 @@ export const FactionAttack = record({
   respect: nullable(real),
   // Treats invalid values in the following fields as missing. Otherwise one number that the game sends as text would
   // make all attacks unreadable.
-  ...missingIfInvalid({
+  ...ignoreInvalidValues({
     chain: nullable(int),
     raid: nullable(int),
     ranked_war: nullable(int),

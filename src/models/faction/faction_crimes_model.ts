@@ -1,14 +1,14 @@
 import { JsonObject, type JsonWritable } from "../../utils/exact_json.ts";
-import { StrictStatus } from "../profile/shared_blocks.ts";
+import { TypeCheckedStatus } from "../profile/shared_blocks.ts";
 import { int, listOf, mapOrEmptyList, nullable, type RecordOf, record, text, type ValueType } from "../record.ts";
 import { withParseErrorReport } from "../with_parse_error_report.ts";
 
 /** The present status of a player who takes part in an organised crime. */
-const Participant = withParseErrorReport(StrictStatus, "Kuvo Crash at Faction Crimes Model [Participant]");
+const Participant = withParseErrorReport(TypeCheckedStatus, "Kuvo Crash at Faction Crimes Model [Participant]");
 type Participant = RecordOf<typeof Participant>;
 
 /** The participants' statuses by player id; null if the game doesn't know a player's status. */
-const Participants: ValueType<Map<string, Participant | null>> = {
+const participantStatusesType: ValueType<Map<string, Participant | null>> = {
   typeName: "an object of participants",
   readValue(value) {
     if (!(value instanceof JsonObject)) return undefined;
@@ -29,7 +29,7 @@ export const Crime = withParseErrorReport(
   record({
     crime_id: nullable(int),
     crime_name: nullable(text),
-    participants: nullable(listOf(Participants)),
+    participants: nullable(listOf(participantStatusesType)),
     time_started: nullable(int),
     time_ready: nullable(int),
     time_left: nullable(int),

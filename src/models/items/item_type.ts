@@ -1,6 +1,6 @@
 import { EnumValues } from "../enum_values.ts";
 
-const textsByType = {
+const gameTextsByType = {
   ALCOHOL: "Alcohol",
   ARTIFACT: "Artifact",
   BOOK: "Book",
@@ -29,9 +29,9 @@ const textsByType = {
   UNUSED: "Unused",
 } as const;
 
-export type ItemType = keyof typeof textsByType;
+export type ItemType = keyof typeof gameTextsByType;
 
 /** The game's texts for the item types. */
 export const typeValues = new EnumValues<ItemType>(
-  Object.entries(textsByType).map(([type, text]) => [text, type as ItemType]),
+  Object.entries(gameTextsByType).map(([type, text]) => [text, type as ItemType]),
 );

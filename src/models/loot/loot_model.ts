@@ -12,7 +12,7 @@ export interface LootSchedule {
   /** When the attack begins, in epoch milliseconds; 0 if none is planned. */
   nextAttackAt: number;
   /** Whether an attack without a planned time is in progress. Use `hasRangersAttackStarted` for all attacks. */
-  isAttackOngoing: boolean;
+  isUnscheduledAttackOngoing: boolean;
   /** What has to happen before the attacks resume, such as "everybody has left hospital"; empty if unknown. */
   resumeCondition: string;
   /** The bosses to attack, in order. */

@@ -8,9 +8,10 @@ import {
   laterProfileFields,
   Married,
   States,
-  StrictStatus,
+  TypeCheckedStatus,
 } from "./shared_blocks.ts";
 
+/** The texts of some of the player's status icons; null for icons that the player doesn't have. */
 const Basicicons = record({
   icon5: nullable(text),
   icon6: nullable(text),
@@ -29,7 +30,7 @@ export const BasicProfileModel = record({
   competition: asIs,
   revivable: nullable(int),
   life: required(Life),
-  status: required(StrictStatus),
+  status: required(TypeCheckedStatus),
   job: required(Job),
   faction: required(Faction),
   married: required(Married),

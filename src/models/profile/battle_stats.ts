@@ -1,6 +1,6 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { int, listOf, nullable, type RecordOf, real, record, required, text, withDefault } from "../record.ts";
-import { readOrFallback, withFallback } from "../with_fallback.ts";
+import { readOrFallback, withFallbackRecord } from "../with_fallback.ts";
 
 /** Matches percentages such as "+10%" in the text that describes a modifier. */
 const percentagePattern = /(\+|-)([0-9]+)%/g;
@@ -11,7 +11,7 @@ const parsePercentages = (effect: string) =>
     percent: BigInt(digits!) > 0x7fffffffffffffffn ? 0 : Number(digits),
   }));
 
-export const BattleStatModifier = withFallback(
+export const BattleStatModifier = withFallbackRecord(
   "BattleStatModifier",
   record({ effect: withDefault(text, ""), value: withDefault(real, 0), type: withDefault(text, "") }),
 );
@@ -25,7 +25,7 @@ const battleStatRecord = record({
 export type BattleStat = RecordOf<typeof battleStatRecord>;
 
 export const BattleStat = {
-  ...withFallback("BattleStat", battleStatRecord, () => ({ value: 0, modifier: 0, modifiers: null })),
+  ...withFallbackRecord("BattleStat", battleStatRecord, () => ({ value: 0, modifier: 0, modifiers: null })),
 
   /** Creates a stat from the values in the old response format, which describes the modifiers in free text. */
   legacy(value: number, modifier: number, modifierTexts: string[]): BattleStat {
@@ -99,7 +99,7 @@ export const BattleStats = {
   /** Reads the stats from the game's whole response, in the new or the old format. */
   fromJson(reply: JsonObject): BattleStats {
     const readStats = () =>
-      reply.has("battlestats") ? battleStatsRecord.fromJson(reply.object("battlestats")) : readOldFormat(reply);
+      reply.hasValue("battlestats") ? battleStatsRecord.fromJson(reply.object("battlestats")) : readOldFormat(reply);
     return addEffectiveStats(readOrFallback("BattleStats", readStats, battleStatsRecord.createEmpty));
   },
   toJson: (stats: BattleStats) => battleStatsRecord.toJson(stats),

@@ -109,7 +109,7 @@ function readNewFormat(json: JsonObject): ReturnType<typeof readOldFormat> {
     name: toTextOrEmpty(profile.get("name")),
     level: parsePositiveInt(profile.get("level")) ?? 1,
     rank:
-      profile.has("rank") && profile.has("title")
+      profile.hasValue("rank") && profile.hasValue("title")
         ? `${toTextOrEmpty(profile.get("rank"))} ${toTextOrEmpty(profile.get("title"))}`
         : profile.text("rank", ""),
     gender: toTextOrEmpty(profile.get("gender")),
@@ -146,7 +146,8 @@ function readStatsAndBazaar(json: JsonObject) {
 export type OtherProfileKuvo = ReturnType<typeof readOldFormat>;
 
 export const OtherProfileAdapter = {
-  fromJson: (json: JsonObject): OtherProfileKuvo => (json.has("profile") ? readNewFormat(json) : readOldFormat(json)),
+  fromJson: (json: JsonObject): OtherProfileKuvo =>
+    json.hasValue("profile") ? readNewFormat(json) : readOldFormat(json),
 };
 
 const isSameValidId = (id: number | null, ownId: number) => id !== null && id >= 1 && id === ownId;

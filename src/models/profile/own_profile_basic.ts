@@ -4,8 +4,8 @@ import {
   asIs,
   bool,
   type Field,
+  ignoreInvalidValues,
   int,
-  missingIfInvalid,
   nullable,
   type RecordOf,
   record,
@@ -25,8 +25,9 @@ import {
   Status,
 } from "./shared_blocks.ts";
 
+/** The texts of some of the user's status icons; null for icons that the user doesn't have. */
 const BasicIcons = record(
-  missingIfInvalid({
+  ignoreInvalidValues({
     icon6: nullable(text),
     icon4: nullable(text),
     icon8: nullable(text),
@@ -36,7 +37,7 @@ const BasicIcons = record(
 );
 
 /** A list of texts, or null. Elements that aren't texts are left out. */
-const textListField: Field<string[] | null> = {
+const nullableTextListField: Field<string[] | null> = {
   readField(json, key) {
     const list = json.get(key);
     return Array.isArray(list) ? list.flatMap((one) => textOrUndefined(one) ?? []) : null;
@@ -48,7 +49,7 @@ const textListField: Field<string[] | null> = {
 const profileRecord = record({
   userApiKey: withDefault(text, ""),
   userApiKeyValid: withDefault(bool, false),
-  ...missingIfInvalid({
+  ...ignoreInvalidValues({
     ...firstProfileFields,
     signup: nullable(text),
     ...laterProfileFields,
@@ -64,16 +65,16 @@ const profileRecord = record({
     dexterity_modifier: nullable(int),
   }),
   status: nullable(Status),
-  job: nullable(record(missingIfInvalid(Job.fields))),
-  faction: nullable(record(missingIfInvalid(Faction.fields))),
-  married: nullable(record(missingIfInvalid(Married.fields))),
+  job: nullable(record(ignoreInvalidValues(Job.fields))),
+  faction: nullable(record(ignoreInvalidValues(Faction.fields))),
+  married: nullable(record(ignoreInvalidValues(Married.fields))),
   basicicons: nullable(recordOrEmptyList(BasicIcons, BasicIcons.createEmpty)),
-  states: nullable(record(missingIfInvalid(States.fields))),
-  last_action: nullable(record(missingIfInvalid(LastAction.fields))),
-  strength_info: textListField,
-  defense_info: textListField,
-  speed_info: textListField,
-  dexterity_info: textListField,
+  states: nullable(record(ignoreInvalidValues(States.fields))),
+  last_action: nullable(record(ignoreInvalidValues(LastAction.fields))),
+  strength_info: nullableTextListField,
+  defense_info: nullableTextListField,
+  speed_info: nullableTextListField,
+  dexterity_info: nullableTextListField,
   happy: nullable(PersonalBars),
   life: nullable(PersonalBars),
   energy: nullable(PersonalBars),

@@ -23,7 +23,7 @@ import {
   type ValueType,
   withDefault,
 } from "../record.ts";
-import { readOrFallback, withFallback } from "../with_fallback.ts";
+import { readOrFallback, withFallbackRecord } from "../with_fallback.ts";
 import { BattleStats, getEffectiveStats } from "./battle_stats.ts";
 import { Metadata, PropertyV2 } from "./user_v2_selections/property_v2_model.ts";
 
@@ -35,7 +35,7 @@ export type CityBankV2 = RecordOf<typeof cityBankRecord>;
 
 /** The user's investment in the city bank. `until` is when it ends, in epoch seconds. */
 export const CityBankV2 = {
-  ...withFallback("CityBankV2", cityBankRecord),
+  ...withFallbackRecord("CityBankV2", cityBankRecord),
   /** Reads the old format, which has no end time. `until` then holds the remaining seconds instead. */
   legacy: (bankValue: JsonObject): CityBankV2 => ({
     amount: bankValue.int("amount", 0),
@@ -43,7 +43,10 @@ export const CityBankV2 = {
   }),
 };
 
-const FactionMoney = withFallback("FactionMoney", record({ money: withDefault(int, 0), points: withDefault(int, 0) }));
+const FactionMoney = withFallbackRecord(
+  "FactionMoney",
+  record({ money: withDefault(int, 0), points: withDefault(int, 0) }),
+);
 
 const moneyRecord = record({
   points: amountField,
@@ -57,10 +60,10 @@ const moneyRecord = record({
 });
 export type Money = RecordOf<typeof moneyRecord>;
 
-export const Money = withFallback("Money", {
+export const Money = withFallbackRecord("Money", {
   ...moneyRecord,
   fromJson(reply) {
-    if (reply.has("money")) {
+    if (reply.hasValue("money")) {
       const money = moneyRecord.fromJson(reply.object("money"));
       return { ...money, cityBank: money.cityBank ?? cityBankRecord.createEmpty() };
     }
@@ -78,13 +81,13 @@ export const Money = withFallback("Money", {
 });
 
 /** The user's investment in the city bank, as in the old response format: with the remaining seconds. */
-const CityBank = withFallback("CityBank", record({ amount: nullable(int), time_left: nullable(int) }));
+const CityBank = withFallbackRecord("CityBank", record({ amount: nullable(int), time_left: nullable(int) }));
 
 const workStatsRecord = record({ manual_labor: amountField, intelligence: amountField, endurance: amountField });
 export type WorkStats = RecordOf<typeof workStatsRecord>;
 
 export const WorkStats = {
-  ...withFallback("WorkStats", {
+  ...withFallbackRecord("WorkStats", {
     ...workStatsRecord,
     fromJson: (reply) => workStatsRecord.fromJson(reply.object("workstats", reply)),
   }),
@@ -93,7 +96,7 @@ export const WorkStats = {
 };
 
 /** The user's job points from the jobs that the game offers, not from companies of players. */
-const Jobs = withFallback(
+const Jobs = withFallbackRecord(
   "Jobs",
   record({
     army: nullable(int),
@@ -105,7 +108,7 @@ const Jobs = withFallback(
   }),
 );
 
-const CompanyInfo = withFallback("CompanyInfo", record({ id: required(int), name: required(text) }), () => ({
+const CompanyInfo = withFallbackRecord("CompanyInfo", record({ id: required(int), name: required(text) }), () => ({
   id: 0,
   name: "",
 }));
@@ -114,7 +117,10 @@ const companyJobpointsRecord = record({ company: required(CompanyInfo), points: 
 export type CompanyJobpoints = RecordOf<typeof companyJobpointsRecord>;
 
 const CompanyJobpoints = {
-  ...withFallback("CompanyJobpoints", companyJobpointsRecord, () => ({ company: { id: 0, name: "" }, points: 0 })),
+  ...withFallbackRecord("CompanyJobpoints", companyJobpointsRecord, () => ({
+    company: { id: 0, name: "" },
+    points: 0,
+  })),
   legacy: (id: number, name: string, points: number): CompanyJobpoints => ({ company: { id, name }, points }),
 };
 
@@ -137,10 +143,10 @@ const companiesField: Field<CompanyJobpoints[] | null> = {
 const jobpointsRecord = record({ jobs: nullable(Jobs), companies: companiesField });
 export type Jobpoints = RecordOf<typeof jobpointsRecord>;
 
-export const Jobpoints = withFallback("jobpoints", {
+export const Jobpoints = withFallbackRecord("jobpoints", {
   ...jobpointsRecord,
   fromJson: (reply) =>
-    reply.has("jobpoints") ? jobpointsRecord.fromJson(reply.object("jobpoints")) : jobpointsRecord.createEmpty(),
+    reply.hasValue("jobpoints") ? jobpointsRecord.fromJson(reply.object("jobpoints")) : jobpointsRecord.createEmpty(),
 });
 
 const skillNamesBySlug = {
@@ -162,14 +168,14 @@ const skillNamesBySlug = {
   arson: "Arson",
 };
 
-const Skill = withFallback(
+const Skill = withFallbackRecord(
   "Skill",
   record({ slug: withDefault(text, ""), name: withDefault(text, ""), level: withDefault(real, 0) }),
 );
 export type Skill = RecordOf<typeof Skill>;
 
 /** Reads a skill's level in the old format, a text or number. Returns an empty list if the user lacks the skill. */
-function readOldSkill(slug: string, name: string, value: JsonValue | undefined): Skill[] {
+function readOldSkillEntries(slug: string, name: string, value: JsonValue | undefined): Skill[] {
   if (value === undefined || value === null) return [];
   const level = Number(textOrUndefined(value) ?? writeJson(value));
   return [{ slug, name, level: Number.isFinite(level) ? level : 0 }];
@@ -182,7 +188,9 @@ const skillsField: Field<Skill[] | null> = {
       () =>
         listOrUndefined(reply.get(key))
           ? withDefault(listOf(Skill), []).readField(reply, key)
-          : Object.entries(skillNamesBySlug).flatMap(([slug, name]) => readOldSkill(slug, name, reply.get(slug))),
+          : Object.entries(skillNamesBySlug).flatMap(([slug, name]) =>
+              readOldSkillEntries(slug, name, reply.get(slug)),
+            ),
       () => null,
     ),
   writeField: (value) => (value ?? []).map(Skill.toJson),
@@ -192,14 +200,14 @@ const skillsField: Field<Skill[] | null> = {
 const CurrentEducation = record({ id: withDefault(int, 0), until: withDefault(int, 0) });
 
 /** Ids of the courses that the user has completed, and the current course with its end in epoch seconds. */
-export const EducationV2 = withFallback(
+export const EducationV2 = withFallbackRecord(
   "EducationV2",
   record({ complete: withDefault(listOf(int), () => []), current: nullable(CurrentEducation) }),
 );
 export type EducationV2 = RecordOf<typeof EducationV2>;
 
 /** One item that the user sells in their bazaar. */
-export const Bazaar = withFallback(
+export const Bazaar = withFallbackRecord(
   "Bazaar",
   record({
     ID: nullable(int),
@@ -213,7 +221,7 @@ export const Bazaar = withFallback(
 );
 export type Bazaar = RecordOf<typeof Bazaar>;
 
-const Item = withFallback(
+const Item = withFallbackRecord(
   "Item",
   record({
     id: nullable(int),
@@ -227,7 +235,7 @@ const Item = withFallback(
 );
 
 /** One of the user's listings on the item market. */
-export const Itemmarket = withFallback(
+export const Itemmarket = withFallbackRecord(
   "Itemmarket",
   record({
     id: nullable(int),

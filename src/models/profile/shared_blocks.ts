@@ -1,8 +1,8 @@
 /** Records and fields that several of the game's responses about players have in common. */
 import {
   anyAsText,
+  ignoreInvalidValues,
   int,
-  missingIfInvalid,
   nullable,
   type RecordOf,
   real,
@@ -12,7 +12,7 @@ import {
 } from "../record.ts";
 
 /** A player's status, such as "In hospital". A value of the wrong type makes the whole response invalid. */
-export const StrictStatus = record({
+export const TypeCheckedStatus = record({
   description: nullable(text),
   details: nullable(text),
   state: nullable(text),
@@ -20,8 +20,8 @@ export const StrictStatus = record({
   /** When the status ends, in epoch seconds; 0 if it has no end. */
   until: nullable(int),
 });
-/** Like `StrictStatus`, but values of the wrong type count as missing. */
-export const Status = record(missingIfInvalid(StrictStatus.fields));
+/** Like `TypeCheckedStatus`, but values of the wrong type count as missing. */
+export const Status = record(ignoreInvalidValues(TypeCheckedStatus.fields));
 export type Status = RecordOf<typeof Status>;
 
 /** When the player was last active: `timestamp` in epoch seconds, and `relative` as text, such as "5 minutes ago". */

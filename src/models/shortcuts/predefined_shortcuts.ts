@@ -7,7 +7,7 @@ export const appForumShortcutName = "Forums: Zendra Kuvo";
  * change, because stored shortcuts are matched by name. Without a nickname, tiles show the name. Icons are in
  * "images/icons/".
  */
-export const predefinedShortcuts: readonly [color: number, rows: readonly ShortcutRow[]][] = [
+export const predefinedShortcutsByColor: readonly [color: number, rows: readonly ShortcutRow[]][] = [
   [
     0xff757575,
     [

@@ -10,14 +10,14 @@ const colorField: Field<number> = {
 };
 /** A colour, or null for the colour of the surrounding text. */
 const optionalColorField: Field<number | null> = {
-  readField: (json, key) => (json.has(key) ? getColorFromJson(json.get(key)) : null),
+  readField: (json, key) => (json.hasValue(key) ? getColorFromJson(json.get(key)) : null),
   writeField: (value) => value,
   createEmptyValue: () => null,
 };
 /** Returns a field that is read from another key if its own is missing, as in shortcuts stored by older versions. */
 const withFallbackKey = <T>(fallbackKey: string, field: Field<T>): Field<T> => ({
   ...field,
-  readField: (json, key) => field.readField(json, json.has(key) ? key : fallbackKey),
+  readField: (json, key) => field.readField(json, json.hasValue(key) ? key : fallbackKey),
 });
 
 /**

@@ -10,7 +10,7 @@ export const kuvoIconPath = "images/icons/kuvo_icon.png";
 
 const fullColorIcons = ["world_icon"];
 
-const iconLabels: readonly [file: string, label: string][] = [
+const iconFilesAndLabels: readonly [file: string, label: string][] = [
   ["kuvo_icon", "KUVO"],
   ["home/home", "Home"],
   ["home/messages", "Messages"],
@@ -107,7 +107,7 @@ const iconLabels: readonly [file: string, label: string][] = [
 ];
 
 /** The available icons in the order of the icon picker. */
-export const shortcutIconOptions: readonly ShortcutIconOption[] = iconLabels.map(([file, label]) => ({
+export const shortcutIconOptions: readonly ShortcutIconOption[] = iconFilesAndLabels.map(([file, label]) => ({
   path: `images/icons/${file}.png`,
   label,
   isFullColor: fullColorIcons.includes(file),

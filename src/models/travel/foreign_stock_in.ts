@@ -49,5 +49,5 @@ export interface PricedStock extends ReportedStock {
 }
 
 /** Returns the key under which the alert server watches a foreign stock, such as "jap-Plush Crane". */
-export const getStockAlertName = ({ countryCode, name }: Pick<ReportedStock, "countryCode" | "name">): string =>
+export const getStockAlertKey = ({ countryCode, name }: Pick<ReportedStock, "countryCode" | "name">): string =>
   `${countryCode}-${name}`;

@@ -1,5 +1,5 @@
 /** The sort orders of the foreign market, in menu order. */
-export const stockSorts = [
+export const stockSortOptions = [
   ["country", "Sort by country"],
   ["name", "Sort by name"],
   ["type", "Sort by type"],
@@ -11,4 +11,4 @@ export const stockSorts = [
   ["rarity", "Sort by rarity"],
 ] as const;
 
-export type StockSortType = (typeof stockSorts)[number][0];
+export type StockSortType = (typeof stockSortOptions)[number][0];

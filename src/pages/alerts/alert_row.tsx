@@ -5,9 +5,9 @@ import { type ReactNode, useId } from "react";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
-import { UnsupportedAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
+import { NotInLocalGameWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 
-interface AlertDescriptionProps {
+interface AlertRowContentProps {
   icon: string;
   title: string;
   help?: ReactNode;
@@ -20,7 +20,7 @@ interface AlertDescriptionProps {
   children?: ReactNode;
 }
 
-interface AlertRowProps extends AlertDescriptionProps {
+interface AlertRowProps extends AlertRowContentProps {
   value: boolean;
   disabled?: boolean;
   /** Whether the alert is being switched on or off. A progress indicator then replaces the switch. */
@@ -63,7 +63,7 @@ export function AlertRow({
           {help && (
             <small id={`${id}-help`}>
               {typeof help === "string" ? <LongText text={help} /> : help}
-              {needsRealCloud && <UnsupportedAlertWarning />}
+              {needsRealCloud && <NotInLocalGameWarning />}
             </small>
           )}
         </span>

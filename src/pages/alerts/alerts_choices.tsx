@@ -6,7 +6,7 @@ import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 
-const eventKinds = [
+const eventKindOptions = [
   ["crimes", "Organized crimes"],
   ["trains", "Company trains"],
   ["racing", "Racing"],
@@ -21,7 +21,7 @@ const eventKinds = [
   ["rental", "Property rental"],
 ] as const;
 
-const refillKinds = [
+const refillKindOptions = [
   ["energy", "Energy"],
   ["nerve", "Nerve"],
   ["token", "Casino tokens"],
@@ -65,7 +65,7 @@ export const EventsFilterDialog = observer(() => {
     <ChoicesDialog
       title="Filter out events"
       text="Choose which type of events you would like to filter OUT (you won't receive notifications from these)."
-      options={eventKinds}
+      options={eventKindOptions}
       selectedKinds={alerts.user?.eventsFilter ?? []}
       isExclusionList
       onToggle={(kind, on) => (on ? alerts.addToEventsFilter(kind) : alerts.removeFromEventsFilter(kind))}
@@ -80,7 +80,7 @@ export const RefillsRequestedDialog = observer(() => {
     <ChoicesDialog
       title="Choose refills"
       text="Choose which unused refills types you'd like to be alerted about a couple of hours before the end of day in Zendra"
-      options={refillKinds}
+      options={refillKindOptions}
       selectedKinds={alerts.user?.refillsRequested ?? []}
       onToggle={(kind, on) => (on ? alerts.addToRefillsRequested(kind) : alerts.removeFromRefillsRequested(kind))}
     />

@@ -14,7 +14,7 @@ export const AlertsExpiryExplanation = () => (
       "Note: if you don't use Zendra Kuvo for more than 5 days, all notifications will be turned off automatically.",
       "This is to prevent the over usage of resources. Please make sure you return back to the app once a week to get uninterrupted service.",
     ]}
-    dismissible
+    closesOnOutsideTap
   />
 );
 

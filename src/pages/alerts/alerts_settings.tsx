@@ -42,7 +42,7 @@ import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../..
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
-import { UnsupportedAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
+import { NotInLocalGameWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 import { AlertRow } from "./alert_row.tsx";
 import "./alerts.css";
 import { AlertsSettingsState, showNoRetaliationAlertsWarning } from "./alerts_settings_state.ts";
@@ -99,7 +99,7 @@ const AlertsSettings = observer(() => {
             If this problem reoccurs, please log out from Zendra API (remove you API Key in the Settings section and
             insert it again). Sorry for the inconvenience!
           </p>
-          <TryAgainButton sendRequest={state.onShown} requestName="alerts" />
+          <TryAgainButton sendRequest={state.onShown} requestLogName="alerts" />
         </ErrorMessage>
       ) : (
         <LoadingMessage />
@@ -115,7 +115,7 @@ const AlertsProblemNotice = observer(({ state }: { state: AlertsSettingsState })
   if (loadErrorCause === "away") {
     return (
       <StaleNotice text="The server doesn't respond. These are your alerts as last known.">
-        <TryAgainButton sendRequest={state.onShown} requestName="alerts" />
+        <TryAgainButton sendRequest={state.onShown} requestLogName="alerts" />
       </StaleNotice>
     );
   }
@@ -468,7 +468,7 @@ const EventsSection = observer(() => {
               Stock market gain/loss
               <small>
                 Configure price gain/loss alerts for any traded company
-                <UnsupportedAlertWarning />
+                <NotInLocalGameWarning />
               </small>
             </span>
             <IconButton

@@ -40,14 +40,14 @@ export class AlertsSettingsState {
     await Promise.all([the("FirestoreHelper").refreshDocument(), accessCheck, this._checkPushAddress()]);
     // Sends the user's profile and push address again if the cloud lacks them. Without them, no alert arrives.
     unawaited(() => find("DrawerPageState")?.uploadProfileIfDue(), "cloud profile");
-    await this._shareFactionAccess();
+    await this._shareKeyForRetaliation();
   }
 
   /**
    * Lets the alert server read the faction's attacks with the user's API key, if retaliation alerts are on and the key
    * has only now gained access. Until then, the alerts depend on another member's key.
    */
-  private async _shareFactionAccess() {
+  private async _shareKeyForRetaliation() {
     const alerts = the("FirestoreHelper");
     const { user, loadErrorCause } = alerts;
     const canShareAccess = this.factionAccess === "granted" && user?.retalsNotification && !user.retalsNotificationHost;

@@ -13,7 +13,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
 
-const travelDirections: readonly (readonly [TripDirection, string])[] = [
+const travelDirectionOptions: readonly (readonly [TripDirection, string])[] = [
   ["outbound", "Traveling abroad"],
   ["returnToZendra", "Returning to Zendra"],
   ["repatriation", "Repatriating from hospital"],
@@ -42,10 +42,10 @@ const raceScenarios: readonly (readonly [
   ["Race finished", "Terminal state useful for verifying the completed styling.", "finished", null],
 ];
 
-const createScenarioOptions = (all: readonly (readonly [string, ...unknown[]])[]) =>
-  all.map(([label], index) => [index, label] as const);
+const createScenarioOptions = (scenarios: readonly (readonly [string, ...unknown[]])[]) =>
+  scenarios.map(([label], index) => [index, label] as const);
 
-const liveUpdateKinds = [
+const liveUpdateKindOptions = [
   ["travel", "Travel"],
   ["racing", "Racing"],
 ] as const;
@@ -60,7 +60,7 @@ export function LiveUpdatesTester() {
         <DeviceNotificationsRow isHiddenWhenOn />
       </div>
       <p className="al-picks">
-        {liveUpdateKinds.map(([one, text]) => (
+        {liveUpdateKindOptions.map(([one, text]) => (
           <button key={one} type="button" className="k-tap" aria-pressed={one === kind} onClick={() => setKind(one)}>
             {text}
           </button>
@@ -106,7 +106,12 @@ function TravelTester() {
         onChange={(event) => setForeignLocation(event.target.value)}
         slotProps={{ htmlInput: { autoCapitalize: "words", enterKeyHint: "done" } }}
       />
-      <SelectRow label="Direction" value={direction} options={travelDirections} onChange={(one) => setDirection(one)} />
+      <SelectRow
+        label="Direction"
+        value={direction}
+        options={travelDirectionOptions}
+        onChange={(one) => setDirection(one)}
+      />
       <SelectRow
         label="Scenario"
         value={scenarioIndex}

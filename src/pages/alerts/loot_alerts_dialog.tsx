@@ -29,7 +29,7 @@ export default function LootAlertsDialog() {
           <section className="k-none">
             <CardErrorMessage text="There was a problem retrieving your current configuration from the database." />
             <p>Please check your internet connection.</p>
-            <TryAgainButton sendRequest={loadNpcs} requestName="NPCs" />
+            <TryAgainButton sendRequest={loadNpcs} requestLogName="NPCs" />
           </section>
         ) : (
           <table className="al-npcs">

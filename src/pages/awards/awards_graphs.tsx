@@ -18,7 +18,7 @@ const verticalMarginPx = 12;
  * one has it.
  */
 const getCirculationLog10 = ({ circulation }: AwardGraphBar) => (circulation > 1 ? Math.log10(circulation) : 0);
-const getMaxPowerOfTen = (entries: readonly AwardGraphBar[]) =>
+const getMaxAxisExponent = (entries: readonly AwardGraphBar[]) =>
   Math.ceil(Math.max(1, ...entries.map(getCirculationLog10)));
 const formatAxisLabel = (power: number) =>
   power === 0 ? "0" : power > 2 ? `${10 ** (power - 3)}K` : String(10 ** power);
@@ -45,7 +45,7 @@ function drawBars(
   const context = canvas.getContext("2d");
   if (!context) return;
   context.scale(pixelRatio, pixelRatio);
-  const maxPower = getMaxPowerOfTen(entries);
+  const maxPower = getMaxAxisExponent(entries);
   const axisWidth = getAxisWidth();
   const barDistance = (width - axisWidth) / entries.length;
   entries.forEach((entry, index) => {
@@ -80,7 +80,7 @@ export default function AwardsGraphs({ entries }: { entries: readonly AwardGraph
     return () => resizeObserver.disconnect();
   }, []);
   const axisWidth = getAxisWidth();
-  const maxPower = getMaxPowerOfTen(entries);
+  const maxPower = getMaxAxisExponent(entries);
   // Reserves at least one pixel per award. On narrow screens, the chart scrolls sideways.
   const width = Math.max(size.width, axisWidth + entries.length);
   useLayoutEffect(() => {
@@ -115,7 +115,7 @@ export default function AwardsGraphs({ entries }: { entries: readonly AwardGraph
     <PageFrame
       title="Awards graph"
       actions={<OvikInfoButton />}
-      isScrollable={false}
+      isScrolledByFrame={false}
       fixedContent={
         <p className="aw-named">
           {selectedEntry ? (

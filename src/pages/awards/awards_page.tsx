@@ -131,7 +131,7 @@ const ConsentRequest = ({ state }: Props) => (
 );
 
 const AwardsErrorMessage = observer(({ state }: Props) => {
-  const retryButton = <TryAgainButton sendRequest={state.load} requestName="awards" />;
+  const retryButton = <TryAgainButton sendRequest={state.load} requestLogName="awards" />;
   if (state.errorCause === "off")
     return <EmptyMessage icon={mdiMedal} text="This app's configuration has no address for Ovik." />;
   if (state.errorCause === "site") {
@@ -163,15 +163,17 @@ const AwardsErrorMessage = observer(({ state }: Props) => {
 });
 
 const AwardsActions = observer(({ state }: Props) => {
-  const { sort, sortBy, graphBars } = state;
+  const { sort, sortBy, shownGraphBars } = state;
   return (
     <>
-      {graphBars.length > 0 && (
+      {shownGraphBars.length > 0 && (
         <IconButton
           icon={mdiChartBar}
           label="Graph of the awards' rarity"
           caption="Graph"
-          onTap={() => unawaited(the("Navigation").open("AwardsGraphs", { entries: state.graphBars }), "awards graph")}
+          onTap={() =>
+            unawaited(the("Navigation").open("AwardsGraphs", { entries: state.shownGraphBars }), "awards graph")
+          }
         />
       )}
       <MenuButton

@@ -213,7 +213,7 @@ export class AwardsState {
   }
 
   /** Bars for the awards whose category isn't hidden by the filter. */
-  get graphBars(): readonly AwardGraphBar[] {
+  get shownGraphBars(): readonly AwardGraphBar[] {
     const shownAwardNames = new Set(
       (this._awardsData?.awards ?? [])
         .filter(({ category }) => !this.hiddenCategories.includes(category))

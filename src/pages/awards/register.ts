@@ -24,6 +24,6 @@ export const awardsFeature: Feature = {
     AwardsGraphs: () => import("./awards_graphs.tsx"),
   },
   providers: { AwardsProvider: () => new AwardsProvider() },
-  onSignedInPlayerChanged: () => findCreatedInstance("AwardsProvider")?.setPinnedAwards([]),
+  onSignInOrOut: () => findCreatedInstance("AwardsProvider")?.setPinnedAwards([]),
   onPreviousPlayerSignedOut: () => platform().awards.signOut(),
 };

@@ -14,7 +14,7 @@ import { ListDialog } from "../../widgets/common/list_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
-import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
+import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
 
 /** Lets the user add, remove and sort the players that panic mode attacks. */
@@ -23,7 +23,7 @@ const AddChainTargetDialog = observer(() => {
   const { panicTargets, reorderPanicTarget } = the("ChainStatusController").watcherSettings;
   const [id, setId] = useState("");
   const [error, setError] = useState("");
-  const [isBusy, run] = useRequestWithToast();
+  const [isBusy, run] = useRequestWithResultToast();
   const addTypedTarget = async () => {
     const idError = getTargetIdError(id.trim(), panicTargets);
     setError(idError);

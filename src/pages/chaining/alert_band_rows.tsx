@@ -13,7 +13,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 
 /** Label, alarm name and color of each alert level. The alarm name is empty for a level without an alarm. */
-const alertBandLabelsAndColors: Record<AlertBandName, [label: string, alarm: string, color: string]> = {
+const alertBandTextsAndColors: Record<AlertBandName, [label: string, alarm: string, color: string]> = {
   green2: ["Green pulse", "", "#4caf50"],
   orange1: ["Orange pulse", "caution", "#ffa726"],
   orange2: ["Orange pulse", "warning", "#ef6c00"],
@@ -31,7 +31,7 @@ export const AlertBandRows = observer(() => alertBandNames.map((name) => <AlertB
 const AlertBandRow = observer(({ name }: { name: AlertBandName }) => {
   const { watcherSettings } = the("ChainStatusController");
   const { enabled, min, max } = watcherSettings.alertBands.getBand(name);
-  const [pulse, alarm, color] = alertBandLabelsAndColors[name];
+  const [pulse, alarm, color] = alertBandTextsAndColors[name];
   const label = alarm ? `${pulse} + ${alarm}` : pulse;
   return (
     <>

@@ -60,7 +60,7 @@ const ChainWidgetOptions = observer(() => {
               <Button
                 color="error"
                 onClick={() => {
-                  watcherSettings.resetAlertLevels();
+                  watcherSettings.resetBandsAndPanicValue();
                   closeResetDialog();
                 }}
               >

@@ -27,7 +27,7 @@ export const chainingFeature: Feature = {
   controllers: {
     ChainStatusController: () => new ChainStatusController(),
   },
-  onSignedInPlayerChanged() {
+  onSignInOrOut() {
     the("ChainStatusController").deactivateWatcher();
     the("ChainStatusController").resetChain();
   },

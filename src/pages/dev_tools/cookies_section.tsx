@@ -18,17 +18,17 @@ import {
   StorageEntryDialog,
   StorageEntryRow,
 } from "./storage_parts.tsx";
-import type { StorageState } from "./storage_state.ts";
+import type { WebPageStorageState } from "./storage_state.ts";
 
 const undeletableCookieText = "HttpOnly cookies cannot be deleted individually";
 
-export const CookiesSection = observer(({ state }: { state: StorageState }) => (
+export const CookiesSection = observer(({ state }: { state: WebPageStorageState }) => (
   <CollapsibleSection title="Cookies">
     {state.cookies ? <CookieList state={state} cookies={state.cookies} /> : <LoadingMessage />}
   </CollapsibleSection>
 ));
 
-const CookieList = observer(({ state, cookies }: { state: StorageState; cookies: readonly Cookie[] }) => {
+const CookieList = observer(({ state, cookies }: { state: WebPageStorageState; cookies: readonly Cookie[] }) => {
   const [opened, setOpened] = useState<{ cookie: Cookie; isEdited: boolean } | null>(null);
   // Closes only the dialog that sent the request: before its response arrives, the user may have opened another one.
   const closeDialog = () => setOpened((now) => (now === opened ? null : now));
@@ -88,7 +88,7 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
   );
 });
 
-function EditCookieDialog({ state, cookie, onClose }: { state: StorageState; cookie: Cookie; onClose(): void }) {
+function EditCookieDialog({ state, cookie, onClose }: { state: WebPageStorageState; cookie: Cookie; onClose(): void }) {
   const [expiresMs, setExpiresMs] = useState(cookie.expiresMs);
   const latestExpiryMs = useRef(expiresMs);
   const changeExpiry = (date: number | undefined) => {
@@ -113,7 +113,7 @@ const cookieFields = [
   ["path", "Cookie Path"],
 ] as const;
 
-function NewCookieForm({ state }: { state: StorageState }) {
+function NewCookieForm({ state }: { state: WebPageStorageState }) {
   const [isSecure, setIsSecure] = useState(false);
   const [expiresMs, setExpiresMs] = useState<number>();
   const addCookie = async ({ domain, ...texts }: typeof emptyCookie) => {

@@ -7,9 +7,15 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { createTestPage } from "../../widgets/webviews/page/testing.ts";
 import { CommandHistory } from "./command_history.ts";
 import { NetworkState } from "./network_state.ts";
-import { formatBytes, formatMilliseconds, getFileInfo, getGridLineValues, getRequestPhases } from "./resources.ts";
+import {
+  formatBytes,
+  formatMilliseconds,
+  getFileInfo,
+  getGridLineValues,
+  getRequestPhaseDurations,
+} from "./resources.ts";
 import { compareScripts, findMatchingUrlPattern } from "./script_changes.ts";
-import { StorageState } from "./storage_state.ts";
+import { WebPageStorageState } from "./storage_state.ts";
 
 let app: TestApp;
 beforeEach(async () => {
@@ -59,10 +65,10 @@ test("formats sizes, times, file names and chart steps", () => {
     null,
   ]);
   expect(
-    getRequestPhases({ requestStart: 5, responseStart: 9, connectStart: 4, connectEnd: 3 }).map(([, ms]) => ms),
+    getRequestPhaseDurations({ requestStart: 5, responseStart: 9, connectStart: 4, connectEnd: 3 }).map(([, ms]) => ms),
   ).toEqual([0, 0, 0, 4, 0]);
   const resourceOfAnotherSite = { requestStart: 0, responseStart: 0, responseEnd: 4200 };
-  expect(getRequestPhases(resourceOfAnotherSite).every(([, ms]) => ms === 0)).toBe(true);
+  expect(getRequestPhaseDurations(resourceOfAnotherSite).every(([, ms]) => ms === 0)).toBe(true);
   expect([getGridLineValues(700), getGridLineValues(2.5), getGridLineValues(0.3)]).toEqual([
     [200, 400, 600],
     [1, 2],
@@ -90,7 +96,7 @@ test("remembers the network table's sort order, and ignores invalid data from th
   await prefs.setDevToolsNetworkSortColumn(-1);
   const nextState = new NetworkState(page);
   await nextState.loadSortAndResources();
-  expect([nextState.tableSort.column, nextState.tableSort.isAscending]).toEqual(["name", true]);
+  expect([nextState.tableSort.columnName, nextState.tableSort.isAscending]).toEqual(["name", true]);
   const brokenState = new NetworkState(createPageWithView({ evaluate: async () => "{}" }));
   await brokenState.load();
   expect(brokenState.resources).toEqual([]);
@@ -111,9 +117,9 @@ test("keeps a cookie's other attributes when it is edited, and reports a rejecte
   const engineView = {
     getUrl: async () => url,
     getStorageItems: async () => [],
-    getStorageUsage: async () => ({ usage: 1, quota: 2 }),
+    getStorageUsageAndQuota: async () => ({ usage: 1, quota: 2 }),
   };
-  const state = new StorageState(createPageWithView(engineView));
+  const state = new WebPageStorageState(createPageWithView(engineView));
   await state.load();
   expect(await state.editCookie(storedCookie, { value: "2", expiresMs: 5 })).toBe(true);
   expect(setCookie).toHaveBeenCalledWith(url, { ...storedCookie, value: "2", expiresMs: 5, domain: undefined });
@@ -134,10 +140,10 @@ test("shows the cookies of a web page that doesn't respond", async () => {
     getHttpAuthLogins: async () => [],
   });
   const hangingView = { getStorageItems: () => new Promise(() => undefined) };
-  const state = new StorageState(
+  const state = new WebPageStorageState(
     createPageWithView({
       getUrl: async () => "https://a.test/",
-      getStorageUsage: async () => undefined,
+      getStorageUsageAndQuota: async () => undefined,
       ...hangingView,
     }),
   );
@@ -158,9 +164,9 @@ test("removes deleted entries from the list at once, and restores them after an 
   const engineView = {
     getUrl: async () => "https://a.test/",
     getStorageItems: async () => items,
-    getStorageUsage: async () => undefined,
+    getStorageUsageAndQuota: async () => undefined,
   };
-  const state = new StorageState(createPageWithView({ ...engineView, removeStorageItem: () => answer }));
+  const state = new WebPageStorageState(createPageWithView({ ...engineView, removeStorageItem: () => answer }));
   await state.load();
   // Starts a load before the deletions. Its response still contains the deleted entries.
   const earlierLoad = state.load();

@@ -58,7 +58,7 @@ const DevToolsMainPage = observer(({ tabUid, initialTabIndex }: Pages["DevToolsM
   return (
     <PageDialog
       title="Dev Tools"
-      isScrollable={false}
+      isScrolledByDialog={false}
       isHidden={isHidden}
       actions={
         <MenuButton

@@ -8,7 +8,7 @@ const textPartPattern = new RegExp(`[^]{1,${maxCollapsedLength}}(?:\\n|$)|[^]{1,
 const maxRowTextLength = 500;
 
 /** Cuts a web page's text to `maxRowTextLength` characters, because rows and titles can't show more anyway. */
-export const shortenText = (text: string) => text.slice(0, maxRowTextLength);
+export const cutToRowLength = (text: string) => text.slice(0, maxRowTextLength);
 
 /** Shows the beginning of a web page's text, with a "More" button for the rest. */
 export function ExpandableText({ text }: { text: string }) {

@@ -9,10 +9,10 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { SortHeader } from "./sort_header.tsx";
 import { CollapsibleSection, StorageEntryRow } from "./storage_parts.tsx";
-import type { StorageState } from "./storage_state.ts";
+import type { WebPageStorageState } from "./storage_state.ts";
 
 /** Lists stored HTTP authentication logins by site. A password is shown only after a tap on its row. */
-export const HttpAuthLoginsSection = observer(({ state }: { state: StorageState }) => {
+export const HttpAuthLoginsSection = observer(({ state }: { state: WebPageStorageState }) => {
   const [opened, setOpened] = useState<HttpAuthLogin | null>(null);
   const { httpAuthLogins } = state;
   const closeDialog = () => setOpened(null);

@@ -13,7 +13,7 @@ const getFileName = (resource: Resource) =>
   getFileInfo(resource)?.fileName ?? getNameForSorting(resource).split("?")[0];
 
 /** Bar chart of the load times of a web page's files, in the table's order. A tap on a bar shows the file's name. */
-export function LoadTimeChart({ resources }: { resources: readonly Resource[] }) {
+export function ResourceLoadTimesChart({ resources }: { resources: readonly Resource[] }) {
   const [selected, setSelected] = useState<Resource | null>(null);
   const maxLoadTimeMs = Math.max(...resources.map(getResourceLoadMs)) || 100;
   // Minimum height, so that a file with a load time of 0 has a visible bar.

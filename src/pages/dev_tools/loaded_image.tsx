@@ -9,15 +9,15 @@ const svgMimeType = "image/svg+xml";
 interface Props {
   page: TabPage;
   url: string;
-  type: string;
-  iconSize?: "xl";
+  mimeType: string;
+  placeholderIconSize?: "xl";
 }
 
 /**
  * Shows an image that the web page has loaded. Gets the file from the engine, without another request to the site, once
  * the image scrolls into view.
  */
-export function LoadedImage({ page, url, type, iconSize }: Props) {
+export function LoadedImage({ page, url, mimeType, placeholderIconSize }: Props) {
   const container = useRef<HTMLSpanElement>(null);
   const [source, setSource] = useState("");
   const [isBroken, setIsBroken] = useState(false);
@@ -29,7 +29,7 @@ export function LoadedImage({ page, url, type, iconSize }: Props) {
       if (isUnmounted) return;
       // Detects SVG files by their first character, because only they need the exact type. An SVG in an <img> element
       // can't run scripts.
-      const imageType = bytes?.[0] === "<".charCodeAt(0) ? svgMimeType : type;
+      const imageType = bytes?.[0] === "<".charCodeAt(0) ? svgMimeType : mimeType;
       if (bytes) objectUrl = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: imageType }));
       setSource(objectUrl);
       setIsBroken(!bytes);
@@ -45,13 +45,17 @@ export function LoadedImage({ page, url, type, iconSize }: Props) {
       visibilityObserver.disconnect();
       URL.revokeObjectURL(objectUrl);
     };
-  }, [page, url, type]);
+  }, [page, url, mimeType]);
   return (
     <span className="dt-picture" ref={container}>
       {source && !isBroken ? (
         <img src={source} alt="" draggable={false} onError={() => setIsBroken(true)} />
       ) : (
-        <Icon path={isBroken ? mdiImageBrokenVariant : mdiImageOutline} className="k-quiet" size={iconSize} />
+        <Icon
+          path={isBroken ? mdiImageBrokenVariant : mdiImageOutline}
+          className="k-quiet"
+          size={placeholderIconSize}
+        />
       )}
     </span>
   );

@@ -16,8 +16,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
-import { shortenText } from "./expandable_text.tsx";
-import { LoadTimeChart } from "./load_time_chart.tsx";
+import { cutToRowLength } from "./expandable_text.tsx";
+import { ResourceLoadTimesChart } from "./load_time_chart.tsx";
 import { LoadedImage } from "./loaded_image.tsx";
 import { NetworkState } from "./network_state.ts";
 import { ResourceDetails } from "./resource_details.tsx";
@@ -69,10 +69,10 @@ export const NetworkTab = observer(({ page }: ToolTabProps) => {
   const { sortedResources } = state;
   return (
     <div className="dt-network">
-      <LoadTimeChart resources={sortedResources} />
+      <ResourceLoadTimesChart resources={sortedResources} />
       <SortHeader sort={state.tableSort} columns={tableColumns} />
       <div className="dt-scroll" ref={scrollerRef}>
-        <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.load, "network")} />
+        <PullToRefresh scrollerRef={scrollerRef} onRefresh={() => unawaited(state.load, "network")} />
         {sortedResources.map((resource, index) => (
           <ResourceRow
             // biome-ignore lint/suspicious/noArrayIndexKey: a web page may load the same file several times
@@ -95,12 +95,12 @@ function ResourceRow({ resource, page, open }: { resource: Resource; page: ToolT
     <button type="button" className="k-tap dt-row" onClick={open}>
       <span className="dt-file">
         {file.imageType ? (
-          <LoadedImage page={page} url={resource.name!} type={file.imageType} />
+          <LoadedImage page={page} url={resource.name!} mimeType={file.imageType} />
         ) : (
           <Icon path={initiatorIcons[getInitiatorType(resource)] ?? mdiFileOutline} className="k-quiet" />
         )}
         <span className="k-grow">
-          <b className="k-clamp">{shortenText(file.fileName)}</b>
+          <b className="k-clamp">{cutToRowLength(file.fileName)}</b>
           <span className="k-cut k-t12 k-quiet">{file.host}</span>
         </span>
       </span>

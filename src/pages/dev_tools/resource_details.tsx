@@ -9,8 +9,8 @@ import { LoadedImage } from "./loaded_image.tsx";
 import {
   formatBytes,
   formatMilliseconds,
-  getImageType,
-  getRequestPhases,
+  getImageMimeType,
+  getRequestPhaseDurations,
   getResourceLoadMs,
   type Resource,
 } from "./resources.ts";
@@ -23,8 +23,8 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
   const [isLarge, setIsLarge] = useState(false);
   const zoom = useZoom();
   const { name, entryType, initiatorType, startTime, transferSize, decodedBodySize } = resource;
-  const imageType = getImageType(name ?? "");
-  const requestPhases = getRequestPhases(resource);
+  const imageType = getImageMimeType(name ?? "");
+  const requestPhases = getRequestPhaseDurations(resource);
   const loadTimeMs = getResourceLoadMs(resource);
   const detailRows = [
     ["URL:", name ?? "N/A"],
@@ -59,7 +59,7 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
           {...(isLarge ? zoom.handlers : {})}
         >
           <span className="dt-zoom" style={{ transform: zoom.transform }}>
-            <LoadedImage page={page} url={name!} type={imageType} iconSize="xl" />
+            <LoadedImage page={page} url={name!} mimeType={imageType} placeholderIconSize="xl" />
           </span>
         </button>
       )}

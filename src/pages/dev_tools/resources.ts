@@ -29,10 +29,10 @@ export function getFileInfo({ name }: Resource): { fileName: string; host: strin
   if (!URL.canParse(name ?? "")) return null;
   const { pathname, hostname } = new URL(name!);
   const host = hostname.replace("www.", "");
-  return { fileName: getTextAfterLastSlash(pathname) || host, host, imageType: getImageType(pathname) };
+  return { fileName: getTextAfterLastSlash(pathname) || host, host, imageType: getImageMimeType(pathname) };
 }
 
-const imageTypes: Record<string, string> = {
+const mimeTypesByExtension: Record<string, string> = {
   apng: "image/apng",
   avif: "image/avif",
   bmp: "image/bmp",
@@ -45,7 +45,8 @@ const imageTypes: Record<string, string> = {
   webp: "image/webp",
 };
 /** Returns the MIME type of an image by the URL's file extension, or "" for other files. */
-export const getImageType = (address: string) => imageTypes[/\.(\w+)$/.exec(address)?.[1]?.toLowerCase() ?? ""] ?? "";
+export const getImageMimeType = (address: string) =>
+  mimeTypesByExtension[/\.(\w+)$/.exec(address)?.[1]?.toLowerCase() ?? ""] ?? "";
 
 const initiatorColors: Record<string, string> = {
   script: "#FF9800",
@@ -74,7 +75,7 @@ const getMillisecondsBetween = (start?: number | null, end?: number | null) =>
   start && end ? Math.max(0, end - start) : 0;
 
 /** Splits a file's load time into the phases of its request. */
-export const getRequestPhases = (one: Resource): [label: string, ms: number][] => [
+export const getRequestPhaseDurations = (one: Resource): [label: string, ms: number][] => [
   ["Redirect", getMillisecondsBetween(one.redirectStart, one.redirectEnd)],
   ["DNS Lookup", getMillisecondsBetween(one.domainLookupStart, one.domainLookupEnd)],
   ["Connection", getMillisecondsBetween(one.connectStart, one.connectEnd)],

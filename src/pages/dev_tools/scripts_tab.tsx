@@ -97,7 +97,7 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
           confirmLabel="Disable & Remove"
           cancelLabel="Cancel"
           isDestructive
-          dismissible
+          closesOnOutsideTap
           onCancel={closeDialog}
           onConfirm={() => {
             closeDialog();

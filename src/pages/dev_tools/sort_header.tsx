@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { Icon } from "../../widgets/common/icon.tsx";
 
 interface Props {
-  sort: { column: string; isAscending: boolean; sortBy(column: string): void };
+  sort: { columnName: string; isAscending: boolean; sortBy(column: string): void };
   columns: readonly (readonly [column: string, label: string])[];
   /** Label above the buttons at the end of the rows. */
   rowButtonsHeading?: string;
@@ -13,7 +13,7 @@ interface Props {
 export const SortHeader = observer(({ sort, columns, rowButtonsHeading }: Props) => (
   <div className="dt-row dt-head">
     {columns.map(([column, label]) => {
-      const isSortColumn = column === sort.column;
+      const isSortColumn = column === sort.columnName;
       return (
         <button
           key={column}

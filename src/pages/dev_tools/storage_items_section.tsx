@@ -14,18 +14,18 @@ import {
   StorageEntryDialog,
   StorageEntryRow,
 } from "./storage_parts.tsx";
-import { getItemSize, type StorageKind, type StorageState } from "./storage_state.ts";
+import { getItemSize, type StorageKind, type WebPageStorageState } from "./storage_state.ts";
 
 interface Props {
-  state: StorageState;
+  state: WebPageStorageState;
   kind: StorageKind;
-  name: string;
+  kindName: string;
 }
 
 const emptyStorageItem = { key: "", value: "" };
 
 /** Lists the entries of the web page's local or session storage, with buttons to add, edit and delete them. */
-export const StorageItemsSection = observer(({ state, kind, name }: Props) => {
+export const StorageItemsSection = observer(({ state, kind, kindName }: Props) => {
   const [opened, setOpened] = useState<{ item: StorageItem; isEdited: boolean } | null>(null);
   // Closes only the dialog that sent the request: before its response arrives, the user may have opened another one.
   const closeDialog = () => setOpened((now) => (now === opened ? null : now));
@@ -34,7 +34,7 @@ export const StorageItemsSection = observer(({ state, kind, name }: Props) => {
   const origin = state.url === undefined ? "Loading..." : (state.origin ?? "N/A");
   const totalSize = formatBytes((items ?? []).reduce((sum, item) => sum + getItemSize(item), 0));
   return (
-    <CollapsibleSection title={`${name} Storage`} subtitle={`Origin: ${origin} - Size: ${totalSize}`}>
+    <CollapsibleSection title={`${kindName} Storage`} subtitle={`Origin: ${origin} - Size: ${totalSize}`}>
       {items ? (
         <div className="dt-items">
           <SortHeader
@@ -46,7 +46,7 @@ export const StorageItemsSection = observer(({ state, kind, name }: Props) => {
             ]}
             rowButtonsHeading="Del"
           />
-          {items.length === 0 && <p className="dt-none">{name} Storage is empty.</p>}
+          {items.length === 0 && <p className="dt-none">{kindName} Storage is empty.</p>}
           {sort.sortRows(items).map((item) => (
             <StorageEntryRow
               key={item.key}
@@ -63,8 +63,8 @@ export const StorageItemsSection = observer(({ state, kind, name }: Props) => {
           ))}
           <NewStorageEntryForm
             fields={[
-              ["key", `${name} Item Key`],
-              ["value", `${name} Item Value`],
+              ["key", `${kindName} Item Key`],
+              ["value", `${kindName} Item Value`],
             ]}
             initialTexts={emptyStorageItem}
             buttonLabel="Add Item"

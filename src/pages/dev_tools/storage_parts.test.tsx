@@ -5,7 +5,7 @@ import { createTestApp } from "../../testing.ts";
 import { createTestPage } from "../../widgets/webviews/page/testing.ts";
 import { CookiesSection } from "./cookies_section.tsx";
 import { EditStorageEntryDialog, NewStorageEntryForm, StorageEntryDialog, StorageEntryRow } from "./storage_parts.tsx";
-import { StorageState } from "./storage_state.ts";
+import { WebPageStorageState } from "./storage_state.ts";
 
 afterEach(cleanup);
 
@@ -50,9 +50,9 @@ async function openCookies(cookies: readonly Cookie[], setCookie: () => Promise<
   const view = {
     getUrl: async () => "https://a.test/",
     getStorageItems: async () => [],
-    getStorageUsage: async () => undefined,
+    getStorageUsageAndQuota: async () => undefined,
   };
-  const state = new StorageState(createTestPage({ controller: { view } as never }).page);
+  const state = new WebPageStorageState(createTestPage({ controller: { view } as never }).page);
   await state.load();
   render(<CookiesSection state={state} />);
   fireEvent.click(screen.getByRole("button", { name: "Cookies" }));

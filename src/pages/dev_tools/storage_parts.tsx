@@ -10,7 +10,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
-import { ExpandableText, shortenText } from "./expandable_text.tsx";
+import { cutToRowLength, ExpandableText } from "./expandable_text.tsx";
 
 /** A collapsible section, closed at first. */
 export function CollapsibleSection({
@@ -51,7 +51,7 @@ export const StorageEntryRow = ({ cells, onOpen, children }: StorageEntryRowProp
       {cells.map((text, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the cells never change their order
         <span key={index} className="k-clamp">
-          {shortenText(text)}
+          {cutToRowLength(text)}
         </span>
       ))}
     </button>
@@ -79,7 +79,7 @@ export function StorageEntryDialog({ title, value, expiresMs, onEdit, onDelete, 
   const isTooLongToEdit = value.length > maxEditableLength;
   return (
     <KuvoDialog
-      title={<span className="k-clamp">{shortenText(title)}</span>}
+      title={<span className="k-clamp">{cutToRowLength(title)}</span>}
       onClose={onClose}
       actions={
         <>
@@ -145,9 +145,9 @@ export function EditStorageEntryDialog({
   };
   return (
     <KuvoDialog
-      title={<span className="k-clamp">Edit {shortenText(name)}</span>}
+      title={<span className="k-clamp">Edit {cutToRowLength(name)}</span>}
       onClose={onClose}
-      dismissible={false}
+      closesOnOutsideTap={false}
       actions={
         <>
           <Button onClick={onClose}>Cancel</Button>

@@ -23,14 +23,14 @@ const itemSortValueGetters = {
  * Cookies, storage entries, logins and disk usage of a web page. Each is undefined until loaded, and empty if loading
  * failed.
  */
-export class StorageState {
+export class WebPageStorageState {
   /** URL of the web page. Null if the page has no storage, e.g. an empty tab. */
   url: string | null | undefined = undefined;
   cookies: readonly Cookie[] | undefined = undefined;
   items: Partial<Record<StorageKind, readonly StorageItem[]>> = {};
   httpAuthLogins: readonly HttpAuthLogin[] | undefined = undefined;
   /** How many bytes the website has stored, and how many it may store. Also undefined if loading failed. */
-  diskUsage: { usage: number; quota: number } | undefined = undefined;
+  diskUsageAndQuota: { usage: number; quota: number } | undefined = undefined;
 
   readonly cookieTableSort = new TableSort<Cookie>(
     { name: ({ name }) => name, value: ({ value }) => value },
@@ -70,12 +70,12 @@ export class StorageState {
 
   constructor(page: TabPage) {
     this._page = page;
-    makeAutoObservable<StorageState, "_page" | "_loadCount">(
+    makeAutoObservable<WebPageStorageState, "_page" | "_loadCount">(
       this,
       {
         cookies: observableRef,
         httpAuthLogins: observableRef,
-        diskUsage: observableRef,
+        diskUsageAndQuota: observableRef,
         cookieTableSort: false,
         itemTableSorts: false,
         httpAuthTableSort: false,
@@ -104,7 +104,9 @@ export class StorageState {
     const currentUrl = await engineView.getUrl().catch(() => null);
     const url = currentUrl && /^https?:/.test(currentUrl) ? currentUrl : null;
     const applyIfLatest = (
-      loadedData: Partial<Pick<StorageState, "url" | "cookies" | "items" | "httpAuthLogins" | "diskUsage">>,
+      loadedData: Partial<
+        Pick<WebPageStorageState, "url" | "cookies" | "items" | "httpAuthLogins" | "diskUsageAndQuota">
+      >,
     ) =>
       runInAction(() => {
         if (loadNumber === this._loadCount) Object.assign(this, loadedData);
@@ -118,9 +120,15 @@ export class StorageState {
     const [cookies, logins, disk] = await Promise.all([
       url ? webViews.getCookies(url).catch(() => []) : [],
       webViews.getHttpAuthLogins().catch(() => []),
-      url ? engineView.getStorageUsage().catch(() => undefined) : undefined,
+      url ? engineView.getStorageUsageAndQuota().catch(() => undefined) : undefined,
     ]);
-    applyIfLatest({ url, cookies, httpAuthLogins: logins, diskUsage: disk, items: url === this.url ? this.items : {} });
+    applyIfLatest({
+      url,
+      cookies,
+      httpAuthLogins: logins,
+      diskUsageAndQuota: disk,
+      items: url === this.url ? this.items : {},
+    });
     const [local, session] = await itemsPromise;
     applyIfLatest({ items: { local, session } });
   }
@@ -142,7 +150,9 @@ export class StorageState {
    * Removes deleted entries from the list at once, before the engine has deleted them. If the row disappeared later, a
    * second tap could delete the next row, which moves into its place.
    */
-  private _showRemainingEntries(remainingEntries: Partial<Pick<StorageState, "cookies" | "items" | "httpAuthLogins">>) {
+  private _hideDeletedEntries(
+    remainingEntries: Partial<Pick<WebPageStorageState, "cookies" | "items" | "httpAuthLogins">>,
+  ) {
     // Discards the results of a running load, which may still contain the deleted entries.
     this._loadCount++;
     Object.assign(this, remainingEntries);
@@ -164,7 +174,7 @@ export class StorageState {
     return this.addCookie({ ...cookie, ...change, domain });
   }
   deleteCookies(cookies: readonly Cookie[]) {
-    this._showRemainingEntries({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
+    this._hideDeletedEntries({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
     return this._changeAndReload(() =>
       Promise.all(
         cookies.map(async ({ name, domain, path = "/", partition }) =>
@@ -178,17 +188,17 @@ export class StorageState {
     return this._changeAndReload(async () => this._page.controller?.view.setStorageItem(kind, key, value));
   }
   removeItem(kind: StorageKind, key: string) {
-    this._showRemainingEntries({
+    this._hideDeletedEntries({
       items: { ...this.items, [kind]: this.items[kind]?.filter((one) => one.key !== key) },
     });
     return this._changeAndReload(async () => this._page.controller?.view.removeStorageItem(kind, key));
   }
-  clearSiteData() {
+  deleteNonCookieData() {
     return this._changeAndReload(async () => this._page.controller?.view.deleteNonCookieData());
   }
 
   deleteHttpAuthLogins(logins: readonly HttpAuthLogin[]) {
-    this._showRemainingEntries({ httpAuthLogins: this.httpAuthLogins?.filter((one) => !logins.includes(one)) });
+    this._hideDeletedEntries({ httpAuthLogins: this.httpAuthLogins?.filter((one) => !logins.includes(one)) });
     return this._changeAndReload(() =>
       platform().webViews.deleteHttpAuthLogins(logins.map(({ host, realm }) => ({ host, realm }))),
     );

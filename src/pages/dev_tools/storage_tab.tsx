@@ -8,12 +8,12 @@ import { CookiesSection } from "./cookies_section.tsx";
 import { HttpAuthLoginsSection } from "./http_auth_logins_section.tsx";
 import { StorageItemsSection } from "./storage_items_section.tsx";
 import { CollapsibleSection } from "./storage_parts.tsx";
-import { StorageState } from "./storage_state.ts";
+import { WebPageStorageState } from "./storage_state.ts";
 import type { ToolTabProps } from "./tool_tab_props.ts";
 
 /** Shows what the web page has stored in the browser. Reloads after each change and after a navigation. */
 export const StorageTab = observer(({ page }: ToolTabProps) => {
-  const [state] = useState(() => new StorageState(page));
+  const [state] = useState(() => new WebPageStorageState(page));
   const { currentUrl } = page;
   useEffect(() => unawaited(state.loadSortOrders, "storage"), [state]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: reloads after a navigation
@@ -22,15 +22,15 @@ export const StorageTab = observer(({ page }: ToolTabProps) => {
   return (
     <div className="dt-storage">
       <CookiesSection state={state} />
-      <StorageItemsSection state={state} kind="local" name="Local" />
-      <StorageItemsSection state={state} kind="session" name="Session" />
+      <StorageItemsSection state={state} kind="local" kindName="Local" />
+      <StorageItemsSection state={state} kind="session" kindName="Session" />
       <HttpAuthLoginsSection state={state} />
       <DiskUsageSection state={state} />
     </div>
   );
 });
 
-const DiskUsageSection = observer(({ state }: { state: StorageState }) => (
+const DiskUsageSection = observer(({ state }: { state: WebPageStorageState }) => (
   <CollapsibleSection title="Web Storage Android">
     {state.url === undefined ? (
       <LoadingMessage />
@@ -39,14 +39,14 @@ const DiskUsageSection = observer(({ state }: { state: StorageState }) => (
     ) : (
       <>
         <p className="dt-disk">
-          Quota <b>{state.diskUsage?.quota ?? "Loading..."}</b>
+          Quota <b>{state.diskUsageAndQuota?.quota ?? "Loading..."}</b>
         </p>
         <p className="dt-disk">
-          Usage <b>{state.diskUsage?.usage ?? "Loading..."}</b>
+          Usage <b>{state.diskUsageAndQuota?.usage ?? "Loading..."}</b>
           <IconButton
             icon={mdiClose}
             label="Clear what this site has stored"
-            onTap={() => unawaited(state.clearSiteData, "clear storage")}
+            onTap={() => unawaited(state.deleteNonCookieData, "clear storage")}
           />
         </p>
       </>

@@ -13,7 +13,7 @@ const compareValues = (one: Comparable, other: Comparable) => (one < other ? -1 
 
 /** Sort order of a table, saved for the next time. */
 export class TableSort<T> {
-  column: string;
+  columnName: string;
   isAscending = true;
   private readonly _columnValueGetters: Record<string, (row: T) => Comparable>;
   private readonly _sortOrderStorage: SortOrderStorage;
@@ -27,7 +27,7 @@ export class TableSort<T> {
   ) {
     this._columnValueGetters = columns;
     this._sortOrderStorage = sortOrderStorage;
-    this.column = defaultColumn;
+    this.columnName = defaultColumn;
     makeAutoObservable<TableSort<T>, "_columnValueGetters" | "_sortOrderStorage" | "_hasUserSorted">(
       this,
       { _columnValueGetters: false, _sortOrderStorage: false, _hasUserSorted: false },
@@ -43,7 +43,7 @@ export class TableSort<T> {
     ]);
     runInAction(() => {
       if (this._hasUserSorted) return;
-      this.column = getColumnName(index, Object.keys(this._columnValueGetters));
+      this.columnName = getColumnName(index, Object.keys(this._columnValueGetters));
       this.isAscending = isAscending;
     });
   }
@@ -51,8 +51,8 @@ export class TableSort<T> {
   /** Sorts by a column. Choosing the same column again reverses the direction. */
   sortBy(column: string) {
     this._hasUserSorted = true;
-    this.isAscending = column === this.column ? !this.isAscending : true;
-    this.column = column;
+    this.isAscending = column === this.columnName ? !this.isAscending : true;
+    this.columnName = column;
     unawaited(
       this._sortOrderStorage.columnIndexAccessors[1](Object.keys(this._columnValueGetters).indexOf(column)),
       "sorting",
@@ -61,7 +61,7 @@ export class TableSort<T> {
   }
 
   sortRows(rows: readonly T[]): T[] {
-    const getValue = this._columnValueGetters[this.column]!;
+    const getValue = this._columnValueGetters[this.columnName]!;
     const direction = this.isAscending ? 1 : -1;
     return rows.toSorted((one, other) => direction * compareValues(getValue(one), getValue(other)));
   }

@@ -6,7 +6,7 @@ import type { VirtuosoHandle } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
-import { replaceCurlyQuotes, runCode } from "../../widgets/webviews/terminal/run_code.ts";
+import { replaceCurlyQuotes, runCodeWithoutWaiting } from "../../widgets/webviews/terminal/run_code.ts";
 import { TerminalLines } from "../../widgets/webviews/terminal/terminal_lines.tsx";
 import { CommandHistory } from "./command_history.ts";
 import type { ToolTabProps } from "./tool_tab_props.ts";
@@ -25,7 +25,7 @@ export const TerminalTab = observer(({ page }: ToolTabProps) => {
     const plainCode = replaceCurlyQuotes(code);
     terminal.addInstruction(tabUid, `[IN]  > ${plainCode}`);
     history.add(plainCode);
-    runCode(page, plainCode);
+    runCodeWithoutWaiting(page, plainCode);
     setCode("");
     outputListRef.current?.scrollTo({ top: 0, behavior: "smooth" });
   };

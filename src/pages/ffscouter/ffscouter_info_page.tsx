@@ -55,7 +55,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isKeyUnregistered }: FFScout
   }, [openKeySetup, isKeyUnregistered]);
 
   return (
-    <PageFrame title="FFScouter" isScrollable={false}>
+    <PageFrame title="FFScouter" isScrolledByFrame={false}>
       <div className="k-scouter">
         <div ref={contentRef}>
           <div className="k-form">
@@ -71,7 +71,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isKeyUnregistered }: FFScout
             <Button
               variant="contained"
               loading={state.keyStatus.isEnabling}
-              onClick={() => unawaited(state.enableAfterKeyCheck(), "enable FFScouter")}
+              onClick={() => unawaited(state.checkKeyAndEnable(), "enable FFScouter")}
             >
               Accept & Enable FFScouter
             </Button>

@@ -62,7 +62,7 @@ test("checks and registers a new key before the app saves and uses it", async ()
   await page.registerAndSaveKey();
   expect(page.keyStatus).toMatchObject({ isRegistered: true, wasJustRegistered: true, isSavedAsAlternative: true });
   expect([await loadStoredKey(), userController.alternativeFFScouterKey]).toEqual([dedicatedKey, dedicatedKey]);
-  await page.enableAfterKeyCheck();
+  await page.checkKeyAndEnable();
   expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([1, 1]);
   expect(requestedEndpoints).toEqual(["check-key", "register"]);
 
@@ -75,7 +75,7 @@ test("checks and registers a new key before the app saves and uses it", async ()
   expect(openPage(true).isKeySetupExpanded).toBe(true);
 });
 
-test.each(["checkAndSaveKey", "registerAndSaveKey", "enableAfterKeyCheck"] as const)(
+test.each(["checkAndSaveKey", "registerAndSaveKey", "checkKeyAndEnable"] as const)(
   "stores no key when the player edits it or leaves the page during %s",
   async (method) => {
     for (const interrupt of [
@@ -178,7 +178,7 @@ test.each([
   const page = openPage();
   page.setTypedKey(key);
   page.isKeySetupExpanded && page.toggleKeySetup();
-  await page.enableAfterKeyCheck();
+  await page.checkKeyAndEnable();
   expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([status, status === 1 ? 1 : 0]);
   expect([await loadStoredKey(), page.isKeySetupExpanded]).toEqual([stored, status !== 1]);
   expect(toasts).toEqual(toast ? [expect.stringContaining(toast)] : []);

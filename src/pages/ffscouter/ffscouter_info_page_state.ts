@@ -128,7 +128,7 @@ export class FFScouterInfoPageState {
    * Stores the user's consent to FFScouter and closes the page. A new key in the field is checked first: if it isn't
    * registered, the page stays open and asks the user to register it.
    */
-  async enableAfterKeyCheck() {
+  async checkKeyAndEnable() {
     const { typedKey: key, keyStatus } = this;
     if (this.isKeyFormatValid && !this.isSameAsMainKey && !keyStatus.isSavedAsAlternative) {
       this._updateKeyStatus({ isEnabling: true });

@@ -85,13 +85,13 @@ test.each([
 test("sends a preset without the custom filters, and keeps the custom filters", async () => {
   const page = await openPage();
   page.setFieldText("minLevel", "20");
-  await page.search();
+  await page.searchTargets();
   expect([...requestParams.keys()].join()).toBe("key,minlevel,maxlevel,inactiveonly,minff,maxff,factionless,limit");
   expect(requestParams.toString()).toContain(
     "minlevel=20&maxlevel=100&inactiveonly=1&minff=1.00&maxff=3.00&factionless=0",
   );
   page.updateFilters({ preset: "respect" });
-  await page.search();
+  await page.searchTargets();
   expect([...requestParams].slice(1)).toEqual([
     ["preset", "respect"],
     ["limit", "25"],
@@ -101,10 +101,10 @@ test("sends a preset without the custom filters, and keeps the custom filters", 
 
 test("keeps found targets after a reload and a failed search, but not for another player", async () => {
   const page = await openPage();
-  await page.search();
+  await page.searchTargets();
   expect([getTargetIds(page), page.areFiltersExpanded]).toEqual([[1, 2, 3, 4, 5], false]);
   response = { status: 401, body: { code: 6, error: "Unknown key" } };
-  await page.search();
+  await page.searchTargets();
   expect([getTargetIds(page), page.searchError]).toEqual([[1, 2, 3, 4, 5], { message: "Unknown key", code: 6 }]);
   expect(getTargetIds(await openPage())).toEqual([1, 2, 3, 4, 5]);
 
@@ -114,7 +114,7 @@ test("keeps found targets after a reload and a failed search, but not for anothe
 
 test("keeps the filters open when the response arrives while the player is typing", async () => {
   const page = await openPage();
-  const searchPromise = page.search();
+  const searchPromise = page.searchTargets();
   page.setFieldText("limit", "");
   await searchPromise;
   expect([getTargetIds(page).length, page.areFiltersExpanded]).toEqual([5, true]);
@@ -122,16 +122,16 @@ test("keeps the filters open when the response arrives while the player is typin
 
 test("shows a message and clears the old targets when a search finds nobody", async () => {
   const page = await openPage();
-  await page.search();
+  await page.searchTargets();
   response = { body: { targets: [] } };
-  await page.search();
+  await page.searchTargets();
   expect(page.searchError?.message).toMatch(/^No targets found/);
   expect(getTargetIds(await openPage())).toEqual([]);
 });
 
 test("updates each target on refresh and leaves those unchanged that can't be fetched", async () => {
   const page = await openPage();
-  await page.search();
+  await page.searchTargets();
   getTarget.mockImplementation(async (id) =>
     id === "2"
       ? new ApiError()
@@ -162,12 +162,12 @@ test.each([
     async (page: FFScouterPageState) => {
       page.dispose();
       response = { body: { targets: [] } };
-      await (await openPage()).search();
+      await (await openPage()).searchTargets();
     },
   ],
 ])("stores nothing when a refresh ends after %s", async (_, interrupt) => {
   const page = await openPage();
-  await page.search();
+  await page.searchTargets();
   const pendingProfile = Promise.withResolvers<TargetModel>();
   getTarget.mockReturnValue(pendingProfile.promise);
   const refreshPromise = page.refreshAllTargets();
@@ -179,7 +179,7 @@ test.each([
 
 test("starts an attack series at the tapped target, with notes on each player", async () => {
   const page = await openPage();
-  await page.search();
+  await page.searchTargets();
   await page.startAttackSeriesAt(page.targets[2]!, "chainLong");
   expect(openBrowserPreference).toHaveBeenCalledWith("chainLong", expect.stringMatching(/user2ID=3$/), {
     isChainingBrowser: true,

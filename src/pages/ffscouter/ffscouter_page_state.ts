@@ -112,11 +112,11 @@ export class FFScouterPageState {
   runningTargetsRefresh: RefreshRun | null = null;
   readonly targetRefresher = new PlayerRefresher();
   readonly whenLoaded: Promise<void>;
-  private readonly _playerId = the("UserController").playerId;
+  private readonly _initialPlayerId = the("UserController").playerId;
   private _isDisposed = false;
 
   constructor() {
-    makeAutoObservable<this, "_playerId" | "_isDisposed">(
+    makeAutoObservable<this, "_initialPlayerId" | "_isDisposed">(
       this,
       {
         filters: observableRef,
@@ -125,7 +125,7 @@ export class FFScouterPageState {
         runningTargetsRefresh: observableRef,
         targetRefresher: false,
         whenLoaded: false,
-        _playerId: false,
+        _initialPlayerId: false,
         _isDisposed: false,
       },
       { autoBind: true },
@@ -161,7 +161,7 @@ export class FFScouterPageState {
     this.areFiltersExpanded = !this.areFiltersExpanded;
   }
 
-  async search() {
+  async searchTargets() {
     if (this.isSearching || !canUseFFScouter()) return;
     this.isSearching = true;
     this.searchError = null;
@@ -252,7 +252,7 @@ export class FFScouterPageState {
 
   /** Saves the targets, unless another player has signed in: fair-fight values apply to one player only. */
   private async _saveTargets() {
-    if (this._isDisposed || the("UserController").playerId !== this._playerId) return;
+    if (this._isDisposed || the("UserController").playerId !== this._initialPlayerId) return;
     const { targets } = this;
     await prefs.setFFScouterTargetsCache(targets.length > 0 ? writeJson(targets.map(FFScouterTarget.toJson)) : "");
   }

@@ -19,11 +19,11 @@ import {
 import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
 import type { FFScouterPageState } from "./ffscouter_page_state.ts";
 import {
-  describeStatus,
-  formatAge,
   formatBattleScoreEstimate,
   formatStatusAge,
+  formatTimeAgo,
   getFairFightColor,
+  getStatusTextAndTone,
 } from "./target_texts.ts";
 
 interface Props {
@@ -80,7 +80,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
               <b className={`k-${getFairFightColor(fairFight)}`}>{fairFight.toFixed(2)}</b>
             )}
           </span>
-          {lastAction !== null && <TimeSince eventSeconds={lastAction} format={formatAge} title="Last action" />}
+          {lastAction !== null && <TimeSince eventSeconds={lastAction} format={formatTimeAgo} title="Last action" />}
         </CardRow>
         {(statusState ?? lastActionStatus) !== null && <StatusRow target={target} />}
         {note && <NoteRow note={note} />}
@@ -124,8 +124,8 @@ function TimeSince({ eventSeconds, format, title }: TimeSinceProps) {
 }
 
 function StatusRow({ target }: { target: FFScouterTarget }) {
-  useClockValue((now) => describeStatus(target, Math.floor(now / 1000))[0]);
-  const [text, tone] = describeStatus(target, clock.epochSeconds());
+  useClockValue((now) => getStatusTextAndTone(target, Math.floor(now / 1000))[0]);
+  const [text, tone] = getStatusTextAndTone(target, clock.epochSeconds());
   const presence = target.lastActionStatus ?? "Offline";
   return (
     <CardRow>

@@ -88,7 +88,7 @@ export const TargetSearchFilters = observer(({ state }: Props) => {
             loading={isSearching}
             loadingPosition="start"
             startIcon={<Icon path={mdiMagnify} />}
-            onClick={() => unawaited(state.search(), "target finder")}
+            onClick={() => unawaited(state.searchTargets(), "target finder")}
           >
             {isSearching ? "Searching..." : "Find Targets"}
           </Button>
@@ -117,7 +117,7 @@ const FilterNumberField = observer(({ state, field, label, valueName }: FilterNu
     value={state.fieldTexts[field]}
     error={!state.isFieldValid(field)}
     onChange={(event) => state.setFieldText(field, event.target.value)}
-    onKeyDown={createEnterHandler(() => unawaited(state.search(), "target finder"))}
+    onKeyDown={createEnterHandler(() => unawaited(state.searchTargets(), "target finder"))}
     slotProps={{
       htmlInput: {
         "aria-label": `${label} ${valueName}`,

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { FFScouterTarget } from "../../models/ffscouter/targets.ts";
-import { describeStatus, formatAge } from "./target_texts.ts";
+import { formatTimeAgo, getStatusTextAndTone } from "./target_texts.ts";
 
 const nowSeconds = 1_750_000_000;
 const secondsPerMinute = 60;
@@ -16,7 +16,7 @@ test.each([
   [null, null, "OK", "green"],
 ] as const)("describes the status %s with %s seconds left as %s", (statusState, secondsLeft, text, tone) => {
   const statusUntil = secondsLeft === null ? null : nowSeconds + secondsLeft;
-  expect(describeStatus({ ...FFScouterTarget.createEmpty(), statusState, statusUntil }, nowSeconds)).toEqual([
+  expect(getStatusTextAndTone({ ...FFScouterTarget.createEmpty(), statusState, statusUntil }, nowSeconds)).toEqual([
     text,
     tone,
   ]);
@@ -24,8 +24,8 @@ test.each([
 
 test("describes a flight with the game's own text, if there is one", () => {
   const flyingTarget = { ...FFScouterTarget.createEmpty(), statusState: "Traveling", statusColor: "blue" };
-  expect(describeStatus(flyingTarget, nowSeconds)).toEqual(["Traveling", "blue"]);
-  expect(describeStatus({ ...flyingTarget, statusDescription: "Traveling to Japan" }, nowSeconds)).toEqual([
+  expect(getStatusTextAndTone(flyingTarget, nowSeconds)).toEqual(["Traveling", "blue"]);
+  expect(getStatusTextAndTone({ ...flyingTarget, statusDescription: "Traveling to Japan" }, nowSeconds)).toEqual([
     "Traveling to Japan",
     "blue",
   ]);
@@ -36,4 +36,4 @@ test.each([
   [61 * secondsPerMinute, "1h ago"],
   [30 * 24 * 60 * secondsPerMinute, "30d ago"],
   [45 * 24 * 60 * secondsPerMinute, "1mo ago"],
-])("formats an age of %i seconds as %s", (seconds, text) => expect(formatAge(seconds)).toBe(text));
+])("formats an age of %i seconds as %s", (seconds, text) => expect(formatTimeAgo(seconds)).toBe(text));

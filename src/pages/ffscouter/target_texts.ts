@@ -14,7 +14,7 @@ export const getFairFightColor = (fairFight: number): BadgeTone =>
   fairFight >= 2 ? "green" : fairFight >= 1.5 ? "orange" : "red";
 
 /** Formats an age in seconds, e.g. "5m ago", "3h ago", "12d ago" or "2mo ago". */
-export function formatAge(seconds: number): string {
+export function formatTimeAgo(seconds: number): string {
   if (seconds >= 31 * daySeconds) return `${Math.floor(seconds / daySeconds / 30)}mo ago`;
   if (seconds >= daySeconds) return `${Math.floor(seconds / daySeconds)}d ago`;
   if (seconds >= hourSeconds) return `${Math.floor(seconds / hourSeconds)}h ago`;
@@ -27,10 +27,10 @@ export const formatStatusAge = (seconds: number): string =>
     ? "just now"
     : seconds >= daySeconds
       ? `${Math.floor(seconds / daySeconds)}d ago`
-      : formatAge(seconds);
+      : formatTimeAgo(seconds);
 
 /** Returns a text and badge color that show whether a target can be attacked now. */
-export function describeStatus(target: FFScouterTarget, nowSeconds: number): [text: string, tone: BadgeTone] {
+export function getStatusTextAndTone(target: FFScouterTarget, nowSeconds: number): [text: string, tone: BadgeTone] {
   const { statusState: state, statusUntil, statusColor, statusDescription } = target;
   const untilSeconds = statusUntil ?? 0;
   const secondsLeft = untilSeconds - nowSeconds;

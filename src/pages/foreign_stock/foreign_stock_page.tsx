@@ -13,7 +13,7 @@ import {
 import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { stockSorts } from "../../models/travel/foreign_stock_sort.ts";
+import { stockSortOptions } from "../../models/travel/foreign_stock_sort.ts";
 import { hasConfiguredStockWebsites, stockWebsiteNames } from "../../providers/foreign_stocks/stock_sources.ts";
 import { analytics } from "../../services/analytics.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
@@ -21,7 +21,7 @@ import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
-import { startGuidedTour, type TourStep } from "../../widgets/common/guided_tour.ts";
+import { showUnseenTourSteps, type TourStep } from "../../widgets/common/guided_tour.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
@@ -110,7 +110,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
             icon={mdiSortVariant}
             label="Sort stocks"
             caption="Sort"
-            actions={stockSorts.map(([sort, label]) => ({
+            actions={stockSortOptions.map(([sort, label]) => ({
               label,
               isChosen: sort === stockChoices.sort,
               run: () => stockChoices.setSortOrder(sort),
@@ -137,7 +137,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
       footer={hasStockData && <StockFilterBar pageState={pageState} />}
     >
       {scroller && (
-        <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(pageState.load, "foreign stocks")} />
+        <PullToRefresh scrollerRef={scrollerRef} onRefresh={() => unawaited(pageState.load, "foreign stocks")} />
       )}
       {hasStockData && scroller ? (
         <>
@@ -158,7 +158,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
               : "No source for foreign stocks is configured. Add the address of OVIK or Prometheus to your configuration file."
           }
         >
-          <TryAgainButton sendRequest={pageState.load} requestName="foreign stocks" />
+          <TryAgainButton sendRequest={pageState.load} requestLogName="foreign stocks" />
         </ErrorMessage>
       ) : (
         <LoadingMessage text="Fetching data..." />
@@ -252,7 +252,7 @@ const StockList = observer(({ pageState, scroller, onFlagTap }: StockListProps) 
   const hasVisibleStocks = visibleStocks.length > 0;
   useEffect(() => {
     if (!hasVisibleStocks) return;
-    const tourTimer = window.setTimeout(() => startGuidedTour(guidedTourSteps), guidedTourDelayMs);
+    const tourTimer = window.setTimeout(() => showUnseenTourSteps(guidedTourSteps), guidedTourDelayMs);
     return () => window.clearTimeout(tourTimer);
   }, [hasVisibleStocks]);
   if (!hasVisibleStocks) {

@@ -160,14 +160,14 @@ test("loads the stock history of an open card, except for names that aren't vali
   app.cloud.readDocument = readDocument as never;
   const page = await openPage();
   for (const key of ["mex-5", "mex-8"]) page.toggleCard(key);
-  await vi.waitFor(() => expect(page.getLoadedHistory("mex-5")).toMatchObject({ averageSoldOutSeconds: 60 }));
-  expect([page.getLoadedHistory("mex-8"), readDocument.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
+  await vi.waitFor(() => expect(page.getHistoryIfLoaded("mex-5")).toMatchObject({ averageSoldOutSeconds: 60 }));
+  expect([page.getHistoryIfLoaded("mex-8"), readDocument.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
 
   // Keeps the loaded history while the cloud is unavailable.
   readDocument.mockRejectedValue(new Error("away"));
   await page.load();
   await new Promise(setImmediate);
-  expect([page.getLoadedHistory("mex-5"), readDocument.mock.calls.length]).toMatchObject([
+  expect([page.getHistoryIfLoaded("mex-5"), readDocument.mock.calls.length]).toMatchObject([
     { averageSoldOutSeconds: 60 },
     2,
   ]);
@@ -182,7 +182,7 @@ test("loads the stock history once the cloud knows a new user", async () => {
   });
   const page = await openPage();
   page.toggleCard("mex-5");
-  await vi.waitFor(() => expect(page.getLoadedHistory("mex-5")).toMatchObject({ averageSoldOutSeconds: 60 }));
+  await vi.waitFor(() => expect(page.getHistoryIfLoaded("mex-5")).toMatchObject({ averageSoldOutSeconds: 60 }));
 });
 
 const stockInJapan = { country: "JAPAN", countryFullName: "Japan" } as PricedStock;

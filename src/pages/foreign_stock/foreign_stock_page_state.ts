@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { CountryHelper, type CountryName, countries } from "../../models/travel/country_name.ts";
-import { getStockAlertName, type PricedStock, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
+import { getStockAlertKey, type PricedStock, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import type { StockSortType } from "../../models/travel/foreign_stock_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -10,9 +10,9 @@ import "../../providers/foreign_stocks/stock_choices.ts";
 import { type ForeignStockData, fetchForeignStocks } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { countryCheck } from "../../services/player_location.ts";
-import { type Flight, findEarliestTrip } from "../../services/travel/flights.ts";
+import { findEarliestTrip, type LatestFlight } from "../../services/travel/flights.ts";
 import { readStockHistory, type StockHistory } from "../../services/travel/restocks.ts";
-import { getProfit, getProfitPerHour } from "../../services/travel/stock_profit.ts";
+import { getProfitPerHour, getProfitPerItem } from "../../services/travel/stock_profit.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { clock } from "../../utils/clock.ts";
@@ -92,7 +92,7 @@ export class ForeignStockPageState {
     return the("OwnStatusController").statusModel;
   }
   /** The user's current or last flight; null while their location is unknown. */
-  get flight(): Flight | null {
+  get latestFlight(): LatestFlight | null {
     return this.userStatus?.travel ?? null;
   }
 
@@ -107,7 +107,7 @@ export class ForeignStockPageState {
 
   /** Reloads stocks, items and the user's status. Calls during a load share its result. */
   load(): Promise<void> {
-    this._loadPromise ??= this._fetchAll().finally(() =>
+    this._loadPromise ??= this._fetchAndStoreAll().finally(() =>
       runInAction(() => {
         this._loadPromise = undefined;
       }),
@@ -115,13 +115,13 @@ export class ForeignStockPageState {
     return this._loadPromise;
   }
 
-  private async _fetchAll() {
+  private async _fetchAndStoreAll() {
     const settings = the("SettingsProvider");
     await settings.whenLoaded;
     const [data, items, isUserStatusKnown] = await Promise.all([
       fetchForeignStocks(settings.foreignStocksDataProvider, this._abortController.signal, this.hasFailed),
       this._fetchWithRetry(() => the("ItemCatalogue").getItems()),
-      this._fetchWithRetry(() => this._fetchUserStatus()),
+      this._fetchWithRetry(() => this._refreshUserStatus()),
       the("ForeignStockChoices").whenLoaded,
     ]);
     if (this._abortController.signal.aborted) return;
@@ -138,7 +138,7 @@ export class ForeignStockPageState {
   }
 
   /** Fetches the user's status. Returns an error only if there isn't an earlier status either. */
-  private async _fetchUserStatus(): Promise<true | ApiError> {
+  private async _refreshUserStatus(): Promise<true | ApiError> {
     const statusController = the("OwnStatusController");
     return (await statusController.fetchStatus()) || statusController.statusModel
       ? true
@@ -229,7 +229,7 @@ export class ForeignStockPageState {
     const { foreignStockSellingFee: fee, travelTicket } = the("SettingsProvider");
     const addPriceFields = (stock: ReportedStock): PricedStock => {
       const item = this.itemsById?.get(String(stock.id));
-      const profitPerItem = item ? getProfit(item.marketValue ?? 1, stock.cost, fee) : 0;
+      const profitPerItem = item ? getProfitPerItem(item.marketValue ?? 1, stock.cost, fee) : 0;
       const flightMinutes = TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: stock.country });
       return {
         ...stock,
@@ -258,7 +258,7 @@ export class ForeignStockPageState {
     const getCountryIndex = ({ country }: PricedStock) => countries.findIndex(([name]) => name === country);
     const { travelTicket } = the("SettingsProvider");
     const now = clock.now();
-    const flight = this.flight ?? { destination: null, timestamp: null, departed: null };
+    const flight = this.latestFlight ?? { destination: null, timestamp: null, departed: null };
     const arrivalTimes = new Map(
       countries.map(([to]) => [to, findEarliestTrip(to, flight, travelTicket, now).arrivalAt]),
     );
@@ -287,7 +287,7 @@ export class ForeignStockPageState {
   }
 
   /** Returns a stock's history; undefined until it is loaded. */
-  getLoadedHistory(key: string): StockHistoryResult | undefined {
+  getHistoryIfLoaded(key: string): StockHistoryResult | undefined {
     return this._histories.get(key);
   }
   private _loadHistory(key: string) {
@@ -306,7 +306,7 @@ async function fetchHistoryFromCloud({ countryCode, name }: ReportedStock): Prom
   // Skips names with a slash, which aren't valid document ids in the cloud.
   if (name.includes("/")) return "none";
   try {
-    const documentId = getStockAlertName({ countryCode, name });
+    const documentId = getStockAlertKey({ countryCode, name });
     const documentFields = await readAsCloudUser(() => platform().cloud.readDocument("stocks-main", documentId));
     return documentFields ? readStockHistory(documentFields) : "none";
   } catch (error) {

@@ -3,10 +3,10 @@ import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import {
-  type Flight,
   findEarliestTrip,
-  formatTimeLeft,
+  formatHoursAndMinutes,
   getLandingMs,
+  type LatestFlight,
   type Trip,
 } from "../../services/travel/flights.ts";
 import { getItemsSoldPerSecond, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
@@ -16,27 +16,27 @@ import { formatClockTime, formatTimeWithDateIfFar } from "./time_texts.ts";
 /** A trip from the user's position to a country and back home. */
 export interface Journey extends Trip {
   /** Where the user is or is flying to: "here" is the country of the stock, "elsewhere" another foreign country. */
-  userPosition: "home" | "here" | "elsewhere";
+  positionAfterLanding: "home" | "here" | "elsewhere";
   isFlying: boolean;
   /** Flight time from home to the country, in milliseconds. */
   oneWayFlightMs: number;
 }
 
-export function getJourney(country: CountryName, flight: Flight, now: number): Journey {
+export function getJourney(country: CountryName, flight: LatestFlight, now: number): Journey {
   const { travelTicket } = the("SettingsProvider");
   const trip = findEarliestTrip(country, flight, travelTicket, now);
   const isHomeward = CountryHelper.fromName(flight.destination) === "ZENDRA";
   return {
     ...trip,
-    userPosition: trip.isCurrentDestination ? "here" : isHomeward ? "home" : "elsewhere",
+    positionAfterLanding: trip.isCurrentDestination ? "here" : isHomeward ? "home" : "elsewhere",
     isFlying: getLandingMs(flight) > now,
     oneWayFlightMs: TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: country }) * 60_000,
   };
 }
 
 /** Returns when the user is back home or, if they start in the country itself, back there after a flight home. */
-const getRoundTripEnd = ({ userPosition, returnAt, oneWayFlightMs }: Journey) =>
-  userPosition === "here" ? returnAt + oneWayFlightMs : returnAt;
+const getRoundTripEnd = ({ positionAfterLanding, returnAt, oneWayFlightMs }: Journey) =>
+  positionAfterLanding === "here" ? returnAt + oneWayFlightMs : returnAt;
 
 /** Returns a text that explains the travel times to a stock. Returns "" if the user is at home. */
 export function explainTravelTimes(
@@ -44,14 +44,14 @@ export function explainTravelTimes(
   { countryFullName }: PricedStock,
   flightDestination: string | null,
 ): string {
-  const { userPosition, isFlying, arrivalAt: arrival } = journey;
-  if (userPosition === "home") {
+  const { positionAfterLanding, isFlying, arrivalAt: arrival } = journey;
+  if (positionAfterLanding === "home") {
     if (!isFlying) return "";
     const arrivalText = `${formatClockTime(arrival)} is your earliest possible arrival time to ${countryFullName}`;
     return `You are flying back to Zendra\n\n${arrivalText} after you land`;
   }
   const positionText = `You are ${isFlying ? "flying to" : "visiting"} ${flightDestination}`;
-  if (userPosition === "here") {
+  if (positionAfterLanding === "here") {
     const [placeWord, leaveWord] = isFlying ? ["there", "quickly"] : ["here", "now"];
     const returnText = `${formatClockTime(getRoundTripEnd(journey))} is your earliest possible return time if you leave ${leaveWord}`;
     return `${positionText}\n\nIf you like it ${placeWord} and would like to come back later, ${returnText}`;
@@ -138,7 +138,7 @@ export function checkBarsAndCooldowns(
     const at = reportedAt + seconds * 1000;
     if (at >= returnAt) return [{ text: `- ${name} OK`, isWasted: false }];
     if (seconds === 0 || at < now) return [{ text: `- ${doneText}`, isWasted: true }];
-    const timeText = returnAt - at < 25 * hourMs ? formatTimeLeft(returnAt - at) : "more than a day";
+    const timeText = returnAt - at < 25 * hourMs ? formatHoursAndMinutes(returnAt - at) : "more than a day";
     return [{ text: `- ${laterText} ${timeText} before your return`, isWasted: true }];
   });
 }

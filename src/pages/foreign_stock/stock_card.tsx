@@ -11,7 +11,7 @@ import { the } from "../../config/registry.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import { getShortCountryName } from "../../providers/foreign_stocks/stock_choices.ts";
 import { type ForeignStockData, stockWebsiteNames } from "../../providers/foreign_stocks/stock_sources.ts";
-import type { Flight } from "../../services/travel/flights.ts";
+import type { LatestFlight } from "../../services/travel/flights.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatDollars, formatInteger } from "../../utils/numbers.ts";
@@ -20,7 +20,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
+import { CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
@@ -46,7 +46,7 @@ interface Props extends StockProps {
 export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
   const stockChoices = the("ForeignStockChoices");
   const { key, name, countryFullName, quantity, lastUpdated } = stock;
-  const { flight } = pageState;
+  const { latestFlight } = pageState;
   const { source } = pageState.stockData!;
   const capacityCost = getFullCapacityCost(pageState, stock);
   const cardTitle = `${name}, ${countryFullName}`;
@@ -60,7 +60,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
     },
   ];
   const timeTexts = useClockValue((now) =>
-    [...formatArrivalAndReturn(stock, flight, now), ...formatDataAge(now - lastUpdated * 1000)].join("|"),
+    [...getArrivalAndReturnTexts(stock, latestFlight, now), ...getAgeTextAndColor(now - lastUpdated * 1000)].join("|"),
   );
   const [arrivalText, returnLabel, returnTimeText, arrivalClass, ageText = "", ageClass] = timeTexts.split("|");
   const openTravelAgency = (shortTap: boolean) => {
@@ -84,7 +84,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
                 <b className={`fs-count ${quantity > 0 ? "k-green" : "k-red"}`}>x{formatInteger(quantity)}</b>
               </div>
               <div className="fs-row fs-when">
-                {flight && the("SettingsProvider").showArrivalTime && (
+                {latestFlight && the("SettingsProvider").showArrivalTime && (
                   <p className="fs-times">
                     there <b className={arrivalClass}>{arrivalText}</b>
                     {arrivalClass === "k-orange" && (
@@ -94,7 +94,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
                         icon={mdiInformationOutline}
                         label="Why so late?"
                         className="k-orange"
-                        onTap={() => showTravelTimesExplanation(stock, flight)}
+                        onTap={() => showTravelTimesExplanation(stock, latestFlight)}
                       />
                     )}{" "}
                     {returnLabel} <b>{returnTimeText}</b>
@@ -113,7 +113,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
               <div className="fs-row fs-money">
                 {capacityCost && <CashCheckButton pageState={pageState} capacityCost={capacityCost} />}
                 <PriceAndProfit pageState={pageState} stock={stock} />
-                <CardMenu name={cardTitle} actions={hideActions} />
+                <CardMenuForMouse name={cardTitle} actions={hideActions} />
               </div>
             </div>
           </>
@@ -126,21 +126,22 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
 });
 
 /** Returns the texts of the arrival time, the return's label and the return time, and the arrival time's CSS class. */
-function formatArrivalAndReturn({ country }: PricedStock, flight: Flight | null, now: number): string[] {
+function getArrivalAndReturnTexts({ country }: PricedStock, flight: LatestFlight | null, now: number): string[] {
   if (!flight) return ["", "", "", ""];
-  const { userPosition, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
-  const arrivalClass = userPosition === "here" ? "k-green" : userPosition === "elsewhere" || isFlying ? "k-orange" : "";
+  const { positionAfterLanding, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
+  const arrivalClass =
+    positionAfterLanding === "here" ? "k-green" : positionAfterLanding === "elsewhere" || isFlying ? "k-orange" : "";
   // Labels the return time "home" if the user is in this country already. The other texts on the card then use
   // "return" for coming back to the country.
-  const returnLabel = userPosition === "here" ? "home" : "back";
+  const returnLabel = positionAfterLanding === "here" ? "home" : "back";
   return [
-    userPosition === "here" && !isFlying ? "LANDED" : formatClockTime(arrival),
+    positionAfterLanding === "here" && !isFlying ? "LANDED" : formatClockTime(arrival),
     returnLabel,
     formatClockTime(back),
     arrivalClass,
   ];
 }
-const showTravelTimesExplanation = (stock: PricedStock, flight: Flight) =>
+const showTravelTimesExplanation = (stock: PricedStock, flight: LatestFlight) =>
   showToast({
     text: explainTravelTimes(getJourney(stock.country, flight, clock.now()), stock, flight.destination),
     seconds: 6,
@@ -149,7 +150,7 @@ const showTravelTimesExplanation = (stock: PricedStock, flight: Flight) =>
 const halfHourMs = 1_800_000;
 
 /** Returns the age of a stock report as text, and its color class: green below half an hour, red from two hours on. */
-function formatDataAge(ms: number): [ageText: string, colorClass: string] {
+function getAgeTextAndColor(ms: number): [ageText: string, colorClass: string] {
   const halfHours = ms / halfHourMs;
   return [formatAge(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
 }

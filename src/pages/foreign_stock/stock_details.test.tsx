@@ -25,7 +25,7 @@ test("lets the player cancel a departure reminder after the stock is back", asyn
   const statusModel = BarsStatusCooldownsModel.fromJson(readJsonObject(JSON.stringify(statusAtHome)));
   registerMock("OwnStatusController", { statusModel });
   registerMock("FirestoreHelper", { user: null });
-  vi.spyOn(ForeignStockPageState.prototype, "getLoadedHistory").mockReturnValue(readStockHistory({}));
+  vi.spyOn(ForeignStockPageState.prototype, "getHistoryIfLoaded").mockReturnValue(readStockHistory({}));
   const departure = { country: "JAPAN", itemId: 5, itemName: "Tea", departureTime: clock.now() + 3_600_000 } as const;
   const departureReminders = the("DepartureReminders");
   departureReminders.setDialogDeparture(departure, 0);
@@ -62,7 +62,7 @@ test("warns that restock alerts are switched off only while an alert is set", as
     return new Promise<boolean>((done) => pendingSaves.push(done));
   });
   registerMock("FirestoreHelper", { user: cloudUser, updateActiveRestockAlerts });
-  vi.spyOn(ForeignStockPageState.prototype, "getLoadedHistory").mockReturnValue(readStockHistory({}));
+  vi.spyOn(ForeignStockPageState.prototype, "getHistoryIfLoaded").mockReturnValue(readStockHistory({}));
   render(<StockDetails pageState={new ForeignStockPageState()} stock={stock as PricedStock} />);
 
   const tapAlertSwitch = async (times: number) => {

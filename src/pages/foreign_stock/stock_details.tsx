@@ -1,14 +1,14 @@
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
-import { getStockAlertName, type PricedStock } from "../../models/travel/foreign_stock_in.ts";
+import { getStockAlertKey, type PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import {
   requestNotificationPermission,
   showAlertConfirmationToast,
   showMainSwitchOffWarning,
 } from "../../providers/notifications/alert_toasts.ts";
 import { getDepartureReminderId } from "../../services/travel/delayed_departures.ts";
-import { formatTimeLeft } from "../../services/travel/flights.ts";
+import { formatHoursAndMinutes } from "../../services/travel/flights.ts";
 import { getItemsSoldPerSecond, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatInteger } from "../../utils/numbers.ts";
@@ -41,7 +41,7 @@ interface Props {
 
 /** Travel advice, expected restock and sales history of a stock, shown in its open card. */
 export const StockDetails = observer(({ pageState, stock }: Props) => {
-  const history = pageState.getLoadedHistory(stock.key);
+  const history = pageState.getHistoryIfLoaded(stock.key);
   if (!history) return <LoadingSkeleton rows={4} />;
   if (history === "none") {
     return (
@@ -95,14 +95,14 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: Props &
   // Renders again every ten seconds, which is enough for texts that show minutes.
   useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();
-  const { userStatus, flight } = pageState;
+  const { userStatus, latestFlight } = pageState;
   const { averageSoldOutSeconds, restockReliability } = history;
   const [, reliabilityLabel, tone] = restockReliabilityLevels.find(
     ([minReliability]) => restockReliability >= minReliability,
   )!;
-  const journey = flight && getJourney(stock.country, flight, now);
+  const journey = latestFlight && getJourney(stock.country, latestFlight, now);
   const advice = journey && getTravelAdvice(stock.quantity, journey, history, now);
-  const isUserHome = journey?.userPosition === "home" && !journey.isFlying;
+  const isUserHome = journey?.positionAfterLanding === "home" && !journey.isFlying;
   return (
     <>
       {journey && advice && (
@@ -111,7 +111,7 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: Props &
             <DepartureAdvice stock={stock} advice={advice} />
           ) : (
             <div className="k-line">
-              <p className="fs-why k-grow">{explainTravelTimes(journey, stock, flight.destination)}</p>
+              <p className="fs-why k-grow">{explainTravelTimes(journey, stock, latestFlight.destination)}</p>
               <DepartureReminderButton stock={stock} takeOffAt={null} />
             </div>
           )}
@@ -124,7 +124,7 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: Props &
         </DetailLine>
       )}
       <DetailLine name="Average restock time">
-        {averageSoldOutSeconds < 1 ? "unknown" : formatTimeLeft(averageSoldOutSeconds * 1000)}
+        {averageSoldOutSeconds < 1 ? "unknown" : formatHoursAndMinutes(averageSoldOutSeconds * 1000)}
       </DetailLine>
       {averageSoldOutSeconds > 0 && (
         <DetailLine name="Reliability" tone={tone}>
@@ -204,10 +204,10 @@ const DepartureReminderButton = observer(({ stock, takeOffAt }: { stock: PricedS
 
 const RestockAlertSwitch = observer(({ stock }: { stock: PricedStock }) => {
   const alerts = the("FirestoreHelper");
-  const alertName = getStockAlertName(stock);
+  const alertKey = getStockAlertKey(stock);
   const toggleRestockAlert = async (on: boolean) => {
     if (on) requestNotificationPermission();
-    const isSaved = await alerts.updateActiveRestockAlerts({ [alertName]: on ? clock.now() : null });
+    const isSaved = await alerts.updateActiveRestockAlerts({ [alertKey]: on ? clock.now() : null });
     // Shows no message if the user has switched the alert off again during the request.
     if (!isSaved || !on || !hasRestockAlert(stock)) return;
     if (alerts.user?.foreignRestockNotification) {
@@ -238,4 +238,4 @@ const RestockAlertSwitch = observer(({ stock }: { stock: PricedStock }) => {
 });
 
 export const hasRestockAlert = (stock: PricedStock): boolean =>
-  getStockAlertName(stock) in (the("FirestoreHelper").user?.restockActiveAlerts ?? {});
+  getStockAlertKey(stock) in (the("FirestoreHelper").user?.restockActiveAlerts ?? {});

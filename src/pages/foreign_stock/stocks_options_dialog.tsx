@@ -31,7 +31,7 @@ export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) =
     <KuvoDialog
       badge={{ icon: mdiCog }}
       title="Options"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={onClose}
       actions={<Button onClick={onClose}>Close</Button>}
     >
@@ -42,10 +42,10 @@ export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) =
         disabled
         onChange={() => undefined}
       />
-      <SettingSwitchRow field="showArrivalTime" label="Show arrival time" />
-      <SettingSwitchRow field="showBarsCooldownAnalysis" label="Bars/cooldown analysis" />
+      <SettingSwitchRow settingName="showArrivalTime" label="Show arrival time" />
+      <SettingSwitchRow settingName="showBarsCooldownAnalysis" label="Bars/cooldown analysis" />
       <SettingSwitchRow
-        field="stockAutoFilterOnTravel"
+        settingName="stockAutoFilterOnTravel"
         label="Auto-filter by destination"
         help="While traveling to or staying in a foreign country, show only that country's stocks automatically"
       />

@@ -32,7 +32,7 @@ export default function TravelMoneyDialog({ missingMoney, totalCost }: Props) {
     <KuvoDialog
       badge={{ icon: mdiCash100, color: "var(--green)" }}
       title="Take money along"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={close}
       actions={<Button onClick={() => close()}>Cancel</Button>}
     >

@@ -11,7 +11,7 @@ import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
-import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
+import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addIdToList, cancelFriendsImport } from "../../widgets/player_lists/add_id_to_list.ts";
 
 /** Adds one player or all members of a faction to the friends list. */
@@ -36,7 +36,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
     <KuvoDialog
       badge={{ icon: mdiAccountMultiplePlus }}
       title={runningImport ? "Importing friends" : "Add to Friends"}
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={cancelImportAndClose}
       actions={
         <>
@@ -79,7 +79,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
 
 function AddFriendForm() {
   const idField = usePlayerIdField();
-  const [isBusy, run] = useRequestWithToast();
+  const [isBusy, run] = useRequestWithResultToast();
   const addTypedFriend = async () => {
     const id = idField.readValidId();
     if (id !== null && (await run(() => addIdToList("friends", id)))) idField.clearHandledId(id);

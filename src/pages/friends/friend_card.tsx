@@ -10,7 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { GameLinkButton } from "../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
+import { CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
@@ -99,7 +99,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
         <CardRow position="last">
           <NoteButton playerId={playerId} name={name} />
           <span className="pc-end fr-low">
-            <CardMenu name={name} actions={[removeAction]} />
+            <CardMenuForMouse name={name} actions={[removeAction]} />
           </span>
         </CardRow>
       </PlayerCard>

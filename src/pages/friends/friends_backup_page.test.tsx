@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { FriendModel } from "../../models/friends/friend_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { writePlayerBackup } from "../../providers/kept_players/players_backup.ts";
+import { serializePlayerBackups } from "../../providers/kept_players/players_backup.ts";
 import { createTestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import FriendsBackupPage from "./friends_backup_page.tsx";
@@ -34,7 +34,7 @@ test.each([
   });
   render(<FriendsBackupPage />);
   const backupField = screen.getByLabelText<HTMLTextAreaElement>("Exported data");
-  const backupText = writePlayerBackup(
+  const backupText = serializePlayerBackups(
     "friend_backup",
     ids.map((id) => ({ id, notes: "", notesColor: "" })),
   );

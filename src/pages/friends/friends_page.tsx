@@ -2,7 +2,7 @@ import { mdiAccountMultiple, mdiContentSaveOutline, mdiDeleteOutline, mdiMagnify
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { friendSorts } from "../../providers/friends/sort_friends.ts";
+import { friendSortOptions } from "../../providers/friends/sort_friends.ts";
 import { analytics } from "../../services/analytics.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -45,7 +45,7 @@ const FriendsPage = observer(() => {
             icon={mdiSortVariant}
             label="Sort"
             caption
-            actions={friendSorts.map(([sort, label]) => ({
+            actions={friendSortOptions.map(([sort, label]) => ({
               label,
               isChosen: sort === currentSort,
               run: () => unawaited(sortTargets(sort), "sort friends"),
@@ -73,7 +73,7 @@ const FriendsPage = observer(() => {
           confirmLabel="Wipe"
           cancelLabel="Cancel"
           isDestructive
-          dismissible
+          closesOnOutsideTap
           onConfirm={() => unawaited(wipeFriendsList, "wipe friends")}
           onCancel={closeDialog}
         >

@@ -25,5 +25,5 @@ export const friendsFeature: Feature = {
   },
   providers: { FriendsProvider: () => new FriendsProvider() },
   onStarted: () => showInterruptedImportToast("friends", () => the("FriendsProvider").list),
-  onSignedInPlayerChanged: () => findCreatedInstance("FriendsProvider")?.stopRefreshAndImport(),
+  onSignInOrOut: () => findCreatedInstance("FriendsProvider")?.stopRefreshAndImport(),
 };

@@ -68,5 +68,5 @@ export const homeWidgetsFeature: Feature = {
     await explainFirstWidget();
   },
   onResumed: () => platform().widgets.startOrStopUpdates(),
-  onSignedInPlayerChanged: syncWidgetsWithApiKey,
+  onSignInOrOut: syncWidgetsWithApiKey,
 };

@@ -6,7 +6,7 @@ import { showToast } from "../../utils/toasts.ts";
 import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
+import { CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
 import { ItemDetails } from "./item_details.tsx";
 import type { ItemsState, SearchableItem } from "./items_state.ts";
@@ -34,7 +34,7 @@ export const ItemCard = observer(({ pageState, searchableItem, isPinned }: Props
           <>
             <ItemSummary searchableItem={searchableItem} />
             <span className="it-actions">
-              <CardMenu name={name} actions={[pinAction]} />
+              <CardMenuForMouse name={name} actions={[pinAction]} />
               {searchableItem.item.tradeable && <MarketButton searchableItem={searchableItem} />}
             </span>
           </>

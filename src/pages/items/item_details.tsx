@@ -40,7 +40,7 @@ export const ItemDetails = observer(
       <>
         {offers ? <OfferList itemOffers={offers} /> : <p className="it-quiet">non-tradeable</p>}
         {description}
-        <ItemProperties item={item} />
+        <MainItemProperty item={item} />
         {item.requirement && <p>Requirement: {HtmlParser.fix(item.requirement)}</p>}
       </>
     );
@@ -76,7 +76,7 @@ const OfferList = observer(({ itemOffers: { offers, loadedAt, lastRequestError }
 const formatDecimal = (value: number) => (Number.isInteger(value) ? value.toFixed(1) : String(value));
 
 /** Shows an armour's body coverage, a weapon's type or, for other items, their effect. */
-function ItemProperties({ item: { coverage, weaponType, effect } }: { item: Item }) {
+function MainItemProperty({ item: { coverage, weaponType, effect } }: { item: Item }) {
   if (coverage) return <BodyCoverageList coverage={coverage} />;
   if (weaponType) return <p>Weapon type: {HtmlParser.fix(weaponType)}</p>;
   return effect && <p>Effect: {HtmlParser.fix(effect)}</p>;

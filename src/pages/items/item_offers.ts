@@ -13,7 +13,7 @@ export interface MarketOffer {
 }
 
 /** Returns a list with the offer, or an empty list if its amount or price is missing. */
-function parseOffer(listing: JsonValue): MarketOffer[] {
+function parseOfferAsList(listing: JsonValue): MarketOffer[] {
   const [amount, price] = ["amount", "price"].map((key) => intOrUndefined(objectOrUndefined(listing)?.get(key)));
   return amount === undefined || price === undefined ? [] : [{ amount, price }];
 }
@@ -54,13 +54,13 @@ export class ItemOffers {
 
   /** Loads the offers. Calls during a request share its result, e.g. when a card is closed and reopened. */
   refresh(): Promise<void> {
-    this._refreshPromise ??= this._fetchOffers().finally(() => {
+    this._refreshPromise ??= this._fetchAndStoreOffers().finally(() => {
       this._refreshPromise = null;
     });
     return this._refreshPromise;
   }
 
-  private async _fetchOffers() {
+  private async _fetchAndStoreOffers() {
     this._requestedAt = clock.now();
     this.lastRequestError = null;
     const response = await ApiCallsV2.getMarketItemApi_v2({ id: this._itemId });
@@ -69,7 +69,7 @@ export class ItemOffers {
         this.lastRequestError = response ?? new ApiError({ zendraErrorDetails: unusableResponseMessage });
         return;
       }
-      this.offers = response.itemmarket.listings.flatMap(parseOffer);
+      this.offers = response.itemmarket.listings.flatMap(parseOfferAsList);
       this.loadedAt = clock.now();
     });
   }

@@ -28,7 +28,7 @@ import { ItemsState } from "./items_state.ts";
  * Minimum number of search results without extra space below the list. A shorter list would move the search field while
  * the user is typing.
  */
-const minResultsToFillScreen = 12;
+const minResultsWithoutExtraSpace = 12;
 
 /** Lists all items of the game with their market values. */
 const ItemsPage = observer(() => {
@@ -58,7 +58,7 @@ const ItemsPage = observer(() => {
       ) : lastRequestError ? (
         <ErrorMessage text={`There was an error: ${lastRequestError.zendraErrorDetails}`}>
           <p>If you have good Internet connectivity, it might be an issue with Zendra's API.</p>
-          <TryAgainButton sendRequest={pageState.load} requestName="items" />
+          <TryAgainButton sendRequest={pageState.load} requestLogName="items" />
         </ErrorMessage>
       ) : (
         <LoadingMessage />
@@ -89,8 +89,9 @@ const SortMenu = observer(({ pageState: { sort, sortBy } }: Props) => (
 ));
 
 const ItemList = observer(({ pageState, scroller }: Props & { scroller: HTMLElement }) => {
-  const { pinnedItems, filteredItems, searchText } = pageState;
-  const hasFewResults = pinnedItems.length > 0 && searchText !== "" && filteredItems.length < minResultsToFillScreen;
+  const { pinnedItems, filteredUnpinnedItems, searchText } = pageState;
+  const hasFewResults =
+    pinnedItems.length > 0 && searchText !== "" && filteredUnpinnedItems.length < minResultsWithoutExtraSpace;
   // Removes the extra space only after the longer list is rendered, so that the page doesn't jump.
   const hadFewResults = useDeferredValue(hasFewResults);
   return (
@@ -98,7 +99,7 @@ const ItemList = observer(({ pageState, scroller }: Props & { scroller: HTMLElem
       {pinnedItems.length > 0 && <h2 className="it-title">PINNED ITEMS</h2>}
       <CardGrid
         scroller={scroller}
-        items={[...pinnedItems, ...filteredItems]}
+        items={[...pinnedItems, ...filteredUnpinnedItems]}
         getId={({ id }) => id}
         topGroup={{ count: pinnedItems.length, divider: <ItemSearchField pageState={pageState} /> }}
       >
@@ -106,7 +107,7 @@ const ItemList = observer(({ pageState, scroller }: Props & { scroller: HTMLElem
           <ItemCard pageState={pageState} searchableItem={entry} isPinned={index < pinnedItems.length} />
         )}
       </CardGrid>
-      {filteredItems.length === 0 && <NoItemsMessage pageState={pageState} />}
+      {filteredUnpinnedItems.length === 0 && <NoItemsMessage pageState={pageState} />}
       {(hasFewResults || hadFewResults) && <div className="it-room" />}
     </>
   );

@@ -34,7 +34,7 @@ async function openPage() {
   await page.load();
   return page;
 }
-const joinNames = (entries: ItemsState["filteredItems"]) => entries.map(({ name }) => name).join(" ");
+const joinNames = (entries: ItemsState["filteredUnpinnedItems"]) => entries.map(({ name }) => name).join(" ");
 
 test.each([
   ["", "Boots Teapot Urn apron"],
@@ -47,7 +47,7 @@ test.each([
   ["idAsc", "Urn apron Teapot Boots"],
 ])("uses the order %s for the stored sort order %o", async (stored, order) => {
   await prefs.setItemsSort(stored);
-  expect(joinNames((await openPage()).filteredItems)).toBe(order);
+  expect(joinNames((await openPage()).filteredUnpinnedItems)).toBe(order);
 });
 
 test("restores sorting, pins and hidden categories, and drops pins of items that no longer exist", async () => {
@@ -61,26 +61,29 @@ test("restores sorting, pins and hidden categories, and drops pins of items that
   const reopenedPage = await openPage();
   // Searches for a text that no item contains. Pinned items are shown anyway.
   reopenedPage.searchFor("x");
-  expect([joinNames(reopenedPage.pinnedItems), joinNames(reopenedPage.filteredItems)]).toEqual(["Boots apron", ""]);
+  expect([joinNames(reopenedPage.pinnedItems), joinNames(reopenedPage.filteredUnpinnedItems)]).toEqual([
+    "Boots apron",
+    "",
+  ]);
   reopenedPage.searchFor("");
-  expect(joinNames(reopenedPage.filteredItems)).toBe("Teapot Urn");
+  expect(joinNames(reopenedPage.filteredUnpinnedItems)).toBe("Teapot Urn");
   reopenedPage.unpinItem("112");
   reopenedPage.setAllCategoriesShown(true);
-  expect([joinNames(reopenedPage.pinnedItems), joinNames(reopenedPage.filteredItems)]).toEqual([
+  expect([joinNames(reopenedPage.pinnedItems), joinNames(reopenedPage.filteredUnpinnedItems)]).toEqual([
     "apron",
     "Boots Teapot Urn",
   ]);
   reopenedPage.setAllCategoriesShown(false);
-  expect(joinNames(reopenedPage.filteredItems)).toBe("");
+  expect(joinNames(reopenedPage.filteredUnpinnedItems)).toBe("");
   reopenedPage.setCategoryShown("OTHER", true);
-  expect(joinNames(reopenedPage.filteredItems)).toBe("Teapot Urn");
+  expect(joinNames(reopenedPage.filteredUnpinnedItems)).toBe("Teapot Urn");
 });
 
 test("searches names and ids, ignoring case and the trailing space that phone keyboards add", async () => {
   const page = await openPage();
   const searchNames = (text: string) => {
     page.searchFor(text);
-    return joinNames(page.filteredItems);
+    return joinNames(page.filteredUnpinnedItems);
   };
   expect([searchNames("TEA"), searchNames("Teapot "), searchNames("1"), searchNames("12")]).toEqual([
     "Teapot",

@@ -127,7 +127,7 @@ export class ItemsState {
   }
 
   /** Items that aren't pinned and match the search and filters. */
-  get filteredItems(): readonly SearchableItem[] {
+  get filteredUnpinnedItems(): readonly SearchableItem[] {
     // Ignores the space that phone keyboards add after a completed word.
     const searchTerm = this.searchText.trim().toLowerCase();
     const matchesFilters = ({ id, type, searchableText }: SearchableItem) =>

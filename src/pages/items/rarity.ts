@@ -14,7 +14,7 @@ interface Rarity {
 }
 
 /** Minimum circulation for each rarity, highest first. */
-const rarities: readonly [minCirculation: number, rarity: Rarity][] = [
+const raritiesByMinCirculation: readonly [minCirculation: number, rarity: Rarity][] = [
   [500_000, { label: "Very common", icon: mdiCircleOutline }],
   [5_000, { label: "Common", icon: mdiCircleOutline }],
   [2_500, { label: "Uncommon", icon: mdiCircleSlice2 }],
@@ -27,4 +27,4 @@ const rarities: readonly [minCirculation: number, rarity: Rarity][] = [
 
 /** Returns an item's rarity, or undefined if none are in circulation. */
 export const getRarity = (circulation: number): Rarity | undefined =>
-  rarities.find(([minCirculation]) => circulation >= minCirculation)?.[1];
+  raritiesByMinCirculation.find(([minCirculation]) => circulation >= minCirculation)?.[1];

@@ -106,23 +106,23 @@ test("uses the game's release time for bosses back in hospital, the database's f
 
 test("reuses recent data, retries a failed first load, and keeps data when a refresh fails", async () => {
   databaseValues["loot/hospital"] = null;
-  await pageState.loadIfStale();
+  await pageState.loadRemindersAndStaleData();
   expect([pageState.isLoaded, pageState.loadError]).toEqual([false, expect.any(String)]);
   databaseValues["loot/hospital"] = { 4: nowSeconds };
-  await pageState.loadIfStale();
+  await pageState.loadRemindersAndStaleData();
   expect([getReleaseOffsets(), pageState.loadError]).toEqual([{ 4: 0 }, null]);
   databaseValues["loot/npcs"] = null;
   clock.step(9_000);
-  await pageState.loadIfStale();
+  await pageState.loadRemindersAndStaleData();
   expect(pageState.loadError).toBeNull();
   clock.step(1_000);
-  await pageState.loadIfStale();
+  await pageState.loadRemindersAndStaleData();
   expect([getReleaseOffsets(), pageState.loadError]).toEqual([{ 4: 0 }, expect.any(String)]);
 });
 
 test("sorts bosses by the schedule, and refreshes it at most once a minute while no attack is ahead", async () => {
   await pageState.load();
-  expect(pageState.activeSchedule?.npcs.map(({ id }) => id)).toEqual(["15", "4"]);
+  expect(pageState.shownSchedule?.npcs.map(({ id }) => id)).toEqual(["15", "4"]);
   expect(pageState.bosses.map(({ id }) => id)).toEqual(["15", "4", "19"]);
   const requestSpy = vi.mocked(app.http.request);
   const countRequests = async (seconds: number) => {
@@ -135,22 +135,22 @@ test("sorts bosses by the schedule, and refreshes it at most once a minute while
   expect(await countRequests(29 * minuteSeconds)).toBe(0);
   scheduleResponse = createSchedule(0, true);
   expect(await countRequests(minuteSeconds)).toBe(1);
-  expect(pageState.activeSchedule?.isAttackOngoing).toBe(true);
+  expect(pageState.shownSchedule?.isUnscheduledAttackOngoing).toBe(true);
   expect(await countRequests(minuteSeconds - 1)).toBe(0);
 
   // Simulates the end of the attack: its targets are in hospital.
   scheduleResponse = createSchedule(0, false, "tea");
   hospitalUntilByBossId[4] = nowSeconds + 9_000;
   expect(await countRequests(1)).toBe(1);
-  expect(pageState.activeSchedule).toMatchObject({ isAttackOngoing: false, resumeCondition: "tea" });
+  expect(pageState.shownSchedule).toMatchObject({ isUnscheduledAttackOngoing: false, resumeCondition: "tea" });
   expect(getReleaseOffsets()).toMatchObject({ 4: 9_000 });
 
   scheduleStatusCode = 502;
   await countRequests(minuteSeconds);
-  expect(pageState.activeSchedule?.resumeCondition).toBe("tea");
+  expect(pageState.shownSchedule?.resumeCondition).toBe("tea");
   scheduleResponse = null;
   await countRequests(minuteSeconds);
-  expect(pageState.activeSchedule).toBeNull();
+  expect(pageState.shownSchedule).toBeNull();
 });
 
 test("updates reminders when a boss's time changes, but keeps their original lead time", async () => {

@@ -37,7 +37,7 @@ const LootPage = observer(() => {
   useEffect(() => {
     if (!isVisible) return;
     analytics.logScreenView("loot");
-    unawaited(pageState.loadIfStale, "loot");
+    unawaited(pageState.loadRemindersAndStaleData, "loot");
     const stopTimers = [
       ticker.everySeconds(1, pageState.refreshScheduleIfDue),
       ticker.everySeconds(bossRefreshSeconds, pageState.load),
@@ -46,7 +46,7 @@ const LootPage = observer(() => {
       for (const stop of stopTimers) stop();
     };
   }, [isVisible, pageState, playerId]);
-  const { isLoaded, loadError, activeSchedule } = pageState;
+  const { isLoaded, loadError, shownSchedule } = pageState;
   // Retries only while no boss is loaded. If a single boss failed, the next regular refresh is soon enough.
   useRetries(isVisible && !isLoaded && loadError !== null && loadError !== "off", pageState.load);
   return (
@@ -57,11 +57,11 @@ const LootPage = observer(() => {
       actions={isLoaded && <LootPageActions pageState={pageState} />}
     >
       {isLoaded && scroller && (
-        <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(pageState.load, "loot")} />
+        <PullToRefresh scrollerRef={scrollerRef} onRefresh={() => unawaited(pageState.load, "loot")} />
       )}
-      {activeSchedule && (
+      {shownSchedule && (
         <div className="lt-top">
-          <LootRangersCard schedule={activeSchedule} pageState={pageState} />
+          <LootRangersCard schedule={shownSchedule} pageState={pageState} />
         </div>
       )}
       {isLoaded ? (
@@ -103,7 +103,7 @@ const LootPageActions = observer(({ pageState }: Props) => {
         label="Loot alerts"
         caption="Alerts"
         onTap={() => {
-          const pageProps = { hasSchedule: pageState.activeSchedule !== null };
+          const pageProps = { hasSchedule: pageState.shownSchedule !== null };
           unawaited(the("Navigation").open("LootNotificationsAndroid", pageProps), "loot options");
         }}
       />
@@ -113,15 +113,14 @@ const LootPageActions = observer(({ pageState }: Props) => {
 });
 
 const BossList = observer(({ pageState, scroller }: Props & { scroller: HTMLElement }) => {
-  const { activeSchedule, bosses, shownBosses, reminders } = pageState;
+  const { shownSchedule, bosses, shownBosses, reminders } = pageState;
   const isPreviousAttackOrder = useClockValue(
-    (now) =>
-      activeSchedule !== null && activeSchedule.nextAttackAt === 0 && !hasRangersAttackStarted(activeSchedule, now),
+    (now) => shownSchedule !== null && shownSchedule.nextAttackAt === 0 && !hasRangersAttackStarted(shownSchedule, now),
   );
   return (
     <>
       {shownBosses.length < bosses.length && <p className="lt-note k-orange">Some NPCs are filtered out</p>}
-      {activeSchedule && (
+      {shownSchedule && (
         <p className="lt-note k-quiet">
           NPCs sorted by {isPreviousAttackOrder && "previous "}Loot Rangers' attack order
         </p>
@@ -140,7 +139,7 @@ const LoadErrorMessage = observer(({ pageState }: Props) =>
     <ErrorMessage title="There was an error contacting the database, please try again later!">
       <p>If this problem reoccurs, please let us know!</p>
       <p className="k-t12 k-quiet">{pageState.loadError}</p>
-      <TryAgainButton sendRequest={pageState.load} requestName="loot" />
+      <TryAgainButton sendRequest={pageState.load} requestLogName="loot" />
     </ErrorMessage>
   ),
 );

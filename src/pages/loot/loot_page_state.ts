@@ -30,15 +30,15 @@ const hospitalReleaseToleranceSeconds = 60;
  * Returns whether the Loot Rangers' attack has started. Its planned time counts, even if the service hasn't reported
  * the start yet.
  */
-export const hasRangersAttackStarted = ({ nextAttackAt, isAttackOngoing }: LootSchedule, now: number) =>
-  isAttackOngoing || (nextAttackAt > 0 && nextAttackAt <= now);
+export const hasRangersAttackStarted = ({ nextAttackAt, isUnscheduledAttackOngoing }: LootSchedule, now: number) =>
+  isUnscheduledAttackOngoing || (nextAttackAt > 0 && nextAttackAt <= now);
 
 function parseSchedule(responseText: string): LootSchedule {
   const { time, npcs, order } = LootRangers.fromJson(readJsonObject(responseText));
   const nextAttackAt = (time.clear ?? 0) * 1000;
   return {
     nextAttackAt,
-    isAttackOngoing: nextAttackAt === 0 && time.attack,
+    isUnscheduledAttackOngoing: nextAttackAt === 0 && time.attack,
     resumeCondition: time.reason ?? "",
     npcs: order.flatMap((number) => {
       const npc = npcs.get(String(number));
@@ -56,7 +56,7 @@ export class LootPageState {
   readonly reminders = createLootReminders(this);
   private _bosses: readonly LootModel[] | null = null;
   /** Whether the schedule is in use, as set in the cloud's database. Otherwise the page doesn't show it. */
-  private _isScheduleActive = false;
+  private _isScheduleEnabled = false;
   private _bossesLoadedAt = Number.NEGATIVE_INFINITY;
   private _scheduleRequestedAt = Number.NEGATIVE_INFINITY;
   private _bossesPromise: Promise<void> | null = null;
@@ -85,12 +85,12 @@ export class LootPageState {
     return this._bosses !== null;
   }
   /** The schedule if the Loot Rangers are active and it lists any bosses; otherwise null. */
-  get activeSchedule(): LootSchedule | null {
-    return this._isScheduleActive && this.schedule?.npcs.length ? this.schedule : null;
+  get shownSchedule(): LootSchedule | null {
+    return this._isScheduleEnabled && this.schedule?.npcs.length ? this.schedule : null;
   }
   /** All bosses. Those in the schedule come first, in attack order. */
   get bosses(): readonly LootModel[] {
-    const attackOrder = this.activeSchedule?.npcs.map(({ id }) => id) ?? [];
+    const attackOrder = this.shownSchedule?.npcs.map(({ id }) => id) ?? [];
     const getOrderIndex = ({ id }: LootModel) =>
       attackOrder.includes(id) ? attackOrder.indexOf(id) : attackOrder.length;
     return (this._bosses ?? []).toSorted((one, other) => getOrderIndex(one) - getOrderIndex(other));
@@ -103,7 +103,7 @@ export class LootPageState {
   }
 
   /** Loads the reminders, and the bosses unless they were loaded recently. Called when the user opens the page. */
-  async loadIfStale() {
+  async loadRemindersAndStaleData() {
     unawaited(this.reminders.loadReminders(), "loot reminders");
     if (clock.getMsSince(this._bossesLoadedAt) >= minReloadIntervalMs) await this.load();
   }
@@ -122,7 +122,7 @@ export class LootPageState {
     const previousSchedule = this.schedule;
     const isAttackAhead = previousSchedule !== null && previousSchedule.nextAttackAt > clock.now();
     if (
-      !this._isScheduleActive ||
+      !this._isScheduleEnabled ||
       isAttackAhead ||
       clock.getMsSince(this._scheduleRequestedAt) < scheduleRefreshIntervalMs
     )
@@ -137,23 +137,23 @@ export class LootPageState {
 
   /** Loads the bosses. Calls during a load share its result. */
   private _loadBosses(): Promise<void> {
-    this._bossesPromise ??= this._fetchBosses().finally(() => {
+    this._bossesPromise ??= this._fetchAndStoreBosses().finally(() => {
       this._bossesPromise = null;
     });
     return this._bossesPromise;
   }
   private _loadSchedule(): Promise<void> {
-    this._schedulePromise ??= this._fetchSchedule().finally(() => {
+    this._schedulePromise ??= this._fetchAndStoreSchedule().finally(() => {
       this._schedulePromise = null;
     });
     return this._schedulePromise;
   }
 
-  private async _fetchBosses() {
+  private async _fetchAndStoreBosses() {
     try {
       const { npcIds, releaseTimeById, isScheduleActive } = await FirebaseRtdbHelper.getNpcReleaseTimes();
       runInAction(() => {
-        this._isScheduleActive = isScheduleActive;
+        this._isScheduleEnabled = isScheduleActive;
       });
       const bosses: LootModel[] = [];
       let loadFailure: ApiError | null = null;
@@ -190,7 +190,7 @@ export class LootPageState {
     };
   }
 
-  private async _fetchSchedule() {
+  private async _fetchAndStoreSchedule() {
     this._scheduleRequestedAt = clock.now();
     if (!hasServiceAddress("loot")) return;
     let schedule: LootSchedule | null = null;

@@ -13,7 +13,7 @@ import { ProfileCheckState } from "../../widgets/profile_check/profile_check_sta
 import { AttackNavigator, type NavigablePage } from "../../widgets/webviews/chaining/attack_navigator.ts";
 import { WebPageState } from "../../widgets/webviews/dialogs/web_page_state.ts";
 import { chatHighlightModule } from "../../widgets/webviews/page/chat_highlight.ts";
-import { parsePageTitle } from "../../widgets/webviews/page/page_title.ts";
+import { parseTitleData } from "../../widgets/webviews/page/page_title.ts";
 
 /**
  * State of the panic browser, a separate browser for attacks that save a chain. Targets that can't be attacked are
@@ -23,7 +23,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
   readonly webPageState: WebPageState;
   readonly attackNavigator = new AttackNavigator(this, {
     areToastsShownOverBrowser: false,
-    getSkipSettings: () => ({ first: true, later: true }),
+    getSkipSettings: () => ({ skipsAtStart: true, skipsLater: true }),
   });
   /** Whether the app bar's back button closes the browser. Otherwise it returns to the previous page. */
   backButtonClosesBrowser = true;
@@ -63,11 +63,12 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
     return this.webPageState.progress;
   }
   get pageTitle(): string {
-    return this.attackNavigator.targetTitle ?? this._documentTitle;
+    return this.attackNavigator.visibleTargetName ?? this._documentTitle;
   }
   get isOnGame(): boolean {
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === platform().config.gameSite;
   }
+  /** Which of the game's pages is open, with the id of its player or faction; null if the app has no tools for it. */
   get gamePage(): GamePage | null {
     return getGamePage(this.currentUrl, this._documentTitle);
   }
@@ -113,7 +114,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
   }
 
   private _onEvent(event: WebViewEvent) {
-    if (event.is === "title") this._documentTitle = parsePageTitle({ title: event.title }).displayedTitle;
+    if (event.is === "title") this._documentTitle = parseTitleData({ documentTitle: event.title }).displayedTitle;
     if (event.is === "loadStart") this.profileCheck.refreshProfile();
     const isLoadEvent = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
     if (isLoadEvent && this.isChatHidden) unawaited(this.runScript(hideChatsScript), "chat");

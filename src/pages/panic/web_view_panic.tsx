@@ -33,7 +33,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
   return (
     <PageFrame
       title=""
-      barContent={<PanicBrowserBar page={browserState} />}
+      customBarContent={<PanicBrowserBar page={browserState} />}
       fixedContent={
         <>
           <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
@@ -43,14 +43,14 @@ const WebViewPanic = observer((series: ChainingPayload) => {
           </div>
         </>
       }
-      isScrollable={false}
+      isScrolledByFrame={false}
       onBack={browserState.goBack}
     >
       {errorMessage === null ? (
         <PictureView
           id={controller.id}
           isShown={isVisible}
-          getAttackTargetName={browserState.attackNavigator.getTargetNameByUrl}
+          getTargetNameByUrl={browserState.attackNavigator.getTargetNameByUrl}
           onRefresh={browserState.reload}
           onLongPress={() => undefined}
         />

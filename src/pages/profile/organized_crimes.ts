@@ -7,7 +7,7 @@ import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { clock } from "../../utils/clock.ts";
-import { toDate } from "../../utils/days.ts";
+import { msToClampedDate } from "../../utils/days.ts";
 import type { CardQuery, ProfilePageState } from "./profile_page_state.ts";
 
 /**
@@ -23,7 +23,7 @@ export interface OldSystemCrimeStatus {
   ocEventsText: string;
   /** Text based on the faction's crime list, else "". */
   ocStatusText: string;
-  ocNamedStatusText: string;
+  ocNameAndStatusText: string;
   /** Whether `ocTime` has passed according to the crime list. Participants may still be in hospital, for example. */
   ocReady: boolean;
   /** Whether `ocTime` has passed according to an estimate from events. */
@@ -35,7 +35,7 @@ const createEmptyCrimeStatus = (now: number): OldSystemCrimeStatus => ({
   ocEventsKnown: false,
   ocEventsText: "",
   ocStatusText: "",
-  ocNamedStatusText: "",
+  ocNameAndStatusText: "",
   ocReady: false,
   ocEventsReady: false,
 });
@@ -58,7 +58,7 @@ export function createCrimeStatusFromFaction(
     ({ initiated, participants }) => initiated === 0 && participants?.some((members) => members.has(id)),
   );
   if (!upcomingCrime) return null;
-  const readyTime = toDate((upcomingCrime.timeReady ?? 0) * 1000);
+  const readyTime = msToClampedDate((upcomingCrime.timeReady ?? 0) * 1000);
   const isReady = readyTime.getTime() <= now;
   const unreadyCount = (upcomingCrime.participants ?? [])
     .flatMap((members) => [...members.values()])
@@ -70,7 +70,7 @@ export function createCrimeStatusFromFaction(
     ocTime: readyTime,
     ocReady: isReady,
     ocStatusText: statusText,
-    ocNamedStatusText: statusTextWithCrimeName,
+    ocNameAndStatusText: statusTextWithCrimeName,
   };
 }
 
@@ -99,7 +99,7 @@ export function estimateCrimeTimeFromEvents(events: readonly Event[]): CrimeTime
 /** Creates the status texts from the estimated time, for users who may not see the faction's crime list. */
 function createCrimeStatusFromEvents(crimeAt: number, now: number, formatTime: FormatTime): OldSystemCrimeStatus {
   const isProbablyReady = crimeAt <= now;
-  const readyTime = toDate(crimeAt);
+  const readyTime = msToClampedDate(crimeAt);
   const estimateText = isProbablyReady
     ? "A faction organized crime might be ready!"
     : `A faction organized crime will be ready @ ${formatTime(readyTime)}`;
@@ -137,7 +137,7 @@ async function fetchOldSystemCrimeStatus(
   }
   // Keeps the last texts from the faction's list during a temporary API error: they are more reliable than an
   // estimate from events.
-  if (crimesResponse instanceof ApiError && !crimesResponse.isAccessDenied && lastStatus?.ocNamedStatusText)
+  if (crimesResponse instanceof ApiError && !crimesResponse.isAccessDenied && lastStatus?.ocNameAndStatusText)
     return lastStatus;
   // Reads the events after the request, because newer ones may have arrived during it.
   const crimeInEvents = estimateCrimeTimeFromEvents(page.events);

@@ -9,7 +9,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Card } from "../../widgets/common/card.tsx";
 import { ErrorBoundary } from "../../widgets/common/error_boundary.tsx";
 import { ErrorCard } from "../../widgets/common/error_views.tsx";
-import { startGuidedTour, type TourStep } from "../../widgets/common/guided_tour.ts";
+import { showUnseenTourSteps, type TourStep } from "../../widgets/common/guided_tour.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
@@ -62,7 +62,7 @@ const Dashboard = observer(() => {
   const isDashboardShown = canShowCards && hasValidData && isVisible;
   useEffect(() => {
     if (!isDashboardShown) return;
-    const timer = window.setTimeout(() => startGuidedTour(dashboardTourSteps), dashboardTourDelayMs);
+    const timer = window.setTimeout(() => showUnseenTourSteps(dashboardTourSteps), dashboardTourDelayMs);
     return () => window.clearTimeout(timer);
   }, [isDashboardShown]);
   const staleReason = useStaleDataReason(page, isVisible);
@@ -91,7 +91,7 @@ const Dashboard = observer(() => {
         }
         fixedContent={staleReason && isVisible && <StaleDataNotice page={page} reason={staleReason} />}
       >
-        <PullToRefresh scroller={scrollContainerRef} onRefresh={page.refreshNow} />
+        <PullToRefresh scrollerRef={scrollContainerRef} onRefresh={page.refreshOnPull} />
         <CardColumns page={page} />
       </PageFrame>
     </div>
@@ -148,7 +148,7 @@ const CardColumns = observer(({ page }: CardProps) => {
     () => distributeCards(columnCardNames, columnCount, (name) => findCard(name)?.estimateHeight?.() ?? 0),
     [columnCount, `${columnCardNames}`],
   );
-  const cardHeights = useSavedCardHeights(page, containerRef, measuredColumnCount);
+  const cardHeights = usePersistedCardHeights(page, containerRef, measuredColumnCount);
   const renderCard = (name: string) => (
     <CardOrPlaceholder key={name} name={name} page={page} savedHeight={cardHeights[name]} />
   );
@@ -206,7 +206,7 @@ function useColumnCount(containerRef: RefObject<HTMLElement | null>): number | n
  * Returns the saved height of each card, which reserves its space while it loads. Saves the heights when the app is
  * hidden.
  */
-function useSavedCardHeights(
+function usePersistedCardHeights(
   { isAllDataLoaded, hasValidData }: CardProps["page"],
   containerRef: RefObject<HTMLElement | null>,
   columnCount: number | null,
@@ -261,7 +261,7 @@ const CardOrPlaceholder = observer(
 
 const LoadErrorMessage = observer(({ page }: CardProps) => (
   <ErrorMessage text={`There was an error: ${page.loadError.zendraErrorDetails}`}>
-    <TryAgainButton sendRequest={() => page.fetchApi()} requestName="dashboard" />
+    <TryAgainButton sendRequest={() => page.fetchApi()} requestLogName="dashboard" />
   </ErrorMessage>
 ));
 

@@ -189,11 +189,11 @@ test("refreshes immediately on a pull, unless a request is running or the slow d
   const requestCountsBefore = countAllRequests();
   const countNewRequests = () =>
     countAllRequests().map((requestCount, index) => requestCount - requestCountsBefore[index]!);
-  for (let n = 0; n < 3; n++) page.refreshNow();
+  for (let n = 0; n < 3; n++) page.refreshOnPull();
   await vi.waitFor(() => expect(countNewRequests()).toEqual([1, 1, 0]));
   await waitUntilIdle();
   clock.step(20_000);
-  page.refreshNow();
+  page.refreshOnPull();
   await vi.waitFor(() => expect(countNewRequests()).toEqual([2, 2, 1]));
 });
 
@@ -408,10 +408,10 @@ test("reports which data failed to load, and retries it", async () => {
   await waitUntilIdle();
   // Data that is already loaded counts as stale only after 90 s.
   mockResponse = async () => createResponse("", 502);
-  await page.fetchEvents();
+  await page.refreshEvents();
   expect(page.eventsError).toBeNull();
   clock.step(91_000);
-  await page.fetchEvents();
+  await page.refreshEvents();
   expect([page.eventsError, page.events.length > 0]).toEqual([expect.anything(), true]);
   mockResponse = undefined;
 
@@ -562,7 +562,7 @@ test("removes a player's data and reminders when another player signs in", async
   the("SettingsProvider").playerInOCv2 = true;
   await signInAs("TobiasFenn");
   await vi.waitFor(() =>
-    expect(page.getCardQueryResult(fetchUserCrime)?.oldSystemStatus?.ocNamedStatusText).toContain("OC will be ready"),
+    expect(page.getCardQueryResult(fetchUserCrime)?.oldSystemStatus?.ocNameAndStatusText).toContain("OC will be ready"),
   );
 });
 
@@ -580,7 +580,7 @@ test("doesn't save a late response for a different player", async () => {
       ? new Promise((done) => sendHeldResponses.push(() => done(createResponse(responseBodies[urlPart]!))))
       : undefined;
   };
-  const lateRequests = [page.fetchEvents(), loadStatsHistory()];
+  const lateRequests = [page.refreshEvents(), loadStatsHistory()];
   await vi.waitFor(() => expect(sendHeldResponses).toHaveLength(2));
   the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 2 });
   for (const sendResponse of sendHeldResponses) sendResponse();

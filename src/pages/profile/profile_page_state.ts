@@ -95,8 +95,8 @@ export class ProfilePageState {
   private _isPageMounted = false;
   private _failureCount = 0;
   /** When the refresh timer last requested the data, in epoch milliseconds. 0 makes the next refresh due at once. */
-  private _lastProfileFetchAt = clock.now();
-  private _lastMiscFetchAt = clock.now();
+  private _profileRefreshStartedAt = clock.now();
+  private _miscRefreshStartedAt = clock.now();
   /**
    * Numbers of the last started request for the profile, and of the request whose response was last applied. Responses
    * to older requests are ignored.
@@ -132,8 +132,8 @@ export class ProfilePageState {
     const unobservedFields = {
       _isPageMounted: false,
       _failureCount: false,
-      _lastProfileFetchAt: false,
-      _lastMiscFetchAt: false,
+      _profileRefreshStartedAt: false,
+      _miscRefreshStartedAt: false,
       _lastStartedRequestNumber: false,
       _lastAppliedRequestNumber: false,
       _pendingProfileRequestCount: false,
@@ -183,7 +183,7 @@ export class ProfilePageState {
       reaction(() => [settings.oCrimesEnabled, settings.zendraStatsChartEnabled], this._rerunCardQueries),
       reaction(
         () => settings.rankedWarsInProfile,
-        () => unawaited(this.getRankedWars().then(this._updateReminders), "ranked wars"),
+        () => unawaited(this.getRankedWars().then(this._updateMiscReminders), "ranked wars"),
       ),
       reaction(
         () => settings.messagesShowNumber,
@@ -207,7 +207,7 @@ export class ProfilePageState {
   pauseRefreshes() {
     this._stopRefreshTimer?.();
     this._stopRefreshTimer = undefined;
-    setStatusUpdater("provider");
+    setStatusSource("provider");
   }
 
   private async _loadInitialData() {
@@ -222,10 +222,11 @@ export class ProfilePageState {
   }
 
   /** Refreshes on a pull gesture. Slowly changing data is requested only if it is at least 20 seconds old. */
-  refreshNow() {
+  refreshOnPull() {
     // Requests the profile unless a request is already pending, whose data will be new enough.
-    if (this._pendingProfileRequestCount === 0) this._lastProfileFetchAt = 0;
-    if (clock.getMsSince(this._lastMiscFetchAt) >= profileRefreshIntervalSeconds * 1000) this._lastMiscFetchAt = 0;
+    if (this._pendingProfileRequestCount === 0) this._profileRefreshStartedAt = 0;
+    if (clock.getMsSince(this._miscRefreshStartedAt) >= profileRefreshIntervalSeconds * 1000)
+      this._miscRefreshStartedAt = 0;
     this.resetApiTimer({ initCall: true });
   }
 
@@ -243,19 +244,19 @@ export class ProfilePageState {
   private _refreshDueData() {
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground && !browser.webViewSplitActive) {
-      setStatusUpdater("provider");
+      setStatusSource("provider");
       return;
     }
     const now = clock.now();
     const isFetchDue = (lastFetchAt: number, intervalSeconds: number) =>
       Math.abs(now - lastFetchAt) >= intervalSeconds * 1000;
-    if (isFetchDue(this._lastProfileFetchAt, profileRefreshIntervalSeconds)) {
-      this._lastProfileFetchAt = now;
+    if (isFetchDue(this._profileRefreshStartedAt, profileRefreshIntervalSeconds)) {
+      this._profileRefreshStartedAt = now;
       unawaited(this.fetchApi(), "dashboard");
-      unawaited(this.fetchEvents(), "events");
+      unawaited(this.refreshEvents(), "events");
     }
-    if (isFetchDue(this._lastMiscFetchAt, miscRefreshIntervalSeconds)) {
-      this._lastMiscFetchAt = now;
+    if (isFetchDue(this._miscRefreshStartedAt, miscRefreshIntervalSeconds)) {
+      this._miscRefreshStartedAt = now;
       unawaited(this._refreshMiscAndCardQueries(), "dashboard");
     }
   }
@@ -293,7 +294,7 @@ export class ProfilePageState {
     });
     const providersUpdate = this._passProfileToProviders(profileResponse);
     if (!this.isMiscLoaded) {
-      const remainingData = Promise.all([this._refreshMiscAndCardQueries(), this.fetchEvents()]);
+      const remainingData = Promise.all([this._refreshMiscAndCardQueries(), this.refreshEvents()]);
       unawaited(remainingData, "dashboard");
       if (!this.canShowCards) unawaited(this._showCardsWhenReady(remainingData), "dashboard");
     }
@@ -347,7 +348,7 @@ export class ProfilePageState {
     userController.factionId = profile.faction?.factionId ?? 0;
     userController.companyId = profile.job?.companyId ?? 0;
     if (!this._stopRefreshTimer) return;
-    setStatusUpdater("profile");
+    setStatusSource("profile");
     const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
     const raceIcons = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
     const externalStatusModel: BarsStatusCooldownsModel = {
@@ -360,7 +361,7 @@ export class ProfilePageState {
   }
 
   /** Fetches new events. Joins a running request, because each request continues from the last known event. */
-  fetchEvents(): Promise<void> {
+  refreshEvents(): Promise<void> {
     this._runningEventsRefresh ??= this._fetchAndStoreEvents().finally(() => {
       this._runningEventsRefresh = null;
     });
@@ -395,20 +396,20 @@ export class ProfilePageState {
       for (const outcome of outcomes) {
         if (outcome.status === "rejected") log(`Dashboard: ${errorText(outcome.reason)}`);
       }
-      return this._updateReminders();
+      return this._updateMiscReminders();
     });
     return this._runningMiscRefresh;
   }
 
   /** Updates the reminders of events that the profile doesn't contain: education, virus and ranked war. */
-  private async _updateReminders() {
+  private async _updateMiscReminders() {
     if (!this._isPageMounted) return;
     const virus = this.isVirusFetched ? this.virus : undefined;
     const rankedWar = this.isRankedWarFetched ? this.rankedWar : undefined;
     await the("OwnStatusController").setNonStatusEventData({ miscProfile: this.miscProfile, virus, rankedWar });
   }
 
-  /** Fetches the data of the Misc card, e.g. money and education, and the virus that the user is programming. */
+  /** Fetches and stores the Misc card's data, e.g. money and education, and the virus that the user is programming. */
   async getMiscCardInfo() {
     const [miscResponse, virusResponse] = await Promise.all([
       ApiCallsV2.getUserProfileMisc_v2(),
@@ -427,7 +428,7 @@ export class ProfilePageState {
     if (!(virusResponse instanceof ApiError)) this._updateFields({ virus: virusResponse, isVirusFetched: true });
   }
 
-  /** Fetches the upcoming or current ranked war of the user's faction. */
+  /** Fetches and stores the upcoming or current ranked war of the user's faction. */
   async getRankedWars() {
     const id = this.profile?.faction?.factionId;
     // Clears the war of a player without a faction.
@@ -532,7 +533,7 @@ export class ProfilePageState {
  * Sets who updates the user's status: the dashboard ("profile"), or `OwnStatusController` by its own requests
  * ("provider").
  */
-function setStatusUpdater(statusSource: "provider" | "profile") {
+function setStatusSource(statusSource: "provider" | "profile") {
   the("OwnStatusController").statusSource = statusSource;
 }
 

@@ -71,9 +71,13 @@ const DashboardHeaderSection = observer(() => {
   const settings = the("SettingsProvider");
   return (
     <FormSection title="HEADER">
-      <SettingSwitchRow field="showHeaderWallet" label="Show wallet" help="Show your current wallet cash at the top" />
       <SettingSwitchRow
-        field="showHeaderIcons"
+        settingName="showHeaderWallet"
+        label="Show wallet"
+        help="Show your current wallet cash at the top"
+      />
+      <SettingSwitchRow
+        settingName="showHeaderIcons"
         label="Show main icons"
         help="Show main game icons at the top. Bear in mind not all of them are represented and some information will already be shown in other tabs in the Profile section"
       />
@@ -92,13 +96,13 @@ const CardSections = observer(() => {
   return (
     <>
       <FormSection title="COOLDOWNS">
-        <SettingSwitchRow field="educationBarEnabled" label="Show education" help={educationAndVirusHelp} />
-        <SettingSwitchRow field="virusBarEnabled" label="Show virus coding" help={educationAndVirusHelp} />
+        <SettingSwitchRow settingName="educationBarEnabled" label="Show education" help={educationAndVirusHelp} />
+        <SettingSwitchRow settingName="virusBarEnabled" label="Show virus coding" help={educationAndVirusHelp} />
       </FormSection>
       <hr />
       <FormSection title="STATUS CARD">
         <SettingSwitchRow
-          field="colorCodedStatusCard"
+          settingName="colorCodedStatusCard"
           label="Colored status card"
           help="If active, you'll see a colored shadow under the status card depending on the actual player status color in Zendra"
         />
@@ -106,7 +110,7 @@ const CardSections = observer(() => {
       <hr />
       <FormSection title="TRAVEL">
         <SettingSwitchRow
-          field="dedicatedTravelCard"
+          settingName="dedicatedTravelCard"
           label="Dedicated Travel card"
           help="If active, you'll get an extra card for travel information, access to foreign stocks and notifications (reduced version of the Travel section). If inactive, you'll still have basic travel information in the Status card"
         />
@@ -114,13 +118,13 @@ const CardSections = observer(() => {
       <hr />
       <FormSection title="RANKED WAR WIDGET">
         <SettingSwitchRow
-          field="rankedWarsInProfile"
+          settingName="rankedWarsInProfile"
           label="Show next Ranked War"
           help="Show a mini widget in the Status card with information regarding the approaching Ranked War, including notifications. When the Ranked War is active, a scoreboard is shown. It can be clicked to access the war in Zendra."
         />
         {settings.rankedWarsInProfile && (
           <SettingSwitchRow
-            field="rankedWarsInProfileShowTotalHours"
+            settingName="rankedWarsInProfileShowTotalHours"
             isIndented
             label="Show total hours (hide days)"
             help="This will hide the days from the countdown to the ranked war and show total remaining hours instead (e.g.: you will be shown 75 hours instead of 3 days and 2 hours)"
@@ -153,7 +157,7 @@ const CardSections = observer(() => {
       <hr />
       <FormSection title="PROPERTIES RENTAL">
         <SettingSwitchRow
-          field="showAllRentedOutProperties"
+          settingName="showAllRentedOutProperties"
           label="Show also rented out properties"
           help="If active, you will see all the properties you rent out to other players in the Rented Properties section in the Miscellaneous card. If inactive, you will only see the properties you rent (the ones you pay rent for)"
         />
@@ -191,10 +195,10 @@ const StatsChartSection = observer(({ chart }: { chart: Props["statsChart"] }) =
             ]}
             onChange={(type) => settings.setZendraStatsChartType(type)}
           />
-          <SettingSwitchRow field="zendraStatsChartShowBoth" isIndented label="Show both charts" />
+          <SettingSwitchRow settingName="zendraStatsChartShowBoth" isIndented label="Show both charts" />
           <ChartRangeRow {...getAvailableChartRanges(chart)} />
           <SettingSwitchRow
-            field="zendraStatsChartInCollapsedMiscCard"
+            settingName="zendraStatsChartInCollapsedMiscCard"
             isIndented
             label="Show with card collapsed"
             help="Show stats chart also when the Misc card is collapsed (it is always there with the card expanded)"
@@ -242,22 +246,22 @@ const ExpandablePanelsAndMiscSections = observer(() => {
           Choose whether you want to automatically expand or collapse certain sections. You can always toggle manually
           by tapping
         </HelpText>
-        <SettingSwitchRow field="expandEvents" label="Expand events" />
+        <SettingSwitchRow settingName="expandEvents" label="Expand events" />
         {renderCountRow("Events to show", "eventsShowNumber")}
-        <SettingSwitchRow field="expandMessages" label="Expand messages" />
+        <SettingSwitchRow settingName="expandMessages" label="Expand messages" />
         {renderCountRow("Messages to show", "messagesShowNumber")}
-        <SettingSwitchRow field="expandBasicInfo" label="Expand basic info" />
-        <SettingSwitchRow field="expandNetworth" label="Expand networth" />
+        <SettingSwitchRow settingName="expandBasicInfo" label="Expand basic info" />
+        <SettingSwitchRow settingName="expandNetworth" label="Expand networth" />
       </FormSection>
       <hr />
       <FormSection title="MISC">
         <SettingSwitchRow
-          field="joblessWarningEnabled"
+          settingName="joblessWarningEnabled"
           label="Show jobless warning"
           help="If active, a warning will be shown in the Misc card if you don't have a job"
         />
         <SettingSwitchRow
-          field="hideProfileFab"
+          settingName="hideProfileFab"
           label="Hide navigation button"
           help="Hides the button in the Profile page's bar that provides quick navigation to City, Trades, Items, Crimes, Gym and Home"
         />

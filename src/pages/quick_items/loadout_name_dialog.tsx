@@ -22,7 +22,7 @@ export function LoadoutNameDialog({ loadout, onSave, onClose }: Props) {
     <KuvoDialog
       name="Loadout"
       badge={{ icon: mdiBagPersonal }}
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={onClose}
       actions={
         <>

@@ -38,7 +38,7 @@ export function LongPressModeDialog({ onConfirm, onClose }: Props) {
   return (
     <KuvoDialog
       title="Long-press mode"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={onClose}
       actions={<Button onClick={onClose}>Cancel</Button>}
     >

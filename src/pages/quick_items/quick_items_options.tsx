@@ -42,7 +42,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
       }
     >
       <div className="k-form">
-        <SettingSwitchRow field={enabledSettingKeys[owner]} label="Enable quick items" />
+        <SettingSwitchRow settingName={enabledSettingKeys[owner]} label="Enable quick items" />
         {areQuickItemsEnabled && !isLoaded && <LoadingMessage />}
         {areQuickItemsEnabled && isLoaded && (
           <>
@@ -67,7 +67,7 @@ const PersonalItemOptions = observer(({ state }: Props) => {
     <>
       {settings.quickItemsInventoryCheckEnabled && (
         <SettingSwitchRow
-          field="quickItemsHideCount"
+          settingName="quickItemsHideCount"
           label="Hide inventory count"
           help="Hide item quantities from the quick items chips."
         />

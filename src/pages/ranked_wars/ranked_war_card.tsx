@@ -7,7 +7,7 @@ import { createFormatterForTime } from "../../providers/create_formatter_for_tim
 import { getWarProgressFraction, type WarStatus, type WarWithId } from "../../providers/war/ranked_wars_state.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
-import { toDate } from "../../utils/days.ts";
+import { msToClampedDate } from "../../utils/days.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatInteger } from "../../utils/numbers.ts";
 import { pauseAfterButtonChange } from "../../utils/pause.ts";
@@ -85,7 +85,7 @@ const maxDistanceForWeekdayMs = 6 * 86_400_000;
  * ambiguous.
  */
 const WarTimeText = observer(({ epochSeconds }: { epochSeconds: number | null | undefined }) => {
-  const warTime = toDate((epochSeconds ?? 0) * 1000);
+  const warTime = msToClampedDate((epochSeconds ?? 0) * 1000);
   const { formatDayWeek, formatDayMonth, formatHour } = createFormatterForTime(warTime);
   const isWithinSixDays = Math.abs(warTime.getTime() - clock.now()) < maxDistanceForWeekdayMs;
   return `${isWithinSixDays ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;

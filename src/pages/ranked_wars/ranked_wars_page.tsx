@@ -86,7 +86,7 @@ const RankedWarsPage = observer(() => {
       ) : lastError ? (
         <ErrorMessage text="There was an error getting data from the API, please try again later!">
           <p className="k-t12 k-quiet">{lastError.zendraErrorDetails}</p>
-          <TryAgainButton sendRequest={state.fetchWars} requestName="ranked wars" />
+          <TryAgainButton sendRequest={state.fetchWars} requestLogName="ranked wars" />
         </ErrorMessage>
       ) : (
         <LoadingMessage />
@@ -138,11 +138,11 @@ const warStatusTabs = [
 ] as const;
 
 const WarTabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { selectedStatus, searchText, selectStatus, getWarList, countStartedWars } = state;
+  const { selectedStatus, searchText, selectStatus, getOwnAndOtherWars, countWarsEverStarted } = state;
   const swipeHandlers = useTabSwipe(warStatuses, selectedStatus, selectStatus);
   // Renders again when an upcoming war starts.
-  useClockValue((now) => countStartedWars(now / 1000));
-  const { ownWar, otherWars } = getWarList(the("UserController").factionId, clock.epochSeconds());
+  useClockValue((now) => countWarsEverStarted(now / 1000));
+  const { ownWar, otherWars } = getOwnAndOtherWars(the("UserController").factionId, clock.epochSeconds());
   return (
     <>
       <div className="rw-tabs">

@@ -37,7 +37,7 @@ function startAttackSeriesFrom(retal: Retal, tapKind: "chainShort" | "chainLong"
 export const RetalCard = observer(({ retal }: { retal: Retal }) => {
   const { playerId, name, expiresAtSeconds, details } = retal;
   const { profile } = details ?? {};
-  const fightResults = details?.fightResults ?? unknownFightResults;
+  const fightResults = details?.fightSummary ?? unknownFightResults;
   const playerStatus = profile ? OtherProfileKuvo.getStatus(profile) : null;
   const state = playerStatus?.state;
   return (

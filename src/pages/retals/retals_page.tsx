@@ -17,7 +17,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, ErrorMessage, LoadingMessage, StaleNotice } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useStableWhileTouched } from "../../widgets/common/use_stable_while_touched.ts";
-import { manageSpiesAction } from "../../widgets/spies/spies_source.tsx";
+import { manageSpiesMenuAction } from "../../widgets/spies/spies_source.tsx";
 import { RetalCard } from "./retal_card.tsx";
 
 const retalsErrorText = "There was an issue fetching targets, there might be a connection error with the API.";
@@ -54,7 +54,7 @@ const RetalsPage = observer(() => {
             onTap={openRetalsInfoDialog}
           />
           <IconButton icon={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refreshRetals, "retaliation")} />
-          <MenuButton icon={mdiCog} label="Options" caption actions={[manageSpiesAction]} />
+          <MenuButton icon={mdiCog} label="Options" caption actions={[manageSpiesMenuAction]} />
         </>
       }
     >

@@ -37,6 +37,7 @@ const apiRateSwitches = [
   ],
 ] as const;
 
+/** Creates the section with settings for the number of API calls per minute. */
 export function apiRateSection(): SearchableSection {
   const rows = apiRateSwitches.map(([name, label, help]) => ({
     label,
@@ -55,7 +56,7 @@ function ApiRateSwitch({
   help: string;
 }) {
   const apiCaller = the("ApiCallerController");
-  const value = useStream(apiCaller.apiSettings)[name];
+  const value = useStream(apiCaller.apiSettingsStream)[name];
   return (
     <SwitchRow
       label={label}

@@ -50,6 +50,7 @@ const onlineBackupActions = [
 const backupDisabledText =
   "Online backup is temporarily disabled, please check in game or Discord for more information";
 
+/** Creates the section for backups on the server, or a notice if these are switched off for all users. */
 export function onlineBackupSection({ profile }: SettingsPageState): SearchableSection {
   const title = "ONLINE BACKUP";
   if (!the("SettingsProvider").backupPrefsEnabledStatusRemoteConfig) {
@@ -76,6 +77,7 @@ export function onlineBackupSection({ profile }: SettingsPageState): SearchableS
   return { title, rows };
 }
 
+/** Creates the section for backups in files on the user's device. */
 export function localBackupSection(): SearchableSection {
   const settings = the("SettingsProvider");
   return {

@@ -6,7 +6,7 @@ export default function BrowserInfoDialog() {
     <ExplanationDialog
       icon={null}
       title="Browser type"
-      dismissible
+      closesOnOutsideTap
       paragraphs={[
         "Choosing the in-app browser offers a better experience and additional features, such as foreign stock uploading to a common database in Ovik that everyone benefits from.",
         "Please consider using it, unless you have issues, in which case you can select your mobile phone's default browser (external).",

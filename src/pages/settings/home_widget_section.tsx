@@ -17,7 +17,8 @@ const placementCheckIntervalSeconds = 3;
 const HomeWidgetRow = observer(({ widget, label }: { widget: WidgetName; label: string }) => {
   const [isWidgetPlaced, setIsWidgetPlaced] = useState(false);
   const isVisible = useIsPageVisible("settings");
-  const updateIsPlaced = async () => setIsWidgetPlaced((await platform().widgets.getPlacedWidgets()).includes(widget));
+  const updateIsPlaced = async () =>
+    setIsWidgetPlaced((await platform().widgets.getRecentlyOpenWidgets()).includes(widget));
   useEffect(() => {
     if (!isVisible) return;
     unawaited(updateIsPlaced(), label);

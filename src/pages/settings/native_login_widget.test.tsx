@@ -124,7 +124,7 @@ test.each([
   ["offline", "Please check your Internet connection and try again!"],
   ["silent", "There was an error with the authentication, please try again!"],
 ])("keeps the typed login for a retry when the game is %s", async (state, text) => {
-  app.reachability.isOnline = async () => state !== "offline";
+  app.reachability.isGameReachable = async () => state !== "offline";
   app.gameLogin.logInWithPassword = () => Promise.reject(new PlatformError("network", state));
   submitLogin(email, "kuvo");
   await waitFor(() => expect(shownToasts).toEqual([text]));

@@ -136,7 +136,7 @@ const LoggedInDetails = observer(({ state }: Props) => {
         <RejectedLoginWarning />
       </div>
       <div className="k-line">
-        <Button variant="outlined" onClick={state.repeatBrowserLogin}>
+        <Button variant="outlined" onClick={state.repeatLoginOnNextPage}>
           RESYNC
         </Button>
         <Button variant="outlined" onClick={() => unawaited(state.logOut(), "logout")}>

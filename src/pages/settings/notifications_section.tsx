@@ -26,7 +26,7 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
       label: "Discreet local notifications",
       view: (
         <SettingSwitchRow
-          field="discreetNotifications"
+          settingName="discreetNotifications"
           label="Discreet local notifications"
           onInfoTap={hasPage("DiscreetInfo") ? showDiscreet : undefined}
         />

@@ -230,7 +230,7 @@ test("signs out of all services at once; a slow step delays only the next sign-i
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   const pushRegistration = Promise.withResolvers<void>();
-  platform.push.deleteToken = vi.fn(() => pushRegistration.promise);
+  platform.push.deleteAllTokens = vi.fn(() => pushRegistration.promise);
   const signOut = vi.fn(async () => undefined);
   platform.cloud.signOut = signOut;
   fireEvent.click(findButton("Show details"));
@@ -316,7 +316,7 @@ test("closes the search before the page when the player goes back", async () => 
   registerMock("Navigation", { pages: [{ id: 1 }] });
   render(
     <PageHandleContext.Provider value={{ id: 1, close: closePage }}>
-      <SearchablePage title="Settings" sections={[]} />
+      <SearchablePage title="Settings" sectionFactories={[]} />
     </PageHandleContext.Provider>,
   );
   fireEvent.click(findButton("Search"));

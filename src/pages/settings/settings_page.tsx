@@ -77,7 +77,7 @@ const SettingsPage = observer(() => {
   return (
     <SearchablePage
       title="Settings"
-      sections={settingsSections}
+      sectionFactories={settingsSections}
       header={<ApiKeySectionWidget state={state} />}
       alwaysVisibleContent={playerId !== 0 && <NativeLoginWidget state={loginState} />}
     />

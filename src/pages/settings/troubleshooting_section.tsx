@@ -21,7 +21,7 @@ export function troubleshootingSection(): SearchableSection {
       label: "Memory menu",
       view: (
         <SettingSwitchRow
-          field="showMemoryInDrawer"
+          settingName="showMemoryInDrawer"
           label={<LabelWithMemoryIcon text="Show memory in drawer menu" />}
           help="This will show a small memory usage bar at the top of the main drawer menu, with real-time count of the app's memory usage"
         />
@@ -34,7 +34,7 @@ export function troubleshootingSection(): SearchableSection {
       label: "Memory browser",
       view: (
         <SettingSwitchRow
-          field="showMemoryInWebview"
+          settingName="showMemoryInWebview"
           label={<LabelWithMemoryIcon text="Show memory in browser" />}
           help={
             <>
@@ -78,7 +78,7 @@ export function troubleshootingSection(): SearchableSection {
       label: "Enable debug messages",
       view: (
         <SettingSwitchRow
-          field="debugMessages"
+          settingName="debugMessages"
           label="Enable debug messages"
           help="Enable specific debug messages for app failure testing. This is an advanced feature that may generate extra error messages; do not use unless requested."
           isWarning
@@ -118,7 +118,7 @@ function ResetChainingRow() {
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const resetChainingSettings = () => {
     setIsDialogOpen(false);
-    the("WarController").resetSettings();
+    the("WarController").resetSortingAndFilters();
     showToast({ text: "Chaining settings reset to defaults", color: toastColors.green });
   };
   return (

@@ -14,7 +14,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
-import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
+import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
 
 function removeFriendlyFaction({ id, name }: FriendlyFaction) {
@@ -102,7 +102,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   const [text, setText] = useState("");
   const [error, setError] = useState("");
   const formId = useId();
-  const [isRequestRunning, runRequest, cancelRequest] = useRequestWithToast(onClose);
+  const [isRequestRunning, runRequest, cancelRequest] = useRequestWithResultToast(onClose);
   const addFaction = async () => {
     const id = Number(text);
     if (id === 0) {

@@ -63,7 +63,7 @@ export function createGesturesSection(): SearchableSection {
 /** Switch for the browser's cache. The remote configuration can set it for all users, which disables the switch. */
 const CacheSwitch = observer((rowTexts: SettingRowProps) => {
   const cacheControl = the("SettingsProvider").webviewCacheEnabledRemoteConfig;
-  if (cacheControl === "user") return <SettingSwitchRow field="webviewCacheEnabled" {...rowTexts} />;
+  if (cacheControl === "user") return <SettingSwitchRow settingName="webviewCacheEnabled" {...rowTexts} />;
   const on = cacheControl === "on";
   return (
     <SwitchRow

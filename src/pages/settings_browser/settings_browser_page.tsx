@@ -36,5 +36,5 @@ export default function SettingsBrowserPage({ highlight }: { highlight?: string 
     () => createMaintenanceSection(highlight),
   ]);
   useEffect(() => analytics.logScreenView("settings_browser"), []);
-  return <SearchablePage title="Browser Settings" sections={sections} actions={<KuvoBrowserIcon />} />;
+  return <SearchablePage title="Browser Settings" sectionFactories={sections} actions={<KuvoBrowserIcon />} />;
 }

@@ -140,7 +140,7 @@ export function createTabsSection(): SearchableSection {
         <>
           <h3 className="k-sub">TAB LOCKS</h3>
           <SettingSwitchRow
-            field="showTabLockWarnings"
+            settingName="showTabLockWarnings"
             label="Show tab lock warnings"
             help="If enabled, a short message with a lock icon will appear whenever the lock status of a tab is changed or when the app is impeding navigation or tab movement due to its lock condition. NOTE: without warning, you will NOT be able to override navigation with full locks!"
             isWarning

@@ -39,7 +39,7 @@ interface ActiveShortcutRowProps {
 /** Row of an active shortcut. Swiping uncovers its Remove or Edit button; a long press moves it. */
 export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveShortcutRowProps) => {
   const { row, handle, isDragging } = useSortableRow(getShortcutReactKey(shortcut), shortcut.name);
-  const openSide = state.swipedShortcut?.shortcut === shortcut ? state.swipedShortcut.side : null;
+  const openSide = state.swipedShortcutAndSide?.shortcut === shortcut ? state.swipedShortcutAndSide.side : null;
   const setOpenSide = (side: SwipeSide | null) => state.setSwipedShortcut(shortcut, side);
   const { shift, handlers } = useCardSwipe({
     openSide,

@@ -20,20 +20,20 @@ type OpenedShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut
 export class ShortcutsPageState {
   openedDialog: OpenedShortcutsDialog | null = null;
   /** The shortcut whose row is swiped aside, and the side on which its button is visible. */
-  swipedShortcut: { shortcut: Shortcut; side: SwipeSide } | null = null;
+  swipedShortcutAndSide: { shortcut: Shortcut; side: SwipeSide } | null = null;
   /** Activated since the page was opened. They stay in `availableShortcuts`, so that no row moves under the finger. */
   private _recentlyAddedShortcuts: readonly Shortcut[] = [];
 
   constructor() {
     makeAutoObservable<this, "_recentlyAddedShortcuts">(
       this,
-      { openedDialog: observableRef, swipedShortcut: observableRef, _recentlyAddedShortcuts: observableRef },
+      { openedDialog: observableRef, swipedShortcutAndSide: observableRef, _recentlyAddedShortcuts: observableRef },
       { autoBind: true },
     );
   }
 
   setSwipedShortcut(shortcut: Shortcut, side: SwipeSide | null) {
-    this.swipedShortcut = side && { shortcut, side };
+    this.swipedShortcutAndSide = side && { shortcut, side };
   }
 
   /** Built-in shortcuts in the page's second list: all that aren't active, and those activated since it was opened. */
@@ -48,7 +48,7 @@ export class ShortcutsPageState {
   }
 
   removeShortcut(shortcut: Shortcut) {
-    this.swipedShortcut = null;
+    this.swipedShortcutAndSide = null;
     the("ShortcutsProvider").deactivateShortcut(shortcut);
   }
 
@@ -56,7 +56,7 @@ export class ShortcutsPageState {
     this.openedDialog = { is: "custom" };
   }
   openEditDialog(shortcut: Shortcut) {
-    this.swipedShortcut = null;
+    this.swipedShortcutAndSide = null;
     this.openedDialog = { is: "edit", shortcut };
   }
   /** Asks whether to remove all active shortcuts. Only shows a message if there are none. */

@@ -11,7 +11,7 @@ import type { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import type { StakeoutKind } from "../../providers/stakeouts/stakeout_kinds.ts";
 
 /** Limit that the user sets for a stakeout condition, e.g. the percentage for "Life below %". */
-export interface ConditionLimit {
+export interface ConditionLimitConfig {
   stakeoutField: "lifePercentageLimit" | "offlineTimeLimit";
   /** Label beside the value; `dialogLabel` is the label in the dialog that changes it. */
   label: string;
@@ -28,10 +28,10 @@ interface ConditionAppearance {
   label: string;
   /** Describes the condition with its limit, e.g. "Life below 20%". */
   getDescription(stakeout: Stakeout): string;
-  limit?: ConditionLimit;
+  limitConfig?: ConditionLimitConfig;
 }
 
-const lifePercentageLimit: ConditionLimit = {
+const lifePercentageLimitConfig: ConditionLimitConfig = {
   stakeoutField: "lifePercentageLimit",
   label: "Percentage",
   dialogLabel: "Life",
@@ -40,7 +40,7 @@ const lifePercentageLimit: ConditionLimit = {
   maxError: "Max 100%!",
   minError: "Min 1%!",
 };
-const offlineHoursLimit: ConditionLimit = {
+const offlineHoursLimitConfig: ConditionLimitConfig = {
   stakeoutField: "offlineTimeLimit",
   label: "Hours",
   dialogLabel: "Time",
@@ -71,13 +71,13 @@ export const conditionAppearances: Record<StakeoutKind["name"], ConditionAppeara
     colorClass: "k-red",
     label: "Life below %",
     getDescription: ({ lifePercentageLimit }) => `Life below ${lifePercentageLimit}%`,
-    limit: lifePercentageLimit,
+    limitConfig: lifePercentageLimitConfig,
   },
   offline: {
     icon: mdiTimerOutline,
     colorClass: "k-orange",
     label: "Offline time",
     getDescription: ({ offlineTimeLimit }) => `Offline time longer than ${offlineTimeLimit} hours`,
-    limit: offlineHoursLimit,
+    limitConfig: offlineHoursLimitConfig,
   },
 };

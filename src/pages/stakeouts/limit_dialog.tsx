@@ -2,12 +2,12 @@ import Button from "@mui/material/Button";
 import type { MouseEvent } from "react";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import type { ConditionLimit } from "./condition_appearances.ts";
+import type { ConditionLimitConfig } from "./condition_appearances.ts";
 import { LimitField, useLimitField } from "./limit_field.tsx";
 
 interface Props {
   icon: string;
-  limit: ConditionLimit;
+  limitConfig: ConditionLimitConfig;
   value: number;
   onSet(value: number): void;
   onClose(): void;
@@ -17,8 +17,8 @@ interface Props {
 const keepFocusInField = (event: MouseEvent) => event.preventDefault();
 
 /** Dialog for the limit of a stakeout condition, e.g. a life percentage. */
-export function ConditionLimitDialog({ icon, limit, value, onSet, onClose }: Props) {
-  const { field, submit } = useLimitField(value, { ...limit, emptyError: "Empty!" }, (number) => {
+export function ConditionLimitDialog({ icon, limitConfig, value, onSet, onClose }: Props) {
+  const { field, submit } = useLimitField(value, { ...limitConfig, emptyError: "Empty!" }, (number) => {
     onSet(number);
     onClose();
   });
@@ -38,8 +38,8 @@ export function ConditionLimitDialog({ icon, limit, value, onSet, onClose }: Pro
         </>
       }
     >
-      <FormRow label={limit.dialogLabel}>
-        <LimitField label={limit.dialogLabel} unit={limit.unit} field={field} />
+      <FormRow label={limitConfig.dialogLabel}>
+        <LimitField label={limitConfig.dialogLabel} unit={limitConfig.unit} field={field} />
       </FormRow>
     </KuvoDialog>
   );

@@ -12,7 +12,7 @@ import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { GameLinkButton } from "../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
+import { CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
@@ -79,7 +79,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
             </CardRow>
             <CardRow position="last">
               <NoteButton playerId={Number(stakeout.id)} name={name} />
-              <CardMenu name={name} actions={[removeAction]} />
+              <CardMenuForMouse name={name} actions={[removeAction]} />
             </CardRow>
           </div>
         }
@@ -99,7 +99,7 @@ interface ConditionProps {
 
 /** Icon of an enabled condition. A tap shows the condition as text. */
 function EnabledConditionIcon({ kind, stakeout }: ConditionProps) {
-  const { icon, colorClass, getDescription, limit } = conditionAppearances[kind.name];
+  const { icon, colorClass, getDescription, limitConfig } = conditionAppearances[kind.name];
   const text = getDescription(stakeout);
   return (
     <button
@@ -110,7 +110,7 @@ function EnabledConditionIcon({ kind, stakeout }: ConditionProps) {
       onClick={() => showToast({ text, color: toastColors.blue, seconds: 2 })}
     >
       <Icon path={icon} size="s" />
-      {limit && `${stakeout[limit.stakeoutField]}${limit.unit}`}
+      {limitConfig && `${stakeout[limitConfig.stakeoutField]}${limitConfig.unit}`}
     </button>
   );
 }
@@ -118,7 +118,7 @@ function EnabledConditionIcon({ kind, stakeout }: ConditionProps) {
 function ConditionSettingRow({ kind, stakeout }: ConditionProps) {
   const stakeoutsController = the("StakeoutsController");
   const [isLimitDialogOpen, setIsLimitDialogOpen] = useState(false);
-  const { icon, colorClass, label, limit } = conditionAppearances[kind.name];
+  const { icon, colorClass, label, limitConfig } = conditionAppearances[kind.name];
   const isConditionEnabled = stakeout[kind.enabledField];
   return (
     <>
@@ -131,17 +131,17 @@ function ConditionSettingRow({ kind, stakeout }: ConditionProps) {
         }
         labelButtons={
           isConditionEnabled &&
-          limit && (
+          limitConfig && (
             <span className="st-limit">
-              <span className="k-quiet">{limit.label}</span>
+              <span className="k-quiet">{limitConfig.label}</span>
               <button
                 type="button"
                 className="k-tap"
-                aria-label={`${limit.label}: ${stakeout[limit.stakeoutField]}`}
+                aria-label={`${limitConfig.label}: ${stakeout[limitConfig.stakeoutField]}`}
                 onClick={() => setIsLimitDialogOpen(true)}
               >
-                {stakeout[limit.stakeoutField]}
-                {limit.unit}
+                {stakeout[limitConfig.stakeoutField]}
+                {limitConfig.unit}
               </button>
             </span>
           )
@@ -149,13 +149,13 @@ function ConditionSettingRow({ kind, stakeout }: ConditionProps) {
         value={isConditionEnabled}
         onChange={(on) => unawaited(stakeoutsController.setAlertEnabled(stakeout, kind, on), "stakeout")}
       />
-      {isLimitDialogOpen && limit && (
+      {isLimitDialogOpen && limitConfig && (
         <ConditionLimitDialog
           icon={icon}
-          limit={limit}
-          value={stakeout[limit.stakeoutField]}
+          limitConfig={limitConfig}
+          value={stakeout[limitConfig.stakeoutField]}
           onSet={(value) =>
-            unawaited(stakeoutsController.setAlertThreshold(stakeout, limit.stakeoutField, value), "stakeout")
+            unawaited(stakeoutsController.setAlertThreshold(stakeout, limitConfig.stakeoutField, value), "stakeout")
           }
           onClose={() => setIsLimitDialogOpen(false)}
         />

@@ -26,7 +26,7 @@ export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
   return (
     <KuvoDialog
       title="Stakeouts...?"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={saveAndClose}
       actions={<Button onClick={saveAndClose}>Sounds good!</Button>}
     >

@@ -77,7 +77,7 @@ const StakeoutsPage = observer(() => {
 export default StakeoutsPage;
 
 const StakeoutsSwitch = observer(() => {
-  const { stakeoutsEnabled, isEnabling, enableStakeOuts, disableStakeouts } = the("StakeoutsController");
+  const { stakeoutsEnabled, isEnablingStakeouts, enableStakeOuts, disableStakeouts } = the("StakeoutsController");
   const switchStakeouts = (on: boolean) => {
     if (on) unawaited(enableStakeOuts, "stakeouts");
     else disableStakeouts();
@@ -86,7 +86,7 @@ const StakeoutsSwitch = observer(() => {
   return (
     <Switch
       checked={stakeoutsEnabled}
-      disabled={isEnabling}
+      disabled={isEnablingStakeouts}
       sx={{ mr: 1 }}
       onChange={(_, on) => switchStakeouts(on)}
       slotProps={{ input: { "aria-label": "Stakeouts" } }}

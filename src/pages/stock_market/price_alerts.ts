@@ -10,17 +10,17 @@ export const formatPriceWithDecimals = (price: number): string =>
 export const roundToCents = (price: number): number => Math.round(price * 100) / 100;
 
 const alertPricePattern = "(\\d+\\.?\\d{0,2}|n)";
-const priceAlertsPattern = new RegExp(`^([A-Z]+)-G-${alertPricePattern}-L-${alertPricePattern}$`);
+const stockAlertEntryPattern = new RegExp(`^([A-Z]+)-G-${alertPricePattern}-L-${alertPricePattern}$`);
 const parseAlertPrice = (text: string) => (text === "n" ? null : Number(text));
 const formatAlertPrice = (price: number | null) =>
   price === null ? "n" : formatPriceWithDecimals(roundToCents(price));
 
 /** Parses a stock's alerts from the alert server, e.g. "ABC-G-25.0-L-n" (n: no alert). Returns null for invalid text. */
-export function parsePriceAlerts(entry: string): [acronym: string, prices: AlertPrices] | null {
-  const [, acronym, gain, loss] = priceAlertsPattern.exec(entry) ?? [];
+export function parseStockAlertEntry(entry: string): [acronym: string, prices: AlertPrices] | null {
+  const [, acronym, gain, loss] = stockAlertEntryPattern.exec(entry) ?? [];
   return acronym && gain && loss ? [acronym, { gain: parseAlertPrice(gain), loss: parseAlertPrice(loss) }] : null;
 }
 
 /** Formats a stock's alerts for the alert server, e.g. "ABC-G-25.0-L-n". Returns null if both prices are null. */
-export const formatPriceAlerts = (acronym: string, { gain, loss }: AlertPrices): string | null =>
+export const formatStockAlertEntry = (acronym: string, { gain, loss }: AlertPrices): string | null =>
   gain === null && loss === null ? null : `${acronym}-G-${formatAlertPrice(gain)}-L-${formatAlertPrice(loss)}`;

@@ -3,10 +3,10 @@ import { platform } from "../../platform/platform.ts";
 import { showAlertConfirmationToast, showMainSwitchOffWarning } from "../../providers/notifications/alert_toasts.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
-import { type AlertPrices, formatPriceAlerts } from "./price_alerts.ts";
+import { type AlertPrices, formatStockAlertEntry } from "./price_alerts.ts";
 
 /** Defines the main switch of all price alerts, for `switchAlert` and `showMainSwitchOffWarning`. */
-export function definePriceAlertsMainSwitch() {
+export function getPriceAlertsMainSwitch() {
   const firestoreHelper = the("FirestoreHelper");
   return {
     name: "Stock Market",
@@ -19,7 +19,7 @@ export function definePriceAlertsMainSwitch() {
 /** Saves a stock's price alerts and shows the result, with a warning if the main switch for price alerts is off. */
 export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
   const firestoreHelper = the("FirestoreHelper");
-  const alertEntry = formatPriceAlerts(acronym, prices);
+  const alertEntry = formatStockAlertEntry(acronym, prices);
   const toastSubject = "alerts";
   const isSamePlayer = createSamePlayerCheck();
   const isSaved = await firestoreHelper.addStockMarketShare(acronym, alertEntry);
@@ -34,7 +34,7 @@ export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
     if (alertEntry === null || platform().config.usesLocalCloud) showToast(successToast);
     else showAlertConfirmationToast("notification", successToast);
   } else {
-    showMainSwitchOffWarning(definePriceAlertsMainSwitch(), {
+    showMainSwitchOffWarning(getPriceAlertsMainSwitch(), {
       text: `Saved ${acronym}!\nYour stock market notifications are OFF`,
       subject: toastSubject,
     });

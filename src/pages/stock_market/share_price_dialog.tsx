@@ -36,7 +36,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
     <KuvoDialog
       name={`Price alerts of ${acronym}`}
       badge={{ icon: mdiChartLine }}
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={() => close()}
       actions={
         <>

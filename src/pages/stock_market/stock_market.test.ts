@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { the } from "../../config/registry.ts";
 import { createTestApp, registerMock } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
-import { formatPriceAlerts, parsePriceAlerts } from "./price_alerts.ts";
+import { formatStockAlertEntry, parseStockAlertEntry } from "./price_alerts.ts";
 import { PriceFieldState } from "./price_field_state.ts";
 import { saveShareAlerts } from "./save_share_alerts.ts";
 import { StockMarketState } from "./stock_market_state.ts";
@@ -12,12 +12,12 @@ test.each([
   ["ABC-G-n-L-19.99", { gain: null, loss: 19.99 }],
   ["ABC-G-30.5-L-20.0", { gain: 30.5, loss: 20 }],
 ])("formats and parses the entry %s", (entry, prices) => {
-  expect(formatPriceAlerts("ABC", prices)).toBe(entry);
-  expect(parsePriceAlerts(entry)).toEqual(["ABC", prices]);
+  expect(formatStockAlertEntry("ABC", prices)).toBe(entry);
+  expect(parseStockAlertEntry(entry)).toEqual(["ABC", prices]);
 });
 
 test.each(["", "AB", "ABC-G-x-L-n", "ABC-G-1.0"])("rejects the invalid entry %j", (entry) => {
-  expect(parsePriceAlerts(entry)).toBeNull();
+  expect(parseStockAlertEntry(entry)).toBeNull();
 });
 
 test.each([

@@ -19,8 +19,8 @@ import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
-import { UnsupportedAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
-import { definePriceAlertsMainSwitch } from "./save_share_alerts.ts";
+import { NotInLocalGameWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
+import { getPriceAlertsMainSwitch } from "./save_share_alerts.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
 
@@ -65,7 +65,7 @@ const StockMarketContent = observer(() => {
       }
     >
       {scroller && (
-        <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.loadStocksAndAlerts, "stocks")} />
+        <PullToRefresh scrollerRef={scrollerRef} onRefresh={() => unawaited(state.loadStocksAndAlerts, "stocks")} />
       )}
       {arePricesAndAlertsLoaded ? (
         scroller && <StockList state={state} scroller={scroller} />
@@ -73,7 +73,7 @@ const StockMarketContent = observer(() => {
         <ErrorMessage text="There was an error retrieving market share or alerts information.">
           <p>Please try again in a few minutes!</p>
           {loadError && <p className="k-t12 k-quiet">{loadError.zendraErrorDetails}</p>}
-          <TryAgainButton sendRequest={state.loadStocksAndAlerts} requestName="stocks" />
+          <TryAgainButton sendRequest={state.loadStocksAndAlerts} requestLogName="stocks" />
         </ErrorMessage>
       ) : (
         <LoadingMessage />
@@ -89,7 +89,7 @@ const StaleDataNotice = observer(
       <StaleNotice text={`The prices may be older: ${loadError.zendraErrorDetails}`} />
     ) : isCloudUnreachable ? (
       <StaleNotice text="The server doesn't answer. These are your last known alerts.">
-        <TryAgainButton sendRequest={loadStocksAndAlerts} requestName="stocks" />
+        <TryAgainButton sendRequest={loadStocksAndAlerts} requestLogName="stocks" />
       </StaleNotice>
     ) : null,
 );
@@ -115,7 +115,7 @@ const StockList = observer(({ state, scroller }: { state: StockMarketState; scro
 const PriceAlertsSwitch = observer(() => {
   const firestoreHelper = the("FirestoreHelper");
   const isCloudOff = firestoreHelper.loadErrorCause === "off";
-  const priceAlertSwitch = definePriceAlertsMainSwitch();
+  const priceAlertSwitch = getPriceAlertsMainSwitch();
   return (
     <div className="sm-top">
       <SwitchRow
@@ -126,7 +126,7 @@ const PriceAlertsSwitch = observer(() => {
           ) : (
             <>
               Main toggle for the custom price alerts you set up below
-              <UnsupportedAlertWarning />
+              <NotInLocalGameWarning />
             </>
           )
         }

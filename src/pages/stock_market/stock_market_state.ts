@@ -4,7 +4,7 @@ import type { StockMarketStock } from "../../models/stock_market/stock_market_mo
 import type { Stock } from "../../models/stock_market/stock_market_user_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { type AlertPrices, parsePriceAlerts, roundToCents } from "./price_alerts.ts";
+import { type AlertPrices, parseStockAlertEntry, roundToCents } from "./price_alerts.ts";
 
 type OwnedShares = Pick<StockMarketStock, "owned" | "sharesOwned" | "gain" | "percentageGain">;
 const noOwnedShares: OwnedShares = { owned: 0, sharesOwned: null, gain: null, percentageGain: null };
@@ -92,7 +92,7 @@ export class StockMarketState {
   private get _priceAlerts(): ReadonlyMap<string, AlertPrices> {
     const alertEntries = the("FirestoreHelper").user?.stockMarketShares ?? [];
     // Skips invalid entries, so that they don't hide the others.
-    return new Map(alertEntries.map(parsePriceAlerts).filter((entry) => entry !== null));
+    return new Map(alertEntries.map(parseStockAlertEntry).filter((entry) => entry !== null));
   }
 
   /** All stocks, the user's first; both groups sorted by acronym. */

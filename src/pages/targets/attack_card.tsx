@@ -5,7 +5,7 @@ import type { Attack } from "../../models/chaining/attack_model.ts";
 import type { TimeFormatSetting } from "../../models/clock_settings.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { formatClockTime, getTimeParts } from "../../services/time_formatter.ts";
-import { toDate } from "../../utils/days.ts";
+import { msToClampedDate } from "../../utils/days.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
@@ -17,7 +17,7 @@ const maxAttackResultDots = 10;
 
 /** Formats an attack's time as "05 March 14:07", in the local time zone. */
 function formatAttackTime(seconds: number, timeFormat: TimeFormatSetting): string {
-  const attackTime = toDate(seconds * 1000);
+  const attackTime = msToClampedDate(seconds * 1000);
   const dayText = attackTime.toLocaleDateString("en-GB", { day: "2-digit", month: "long" });
   return `${dayText} ${formatClockTime(getTimeParts(attackTime, "localTime"), timeFormat)}`;
 }

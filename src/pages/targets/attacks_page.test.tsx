@@ -70,6 +70,6 @@ test("shows no message about loaded attacks after the user has removed their API
   await vi.waitFor(() => expect(toastTexts).toEqual(["Updated with latest attacks!"]));
   clickRefresh();
   act(() => the("UserController").removeUser());
-  await act(() => the("AttacksProvider").fetchAttacks());
+  await act(() => the("AttacksProvider").refreshAttackList());
   expect(toastTexts).toHaveLength(1);
 });

@@ -5,7 +5,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { Attack } from "../../models/chaining/attack_model.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
-import { attackSorts } from "../../providers/targets/attacks_provider.ts";
+import { attackSortOptions } from "../../providers/targets/attacks_provider.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
@@ -27,7 +27,7 @@ import { AttackCard } from "./attack_card.tsx";
 async function refreshAttacks() {
   const attacksProvider = the("AttacksProvider");
   const isSamePlayer = createSamePlayerCheck();
-  const wereAttacksFetched = await attacksProvider.fetchAttacks();
+  const wereAttacksFetched = await attacksProvider.refreshAttackList();
   if (!isSamePlayer()) return;
   if (wereAttacksFetched) showToast({ text: "Updated with latest attacks!", color: toastColors.green });
   else showToast({ text: `The attacks can't be updated: ${attacksProvider.apiErrorReason}`, color: toastColors.red });
@@ -43,9 +43,9 @@ const AttacksPage = observer(() => {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each player has attacks of their own
   useEffect(() => {
     // Reloads whenever the user returns to this tab of the chaining section: there may have been new attacks.
-    if (isTabVisible) unawaited(attacksProvider.fetchAttacks(), "attacks");
+    if (isTabVisible) unawaited(attacksProvider.refreshAttackList(), "attacks");
   }, [attacksProvider, playerId, isTabVisible]);
-  useRetries(isTabVisible && attacksProvider.apiErrorReason !== "", attacksProvider.fetchAttacks);
+  useRetries(isTabVisible && attacksProvider.apiErrorReason !== "", attacksProvider.refreshAttackList);
   const toggleTargetFilter = () => {
     setHidingExistingTargets(!isHidingExistingTargets);
     const text = isHidingExistingTargets
@@ -92,7 +92,7 @@ const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
   if (!isLoaded) {
     return apiErrorReason ? (
       <ErrorMessage title="API ERROR" text={apiErrorReason}>
-        <TryAgainButton sendRequest={refreshAttacks} requestName="attacks" />
+        <TryAgainButton sendRequest={refreshAttacks} requestLogName="attacks" />
       </ErrorMessage>
     ) : (
       <LoadingMessage text="Getting last attacks..." />
@@ -117,7 +117,7 @@ const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
 
 const SortMenu = observer(() => {
   const { currentSort, sortAttacks } = the("AttacksProvider");
-  const sortActions = attackSorts.map(([sort, label]) => ({
+  const sortActions = attackSortOptions.map(([sort, label]) => ({
     label,
     isChosen: sort === currentSort,
     run: () => sortAttacks(sort),

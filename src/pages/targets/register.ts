@@ -3,7 +3,7 @@ import { findCreatedInstance, the } from "../../config/registry.ts";
 import { showInterruptedImportToast } from "../../providers/kept_players/interrupted_import.ts";
 import type { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
 import type { TargetSyncRow } from "../../providers/targets/ovik_targets.ts";
-import { pendingAttackedTargetIds, TargetsProvider } from "../../providers/targets/targets_provider.ts";
+import { attackedTargetIdStore, TargetsProvider } from "../../providers/targets/targets_provider.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
@@ -32,10 +32,10 @@ export const targetsFeature: Feature = {
   providers: { TargetsProvider: () => new TargetsProvider() },
   async onStarted() {
     await showInterruptedImportToast("targets", () => the("TargetsProvider").list);
-    const attackedTargets = pendingAttackedTargetIds.getAll();
+    const attackedTargets = attackedTargetIdStore.getAll();
     if (attackedTargets.length > 0) await the("TargetsProvider").updateTargetsAfterAttacks(attackedTargets);
   },
-  onSignedInPlayerChanged() {
+  onSignInOrOut() {
     findCreatedInstance("AttacksProvider")?.clearAttacks();
     findCreatedInstance("TargetsProvider")?.stopRefreshAndImport();
   },

@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { type TargetRangeFilterName, targetRangeFilterNames } from "../../providers/targets/target_filters.ts";
-import { type TargetSortType, targetSorts } from "../../providers/targets/target_order.ts";
+import { type TargetSortType, targetSortOptions } from "../../providers/targets/target_order.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
@@ -46,14 +46,14 @@ const SortingTab = observer(() => {
   const sortAgain = () => listSettings.currentSort && sortBy(listSettings.currentSort);
   return (
     <SortOptions
-      sorts={targetSorts}
+      sorts={targetSortOptions}
       selectedSort={listSettings.currentSort}
-      favoriteSorts={targetSorts.map(([sort]) => sort).filter(listSettings.isFavoriteSort)}
+      favoriteSorts={targetSortOptions.map(([sort]) => sort).filter(listSettings.isFavoriteSort)}
       onChoose={sortBy}
       onToggleFavorite={listSettings.toggleFavoriteSort}
-      hospitalOptions={
+      hospitalSortOptions={
         <OkayPlayersSortOptions
-          sorts={targetSorts}
+          sorts={targetSortOptions}
           switchLabel="Show non-hospital at top"
           switchHelp="Okay targets appear first when sorting by hospital."
           orderLabel="Secondary sort for non-hospital"

@@ -31,7 +31,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { CardErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
-import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
+import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
 
 /** Result of importing the target list from the game. */
 interface GameImportResult {
@@ -72,7 +72,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
           Sync targets
         </span>
       }
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={onClose}
       actions={
         importResult ? (
@@ -213,7 +213,7 @@ interface OvikSyncProps {
 const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }: OvikSyncProps) => {
   const { runningImport } = the("TargetsProvider").list;
   const [isExporting, setIsExporting] = useState(false);
-  const [isImporting, runImport] = useRequestWithToast();
+  const [isImporting, runImport] = useRequestWithResultToast();
   if (runningImport) {
     return (
       <section className="t-sync" role="status">

@@ -6,7 +6,7 @@ import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
+import { CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_info.tsx";
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
@@ -91,7 +91,7 @@ export const TargetCard = observer(({ target, listPositionText, onRemove }: Prop
           <span className="pc-end">
             <BountyMark bounty={basicicons?.icon13} />
             <span className="k-t11 k-brown">{listPositionText}</span>
-            <CardMenu name={name} actions={[removeAction, ...panicActions]} />
+            <CardMenuForMouse name={name} actions={[removeAction, ...panicActions]} />
           </span>
         </CardRow>
       </PlayerCard>

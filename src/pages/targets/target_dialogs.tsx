@@ -23,7 +23,7 @@ export function WipeTargetsDialog({ onClose }: { onClose(): void }) {
     <KuvoDialog
       title={<span className="k-red">CAUTION</span>}
       badge={{ icon: mdiDeleteForever }}
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={onClose}
       actions={
         <>

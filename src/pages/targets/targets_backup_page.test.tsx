@@ -6,7 +6,7 @@ import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { readPlayerBackup, writePlayerBackup } from "../../providers/kept_players/players_backup.ts";
+import { parsePlayerBackups, serializePlayerBackups } from "../../providers/kept_players/players_backup.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
@@ -40,7 +40,7 @@ test("blocks a second import during the first, and keeps failed players in the t
   render(<TargetsBackupPage />);
   const getDataField = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
   const pasteTargets = (playerIds: number[]) => {
-    const value = writePlayerBackup(
+    const value = serializePlayerBackups(
       "target_backup",
       playerIds.map((id) => ({ id, notes: "", notesColor: "" })),
     );
@@ -75,7 +75,7 @@ test("saves an export as a file if the browser can't share", async () => {
   render(<TargetsBackupPage />);
   fireEvent.click(screen.getByText("Export"));
   await vi.waitFor(() => expect(platform.deviceCalls.savedFiles).toHaveLength(1));
-  expect(readPlayerBackup("target_backup", String(platform.deviceCalls.savedFiles[0]!.content))).toMatchObject([
+  expect(parsePlayerBackups("target_backup", String(platform.deviceCalls.savedFiles[0]!.content))).toMatchObject([
     { id: 7 },
   ]);
 });
@@ -87,7 +87,7 @@ test("reports an import interrupted by a page reload, and restores its text", as
   const getTarget = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise(() => undefined));
   getTarget.mockResolvedValueOnce({ ...TargetModel.createEmpty(), playerId: 7, name: "Seven" });
   const getDataField = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
-  const value = writePlayerBackup(
+  const value = serializePlayerBackups(
     "target_backup",
     [7, 8, 9].map((id) => ({ id, notes: "Slow", notesColor: "red" })),
   );

@@ -14,20 +14,20 @@ const TargetsOptionsPage = observer(() => {
       <div className="k-form">
         <FormSection title="Chaining">
           <SettingSwitchRow
-            field="showTargetsNotes"
+            settingName="showTargetsNotes"
             label="Show targets notes"
             help="If enabled, you will be shown the note you have saved for every target and its color as you progress with the chain. Applies only for standard targets."
           />
           {settings.showTargetsNotes && (
             <>
               <SettingSwitchRow
-                field="showBlankTargetsNotes"
+                settingName="showBlankTargetsNotes"
                 isIndented
                 label="Show blank notes"
                 help="If enabled, you will be shown a colored square even if your target's note is empty, so that you are aware of the color even if no details have been entered."
               />
               <SettingSwitchRow
-                field="showOnlineFactionWarning"
+                settingName="showOnlineFactionWarning"
                 isIndented
                 label="Last online & faction warning"
                 help="If enabled, in addition to the target's note (if any) you'll be shown if the target has been online in the last 7 days. If so, a faction check will also be performed. This is to avoid attacking active targets, if desired."
@@ -35,13 +35,13 @@ const TargetsOptionsPage = observer(() => {
             </>
           )}
           <SettingSwitchRow
-            field="targetSkippingAll"
+            settingName="targetSkippingAll"
             label="Skip red/blue targets"
             help="If enabled, targets that are in hospital, jail or in another country will be skipped (max 3 at a time, to avoid delays). This does NOT affect Panic Mode."
           />
           {settings.targetSkippingAll && (
             <SettingSwitchRow
-              field="targetSkippingFirst"
+              settingName="targetSkippingFirst"
               isIndented
               label="Also skip first target"
               help="If enabled, your first, manually selected target will be skipped as well if it's red/blue. This might be useful if your list is not updated and the target you select is not available. This does NOT affect Panic Mode."
@@ -50,10 +50,10 @@ const TargetsOptionsPage = observer(() => {
         </FormSection>
         <hr />
         <FormSection title="Retaliation section">
-          <SettingSwitchRow field="retaliationSectionEnabled" label="Section enabled" />
+          <SettingSwitchRow settingName="retaliationSectionEnabled" label="Section enabled" />
           {settings.retaliationSectionEnabled && (
             <SettingSwitchRow
-              field="singleRetaliationOpensBrowser"
+              settingName="singleRetaliationOpensBrowser"
               isIndented
               label="Single target opens browser"
               help="A tap on a retaliation notification leads to this section, where you can have a look at the stats and status of the targets. If enabled, notifications with a single target take you straight to the attack page instead. Without Faction API permissions they always do."
@@ -63,7 +63,7 @@ const TargetsOptionsPage = observer(() => {
         <hr />
         <FormSection title="Ovik">
           <SettingSwitchRow
-            field="ovikTargetsEnabled"
+            settingName="ovikTargetsEnabled"
             label="Show Ovik icon"
             help="If enabled, you'll have access to an icon in the top bar from where you can import and export to Ovik, and import from your list in Zendra. Please note that deletions are not propagated between Ovik and Zendra Kuvo, but notes are overwritten in either direction."
             isWarning
@@ -74,7 +74,7 @@ const TargetsOptionsPage = observer(() => {
             <hr />
             <FormSection title="FFScouter">
               <SettingSwitchRow
-                field="targetFinderSectionEnabled"
+                settingName="targetFinderSectionEnabled"
                 label="Section enabled"
                 help="If enabled, you'll have access to the FFScouter tab in the Chaining section, which allows you to find targets powered by FFScouter."
               />

@@ -42,7 +42,7 @@ export function TravelNotificationTextDialog({ onClose }: { onClose(): void }) {
     <KuvoDialog
       title="Travel notification"
       badge={{ icon: mdiMessageTextOutline }}
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={onClose}
       actions={
         <>

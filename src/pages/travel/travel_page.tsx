@@ -21,8 +21,8 @@ import { openTappedLink } from "../../services/open_link.ts";
 import { homeCity } from "../../services/player_location.ts";
 import {
   approachDurationMs,
-  getDepartureCountry,
   getLandingMs,
+  getReturnFlightOrigin,
   getTravelStage,
 } from "../../services/travel/flights.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -152,7 +152,7 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
   const { statusModel } = the("OwnStatusController");
   const destination = travel.destination ?? "";
   const isHomeward = destination === homeCity;
-  const foreignCountry = isHomeward ? getDepartureCountry(statusModel?.status?.description ?? "") : destination;
+  const foreignCountry = isHomeward ? getReturnFlightOrigin(statusModel?.status?.description ?? "") : destination;
   return (
     <>
       <DestinationImage country={destination} />

@@ -1,12 +1,12 @@
 import Button from "@mui/material/Button";
 import { platform } from "../../platform/platform.ts";
-import type { ServiceName } from "../../platform/service_names.ts";
+import type { OutsideServiceName } from "../../platform/service_names.ts";
 import { openLink } from "../../services/open_link.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 
 interface ServiceLinkProps {
   /** Name of the linked service, whose URL is in the app's configuration. */
-  service: ServiceName;
+  service: OutsideServiceName;
   /**
    * Closes the dialog before the link opens in the in-app browser. Without this function, the link opens outside the
    * app.

@@ -34,7 +34,7 @@ export const ScriptsPageDialogs = observer(({ state }: Props) => {
           title="Temporarily disable all scripts and remember state?"
           confirmLabel="Proceed"
           cancelLabel="Cancel"
-          onConfirm={state.disableAllScripts}
+          onConfirm={state.disableAllTemporarily}
           onCancel={closeDialog}
         >
           <p>
@@ -91,7 +91,7 @@ export const ScriptsPageDialogs = observer(({ state }: Props) => {
           cancelLabel="Cancel"
           onConfirm={state.openExportSelection}
           onCancel={closeDialog}
-          dismissible
+          closesOnOutsideTap
         >
           <p>You can export your scripts to a JSON file to share them or save them manually.</p>
           <p>
@@ -108,7 +108,7 @@ export const ScriptsPageDialogs = observer(({ state }: Props) => {
           cancelLabel="Cancel"
           onConfirm={() => unawaited(state.pickImportFile(), "import scripts")}
           onCancel={closeDialog}
-          dismissible
+          closesOnOutsideTap
         >
           <p>
             You can import scripts from a JSON file (a specific format valid for Zendra Kuvo is required, so it's easier
@@ -172,7 +172,7 @@ const UserScriptsRevertDialog = observer(({ state }: Props) => {
       name="Restore the example scripts"
       badge={{ icon: mdiBackupRestore }}
       onClose={state.closeDialog}
-      dismissible={false}
+      closesOnOutsideTap={false}
       actions={
         <>
           <Button

@@ -34,14 +34,14 @@ const UserScriptsPage = observer(({ openedFromBrowser = false }: Pages["UserScri
   const leavePage = () => closeScriptsPage(close, openedFromBrowser);
   const scriptsProvider = the("UserScriptsProvider");
   // If the scripts couldn't be loaded, closes the page again and shows a warning.
-  const [areScriptsLocked] = useState(!scriptsProvider.scriptsLoadedCorrectly);
+  const [hasLoadingFailed] = useState(!scriptsProvider.scriptsLoadedCorrectly);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only once, when the page opens
   useEffect(() => {
-    if (!areScriptsLocked) return analytics.logScreenView("userscripts");
+    if (!hasLoadingFailed) return analytics.logScreenView("userscripts");
     leavePage();
     unawaited(scriptsProvider.showSafeModeWarning(), "scripts warning");
   }, []);
-  return areScriptsLocked ? null : <UserScriptsContent leave={leavePage} openedFromBrowser={openedFromBrowser} />;
+  return hasLoadingFailed ? null : <UserScriptsContent leave={leavePage} openedFromBrowser={openedFromBrowser} />;
 });
 export default UserScriptsPage;
 
@@ -131,7 +131,7 @@ const ScriptListActions = observer(({ state }: Props) => {
         className="k-tap"
         disabled={isListEmpty}
         aria-pressed={areScriptsDisabled}
-        onClick={state.toggleAllScripts}
+        onClick={state.restoreOrAskToDisable}
       >
         <Icon path={mdiMinusCircleOutline} />
         {areScriptsDisabled ? "Restore all" : "Disable all"}

@@ -134,11 +134,11 @@ test("reports the number of available updates and of reset example scripts", asy
 test(`explains "Disable all" first, but restores scripts immediately`, () => {
   addScript("One");
   const state = createStateAfterCaution();
-  state.toggleAllScripts();
+  state.restoreOrAskToDisable();
   expect(state.openedDialog).toEqual({ is: "disableAll" });
-  state.disableAllScripts();
+  state.disableAllTemporarily();
   expect(scriptsProvider.userScriptList[0]!.enabled).toBe(false);
-  state.toggleAllScripts();
+  state.restoreOrAskToDisable();
   expect(state.openedDialog).toBe(null);
   expect(scriptsProvider.userScriptList[0]!.enabled).toBe(true);
 });

@@ -20,8 +20,9 @@ const showErrorToast = (text: string, error: unknown) =>
   void showToast({ text: `${text}: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
 
 /** Formats a count and what happened, e.g. "3 scripts removed". */
-const formatScriptCount = (count: number, stateText: string) => `${formatCountWithUnit(count, "script")} ${stateText}`;
-const maskApiKey = (key: string) => key.slice(-4).padStart(key.length, "*");
+const formatCountAndOutcome = (count: number, outcomeText: string) =>
+  `${formatCountWithUnit(count, "script")} ${outcomeText}`;
+const maskKeyExceptEnd = (key: string) => key.slice(-4).padStart(key.length, "*");
 
 /** State and actions of the userscripts page. */
 export class UserScriptsPageState {
@@ -73,7 +74,8 @@ export class UserScriptsPageState {
     const failedScripts = the("UserScriptsProvider").userScriptList.filter(
       ({ updateStatus }) => updateStatus === "error",
     );
-    const failureText = failedScripts.length > 0 ? formatScriptCount(failedScripts.length, "couldn't be checked") : "";
+    const failureText =
+      failedScripts.length > 0 ? formatCountAndOutcome(failedScripts.length, "couldn't be checked") : "";
     if (updateCount < 1)
       showToast({ text: failureText || "No updates found", color: toastColors[failureText ? "orange" : "grey"] });
     else {
@@ -83,11 +85,11 @@ export class UserScriptsPageState {
   }
 
   /** Restores disabled scripts immediately, or shows an explanation before disabling all scripts. */
-  toggleAllScripts() {
+  restoreOrAskToDisable() {
     if (the("UserScriptsProvider").globalDisableState) the("UserScriptsProvider").toggleGlobalDisable();
     else this.openedDialog = { is: "disableAll" };
   }
-  disableAllScripts() {
+  disableAllTemporarily() {
     the("UserScriptsProvider").toggleGlobalDisable();
     this.openedDialog = null;
   }
@@ -102,7 +104,7 @@ export class UserScriptsPageState {
     try {
       const { removed, added, failed } = await the("UserScriptsProvider").addDefaultScripts(overwriteExisting);
       showInfoToast(
-        `${formatScriptCount(removed, "removed")}\n${formatScriptCount(added, "added")}\n\n${formatScriptCount(failed, "failed to load")}`,
+        `${formatCountAndOutcome(removed, "removed")}\n${formatCountAndOutcome(added, "added")}\n\n${formatCountAndOutcome(failed, "failed to load")}`,
       );
     } finally {
       runInAction(() => {
@@ -129,7 +131,7 @@ export class UserScriptsPageState {
     const text =
       customApiKey === ""
         ? "This script does not have a dedicated API key.\n\nIt will use the default Zendra Kuvo API key.\n\nIf you want to use a dedicated API key, please edit the script and add it there."
-        : `This script  has a dedicated API key:\n\n${maskApiKey(customApiKey)}\n\nThis key will be used instead of the default Zendra Kuvo API key.`;
+        : `This script  has a dedicated API key:\n\n${maskKeyExceptEnd(customApiKey)}\n\nThis key will be used instead of the default Zendra Kuvo API key.`;
     showInfoToast(text, 10);
   }
 

@@ -11,7 +11,7 @@ import { formatBigNumbers } from "../../utils/numbers.ts";
 import { Badge, type BadgeTone } from "../../widgets/common/badge.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { LoadingSkeleton } from "../../widgets/common/status_messages.tsx";
-import { FactionActivity } from "../../widgets/ffscouter/faction_activity.tsx";
+import { FactionActiveHours } from "../../widgets/ffscouter/faction_activity.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 
 /** Number of a faction's strongest members whose activity is requested. The most active of them are shown. */
@@ -58,7 +58,7 @@ export const EnemyActivity = observer(() => {
           {visibleFactions.map((faction) => (
             <section key={faction.ID}>
               <h3>{HtmlParser.fix(faction.name ?? "") || `Faction ${faction.ID}`}</h3>
-              <FactionActivity factionId={faction.ID!} />
+              <FactionActiveHours factionId={faction.ID!} />
               <MostActiveMembers faction={faction} />
             </section>
           ))}
@@ -77,21 +77,21 @@ const getStrongestMembers = ({ members }: FactionModel): MemberData[] =>
 
 /** Lists the most active among a faction's strongest members. */
 const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
-  const { playerActivityCache: playerActivity } = the("FFScouterActivityController");
+  const { playerActivityCache: activityCache } = the("FFScouterActivityController");
   // Keeps the members selected at first, so that refreshing the roster doesn't trigger more requests.
   const [strongestMembers] = useState(() => getStrongestMembers(faction));
   const [isActivityLoaded, setIsActivityLoaded] = useState(false);
   useEffect(() => {
     let isMounted = true;
-    const activityRequests = strongestMembers.map(({ member }) => playerActivity.fetchResponse(member.memberId));
+    const activityRequests = strongestMembers.map(({ member }) => activityCache.fetchResponse(member.memberId));
     void Promise.allSettled(activityRequests).then(() => isMounted && setIsActivityLoaded(true));
     return () => {
       isMounted = false;
     };
-  }, [playerActivity, strongestMembers]);
+  }, [activityCache, strongestMembers]);
   if (!isActivityLoaded) return <LoadingSkeleton rows={1} />;
   const getActivity = ({ member }: MemberData) =>
-    playerActivity.getCachedResponse(member.memberId)?.overallActivity ?? 0;
+    activityCache.getCachedResponse(member.memberId)?.overallActivity ?? 0;
   const mostActiveMembers = strongestMembers
     .filter((memberData) => getActivity(memberData) > 0)
     .sort((a, b) => getActivity(b) - getActivity(a))
@@ -100,7 +100,7 @@ const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
   return (
     <>
       <h4>Most active</h4>
-      {mostActiveMembers.map(({ member: { memberId, name }, totalStats, playerStrength }) => (
+      {mostActiveMembers.map(({ member: { memberId, name }, totalStats, strengthSummary }) => (
         <p key={memberId} className="k-row">
           <FFScouterActivityBadge
             playerId={memberId}
@@ -108,7 +108,7 @@ const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
             isStronger={totalStats > UserHelper.totalStats}
           />
           <span className="k-grow k-cut">{name ?? memberId}</span>
-          <Badge tone={playerStrength.tone ?? "quiet"}>{formatBigNumbers(totalStats)}</Badge>
+          <Badge tone={strengthSummary.tone ?? "quiet"}>{formatBigNumbers(totalStats)}</Badge>
         </p>
       ))}
     </>

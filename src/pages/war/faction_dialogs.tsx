@@ -17,7 +17,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
-import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
+import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
 import { removeFactionWithUndo } from "../../widgets/war/remove_faction.ts";
 
@@ -31,7 +31,7 @@ interface AddFactionProps {
 /** Adds enemy factions to the war roster, and hides or removes them. */
 export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClose }: AddFactionProps) => {
   const idField = usePlayerIdField();
-  const [isRequestRunning, runRequest] = useRequestWithToast();
+  const [isRequestRunning, runRequest] = useRequestWithResultToast();
   const addFaction = async () => {
     const id = idField.readValidId();
     if (id !== null && (await runRequest(() => addIdToList(usesPlayerId ? "warByPlayer" : "war", id))))
@@ -42,7 +42,7 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
     <KuvoDialog
       badge={{ icon: mdiShieldPlus }}
       title="Add Faction to War"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={onClose}
       actions={
         <>

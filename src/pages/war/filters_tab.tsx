@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarRangeKey } from "../../models/chaining/war_settings.ts";
-import { estimateBands } from "../../providers/strength/strength.ts";
+import { estimateBandsAndValues } from "../../providers/strength/strength.ts";
 import {
   type BattleStatRangeKey,
   battleStatRangeKeys,
@@ -34,9 +34,9 @@ const basicRangeFilters: readonly [WarRangeKey, string, RangeScale][] = [
 ];
 const estimatedStatsScale: RangeScale = {
   minPosition: 0,
-  maxPosition: estimateBands.length - 1,
+  maxPosition: estimateBandsAndValues.length - 1,
   positionStep: 1,
-  format: (bandIndex) => estimateBands[Math.round(bandIndex)]![0],
+  format: (bandIndex) => estimateBandsAndValues[Math.round(bandIndex)]![0],
 };
 
 const statLabels: Record<BattleStatRangeKey, string> = {

@@ -1,7 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
-import { pendingAttackedMemberIds } from "../../providers/war/war_member_updater.ts";
+import { attackedMemberIdStore } from "../../providers/war/war_member_updater.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
@@ -29,11 +29,11 @@ export const warFeature: Feature = {
   controllers: { WarController: () => new WarController() },
   async onStarted() {
     const { memberUpdater } = the("WarController");
-    const attackedMembers = pendingAttackedMemberIds.getAll();
+    const attackedMembers = attackedMemberIdStore.getAll();
     if (attackedMembers.length > 0) unawaited(memberUpdater.updateAfterAttacks(attackedMembers), "attacked members");
     await memberUpdater.updateMembershipIfDue();
   },
   onResumed: () => the("WarController").memberUpdater.updateMembershipIfDue(),
-  onSignedInPlayerChanged: () => the("WarController").memberUpdater.resetUpdates(),
+  onSignInOrOut: () => the("WarController").memberUpdater.restartAfterUserChange(),
   onDifferentPlayerSignedIn: () => the("WarController").clearFightResults(),
 };

@@ -31,7 +31,7 @@ const technicalDetailSections = [
   ],
 ] as const;
 
-export function ScoreHelp({ onClose }: { onClose(): void }) {
+export function ScoreHelpDialog({ onClose }: { onClose(): void }) {
   const [areDetailsShown, setAreDetailsShown] = useState(false);
   return (
     <KuvoDialog

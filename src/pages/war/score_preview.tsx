@@ -12,7 +12,7 @@ import {
   calculateSmartScore,
   getWeightKey,
   type SmartScore,
-  scoreParts,
+  scorePartNames,
 } from "../../providers/war/smart_score.ts";
 import { passesRangeFilters, removeFiltersForUnknownStats } from "../../providers/war/war_filters.ts";
 import { sortMembers } from "../../providers/war/war_order.ts";
@@ -27,7 +27,7 @@ export const ScorePreview = observer(() => {
   const { allMemberData, warSettings, currentSort, attributeRanges } = the("WarController");
   const [shouldApplyFilters, setShouldApplyFilters] = useState(false);
   // Defers the ranking, so that the slider of a weight moves smoothly.
-  const settings = useDeferredValue(warSettings);
+  const deferredSettings = useDeferredValue(warSettings);
   if (allMemberData.length === 0) return <p>No members available for preview.</p>;
   const { filtersEnabled, okayTargetsAtTop, secondarySortForOkay } = warSettings;
   return (
@@ -53,7 +53,7 @@ export const ScorePreview = observer(() => {
       )}
       <ScoreRanking
         members={allMemberData}
-        warSettings={settings}
+        warSettings={deferredSettings}
         attributeRanges={attributeRanges}
         shouldApplyFilters={shouldApplyFilters}
       />
@@ -73,26 +73,26 @@ interface ScoreRankingProps {
 }
 
 const ScoreRanking = memo(({ members, warSettings, attributeRanges, shouldApplyFilters }: ScoreRankingProps) => {
-  const now = clock.epochSeconds();
+  const nowSeconds = clock.epochSeconds();
   // Ignores the fair-fight filter for members without a known value. Otherwise the preview would be nearly empty.
   const usefulFilters = removeFiltersForUnknownStats(warSettings, members);
   const filtersWithoutFairFight = { ...usefulFilters, fairFightRange: null };
   const rankedCandidates = shouldApplyFilters
     ? members.filter((memberData) =>
-        passesRangeFilters(memberData, memberData.fairFight > 0 ? usefulFilters : filtersWithoutFairFight, now),
+        passesRangeFilters(memberData, memberData.fairFight > 0 ? usefulFilters : filtersWithoutFairFight, nowSeconds),
       )
     : members;
   const scoresByMember = new Map(
     rankedCandidates.map((memberData) => [
       memberData,
-      calculateSmartScore(memberData, warSettings, { ranges: attributeRanges, nowSeconds: now }),
+      calculateSmartScore(memberData, warSettings, { ranges: attributeRanges, nowSeconds }),
     ]),
   );
   const topMembers = sortMembers(rankedCandidates, "smartScore", warSettings, {
     score: (memberData) => scoresByMember.get(memberData)!.total,
-    now,
+    now: nowSeconds,
   }).slice(0, maxShownMembers);
-  const weightedParts = scoreParts.filter((part) => warSettings[getWeightKey(part)] !== 0);
+  const weightedParts = scorePartNames.filter((part) => warSettings[getWeightKey(part)] !== 0);
   return topMembers.map((memberData, index) => (
     <article key={memberData.member.memberId} className="k-card w-scored">
       <p className="k-line">
@@ -103,12 +103,15 @@ const ScoreRanking = memo(({ members, warSettings, attributeRanges, shouldApplyF
           Score: <b className="w-score">{formatScorePoints(scoresByMember.get(memberData)!.total)}</b>
         </span>
       </p>
-      <ScoreFactors factors={getScoreFactors(memberData, weightedParts, now)} score={scoresByMember.get(memberData)!} />
+      <ScoreFactors
+        factors={getScoreFactors(memberData, weightedParts, nowSeconds)}
+        score={scoresByMember.get(memberData)!}
+      />
     </article>
   ));
 });
 
-const formatScorePoints = (part: number) => (part * 100).toFixed(0);
+const formatScorePoints = (score: number) => (score * 100).toFixed(0);
 
 function ScoreFactors({ factors, score }: { factors: readonly ScoreFactor[]; score: SmartScore }) {
   if (factors.length === 0) return <p className="k-t12 k-quiet">No smart scores selected (sorted by name)</p>;
@@ -117,10 +120,10 @@ function ScoreFactors({ factors, score }: { factors: readonly ScoreFactor[]; sco
       <p className="k-t12 k-quiet">{factors.map(({ text }) => text).join(" | ")}</p>
       <p className="w-parts">
         {factors
-          .toSorted((one, other) => scoreParts.indexOf(one.part) - scoreParts.indexOf(other.part))
-          .map(({ part, isValueKnown }) => (
-            <span key={part}>
-              {part}: <b>{isValueKnown ? formatScorePoints(score[part]) : "Unk"}</b>
+          .toSorted((one, other) => scorePartNames.indexOf(one.partName) - scorePartNames.indexOf(other.partName))
+          .map(({ partName, isValueKnown }) => (
+            <span key={partName}>
+              {partName}: <b>{isValueKnown ? formatScorePoints(score[partName]) : "Unk"}</b>
             </span>
           ))}
       </p>

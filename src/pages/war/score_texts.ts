@@ -1,5 +1,5 @@
 import { getHospitalSecondsLeft, type MemberData } from "../../providers/war/member_data.ts";
-import type { ScorePart } from "../../providers/war/smart_score.ts";
+import type { ScorePartName } from "../../providers/war/smart_score.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { formatMinutes } from "../../widgets/list_sheet/range_row.tsx";
 
@@ -18,14 +18,18 @@ const unknownValueText = "Unk";
 const formatIfKnown = (value = 0) => (value > 0 ? formatCompact(value) : unknownValueText);
 
 /** For each part of the smart score: its name, its label, and a function that formats the member's value. */
-const factorFormatters: readonly [ScorePart, string, (memberData: MemberData, now: number) => string][] = [
+const factorFormatters: readonly [ScorePartName, string, (memberData: MemberData, nowSeconds: number) => string][] = [
   [
     "Life",
     "Life",
     ({ member: { lifeCurrent, lifeMaximum } }) =>
       lifeMaximum >= 1 ? `${lifeCurrent}/${lifeMaximum}` : unknownValueText,
   ],
-  ["Hospital", "Hosp", ({ member }, now) => formatMinutes(Math.floor(getHospitalSecondsLeft(member, now) / 60))],
+  [
+    "Hospital",
+    "Hosp",
+    ({ member }, nowSeconds) => formatMinutes(Math.floor(getHospitalSecondsLeft(member, nowSeconds) / 60)),
+  ],
   ["Fair Fight", "FF", ({ fairFight }) => (fairFight < 0 ? unknownValueText : fairFight.toFixed(2))],
   ["Level", "Lvl", ({ member: { level } }) => String(level ?? unknownValueText)],
   ["Stats", "Stats", ({ totalStats }) => formatIfKnown(totalStats)],
@@ -42,7 +46,7 @@ const factorFormatters: readonly [ScorePart, string, (memberData: MemberData, no
 ];
 
 export interface ScoreFactor {
-  part: ScorePart;
+  partName: ScorePartName;
   /** Label and value, e.g. "Life: 250/900". */
   text: string;
   isValueKnown: boolean;
@@ -51,12 +55,12 @@ export interface ScoreFactor {
 /** Returns a member's values for all parts of the smart score that have a weight. */
 export const getScoreFactors = (
   memberData: MemberData,
-  weightedParts: readonly ScorePart[],
-  now: number,
+  weightedParts: readonly ScorePartName[],
+  nowSeconds: number,
 ): ScoreFactor[] =>
   factorFormatters
     .filter(([part]) => weightedParts.includes(part))
     .map(([part, name, formatValue]) => {
-      const value = formatValue(memberData, now);
-      return { part, text: `${name}: ${value}`, isValueKnown: value !== unknownValueText };
+      const value = formatValue(memberData, nowSeconds);
+      return { partName: part, text: `${name}: ${value}`, isValueKnown: value !== unknownValueText };
     });

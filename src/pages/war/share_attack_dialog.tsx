@@ -23,13 +23,13 @@ import { FFScouterStatsState } from "../../widgets/ffscouter/ffscouter_stats_sta
 type ShareOption = "estimates" | "spies" | "ffscouter";
 
 /** Formats the age of data from epoch seconds, e.g. " (12 days ago)". Returns "" if the time is unknown. */
-function formatDataAge(seconds: number | null): string {
-  if (!seconds) return "";
-  const days = Math.max(0, Math.floor((clock.epochSeconds() - seconds) / 86_400));
+function formatDataAge(epochSeconds: number | null): string {
+  if (!epochSeconds) return "";
+  const days = Math.max(0, Math.floor((clock.epochSeconds() - epochSeconds) / 86_400));
   return ` (${days > 30 ? formatCountWithUnit(Math.floor(days / 30), "month") : formatCountWithUnit(days, "day")} ago)`;
 }
 
-function formatSpiedStats(playerId: number, name: string): string {
+function formatSpiedTotal(playerId: number, name: string): string {
   const spy = find("SpiesController")?.findSpy(String(playerId), name);
   const spiedTotal = spy ? getSpiedTotal(spy) : 0;
   return spiedTotal > 0 ? `Spied: ${formatBigNumbers(spiedTotal)}${formatDataAge(spy!.updatedAt)}` : "";
@@ -47,11 +47,11 @@ function formatFFScouterStats({ bsEstimate, fairFight, lastUpdated }: FFScouterP
 const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAttackDialog"]) => {
   const { close } = usePageHandle();
   const settings = the("SettingsProvider");
-  const [{ outcome }] = useState(() => new FFScouterStatsState(playerId));
+  const [{ loadState }] = useState(() => new FFScouterStatsState(playerId));
   const optionalLines: readonly (readonly [ShareOption, string])[] = [
     ["estimates", estimate === "" || estimate === "unk" ? "" : `Estimated: ${estimate}`],
-    ["spies", formatSpiedStats(playerId, name)],
-    ["ffscouter", outcome.is === "stats" ? formatFFScouterStats(outcome.stats) : ""],
+    ["spies", formatSpiedTotal(playerId, name)],
+    ["ffscouter", loadState.is === "stats" ? formatFFScouterStats(loadState.stats) : ""],
   ];
   const availableLines = optionalLines.filter(([, text]) => text !== "");
   const { shareAttackOptions } = settings;
@@ -118,11 +118,11 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
           onChange={(on) => setOption(shareOption, on)}
         />
       ))}
-      {outcome.is === "loading" && <LoadingSkeleton rows={1} />}
-      {outcome.is === "error" && (
-        <p className="k-t12 k-red">FFScouter details could not be retrieved: {outcome.message}</p>
+      {loadState.is === "loading" && <LoadingSkeleton rows={1} />}
+      {loadState.is === "error" && (
+        <p className="k-t12 k-red">FFScouter details could not be retrieved: {loadState.message}</p>
       )}
-      {availableLines.length === 0 && outcome.is !== "loading" && (
+      {availableLines.length === 0 && loadState.is !== "loading" && (
         <p className="k-t12 k-red">
           There's no estimated stats, nor spied stats, nor FFScouter stats available. You will only be able to share the
           player name, ID and attack URL.

@@ -6,7 +6,7 @@ import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { canUseFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import {
-  createStatsTable,
+  createStatsTableRows,
   createStatsText,
   getSharedMembers,
   type SharedMember,
@@ -38,7 +38,7 @@ const shareStats = (members: readonly SharedMember[]) =>
 /** Shares the members' stats as a CSV file, or downloads the file if the browser can't share. */
 async function shareStatsCsv(members: readonly SharedMember[]) {
   const { clientDevice } = platform();
-  const csvFile = ["stats.csv", formatCsv(createStatsTable(members, the("SettingsProvider"))), "text/csv"] as const;
+  const csvFile = ["stats.csv", formatCsv(createStatsTableRows(members, the("SettingsProvider"))), "text/csv"] as const;
   if ((await clientDevice.shareFile(...csvFile, "War targets stats")) === "unavailable")
     await clientDevice.saveFile(...csvFile);
 }
@@ -85,18 +85,18 @@ const ShareStatsDialog = observer(() => {
         </Button>
       </div>
       <FormSection title="OPTIONS">
-        <SettingSwitchRow field="statsShareIncludeHiddenTargets" label="Include hidden targets" />
-        <SettingSwitchRow field="statsShareShowOnlyTotals" label="Show only totals" />
+        <SettingSwitchRow settingName="statsShareIncludeHiddenTargets" label="Include hidden targets" />
+        <SettingSwitchRow settingName="statsShareShowOnlyTotals" label="Show only totals" />
         <SettingSwitchRow
-          field="statsShareShowEstimatesIfNoSpyAvailable"
+          settingName="statsShareShowEstimatesIfNoSpyAvailable"
           label="Show estimates if spied stats are not available"
         />
         <SettingSwitchRow
-          field="statsShareIncludeTargetsWithNoStatsAvailable"
+          settingName="statsShareIncludeTargetsWithNoStatsAvailable"
           label="Include targets with no stats available"
         />
         {canUseFFScouter() && (
-          <SettingSwitchRow field="statsShareIncludeFFScouterFairFight" label="Share FFScouter fair fight" />
+          <SettingSwitchRow settingName="statsShareIncludeFFScouterFairFight" label="Share FFScouter fair fight" />
         )}
       </FormSection>
     </KuvoDialog>

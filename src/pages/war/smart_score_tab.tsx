@@ -10,7 +10,7 @@ import type { LogScaleAttribute } from "../../providers/war/smart_score.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CollapsibleSection } from "../../widgets/list_sheet/collapsible_section.tsx";
-import { ScoreHelp } from "./score_help.tsx";
+import { ScoreHelpDialog } from "./score_help.tsx";
 import { ScorePreview } from "./score_preview.tsx";
 import { formatCompact, formatWeightPercent, getImportanceLabel } from "./score_texts.ts";
 import "./smart_score.css";
@@ -86,7 +86,7 @@ export const SmartScoreTab = observer(() => {
       </CollapsibleSection>
       <hr />
       <ScorePreview />
-      {isHelpOpen && <ScoreHelp onClose={() => setIsHelpOpen(false)} />}
+      {isHelpOpen && <ScoreHelpDialog onClose={() => setIsHelpOpen(false)} />}
     </>
   );
 });

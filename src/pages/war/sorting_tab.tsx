@@ -1,11 +1,14 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
-import { warSortTitles } from "../../providers/war/war_order.ts";
+import { warSortsWithTitles } from "../../providers/war/war_order.ts";
 import { OkayPlayersSortOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
 
 const formatStatsSortHelp = (direction: string) => `Spied/FFS ${direction}, then estimates ${direction}, then unknown`;
-const sortHelpTexts = { statsDes: formatStatsSortHelp("high to low"), statsAsc: formatStatsSortHelp("low to high") };
+const statsSortHelpTexts = {
+  statsDes: formatStatsSortHelp("high to low"),
+  statsAsc: formatStatsSortHelp("low to high"),
+};
 
 /** Returns the name under which a sort order is stored when the user marks it as a favorite. */
 const getStoredSortName = (sort: WarSortType) => `WarSortType.${sort}`;
@@ -20,15 +23,15 @@ export const SortingTab = observer(() => {
   };
   return (
     <SortOptions
-      sorts={warSortTitles}
+      sorts={warSortsWithTitles}
       selectedSort={currentSort}
       favoriteSorts={warSortTypes.filter((sort) => favoriteSorts.includes(getStoredSortName(sort)))}
-      help={sortHelpTexts}
+      help={statsSortHelpTexts}
       onChoose={sortTargets}
       onToggleFavorite={toggleFavorite}
-      hospitalOptions={
+      hospitalSortOptions={
         <OkayPlayersSortOptions
-          sorts={warSortTitles}
+          sorts={warSortsWithTitles}
           switchLabel="Show 'Okay' targets at top"
           switchHelp="Targets not in hospital will appear first."
           orderLabel="Secondary sort:"

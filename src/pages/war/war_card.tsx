@@ -10,7 +10,7 @@ import { UserHelper } from "../../services/user_helper.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { type CardAction, CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
+import { type CardAction, CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_info.tsx";
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
@@ -48,7 +48,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
   const knownPlayer = { playerId, playerName: member.name };
   const leaderRole = getLeaderRole(member);
 
-  const startActions = [createHideAction(playerId, name), createPinAction(playerId, pinned)];
+  const startActions = [createHideAction(playerId, name), createPinToggleAction(playerId, pinned)];
   const endActions = getPanicTargetActions({ id: playerId, name, level, factionName });
   const refreshMember = async () => {
     const isMemberUpdated = await warController.memberUpdater.updateMember(playerId);
@@ -151,7 +151,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
               }
             />
             <span className="k-t11 k-brown">{listPositionText}</span>
-            <CardMenu name={name} actions={[...startActions, ...endActions]} />
+            <CardMenuForMouse name={name} actions={[...startActions, ...endActions]} />
           </span>
         </CardRow>
       </PlayerCard>
@@ -174,7 +174,7 @@ function createHideAction(playerId: number, name: string): CardAction {
   return { icon: mdiEyeOffOutline, label: "Hide", color: "#616161", run: hideTappedMember };
 }
 
-function createPinAction(playerId: number, isPinned: boolean): CardAction {
+function createPinToggleAction(playerId: number, isPinned: boolean): CardAction {
   const togglePin = () => the("WarController").pinMember(playerId, !isPinned);
   return { icon: isPinned ? mdiPinOff : mdiPin, label: isPinned ? "Unpin" : "Pin", color: "#2E7D32", run: togglePin };
 }

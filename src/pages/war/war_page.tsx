@@ -18,13 +18,13 @@ import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { useIsTabVisible, useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
-import { startGuidedTour, type TourStep } from "../../widgets/common/guided_tour.ts";
+import { showUnseenTourSteps, type TourStep } from "../../widgets/common/guided_tour.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { type MenuAction, MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { LoadingMessage, StaleNotice } from "../../widgets/common/status_messages.tsx";
-import { getReviveActions } from "../../widgets/revive/revive_buttons.tsx";
-import { manageSpiesAction } from "../../widgets/spies/spies_source.tsx";
+import { getEnabledReviveActions } from "../../widgets/revive/revive_buttons.tsx";
+import { manageSpiesMenuAction } from "../../widgets/spies/spies_source.tsx";
 import { EnemyActivity } from "./enemy_activity.tsx";
 import { AddFactionDialog, HiddenMembersDialog } from "./faction_dialogs.tsx";
 import { QuickFilters } from "./quick_filters.tsx";
@@ -61,7 +61,7 @@ const WarPage = observer(() => {
   useEffect(() => {
     if (!isTabVisible) return;
     const stopAutoRefresh = state.startAutoRefresh();
-    const timer = window.setTimeout(() => startGuidedTour(warTourSteps), warTourDelayMs);
+    const timer = window.setTimeout(() => showUnseenTourSteps(warTourSteps), warTourDelayMs);
     return () => {
       stopAutoRefresh();
       window.clearTimeout(timer);
@@ -112,7 +112,7 @@ const WarPage = observer(() => {
         <QuickFilters state={state} />
       </div>
       <EnemyActivity />
-      <HiddenMembersNotice />
+      <HiddenEnemiesNotice />
       {warController.initialised && scroller ? (
         <WarRoster
           scroller={scroller}
@@ -166,7 +166,7 @@ const UpdateRosterButton = observer(({ state }: { state: WarPageState }) => {
 const WarOptionsMenu = observer(({ state, open }: { state: WarPageState; open(dialog: OpenedDialog): void }) => {
   const { hiddenMembers, memberUpdater } = the("WarController");
   const menuActions: MenuAction[] = [
-    manageSpiesAction,
+    manageSpiesMenuAction,
     ...(memberUpdater.currentRefreshRun
       ? []
       : [{ icon: mdiUpdate, label: "Full update", run: () => unawaited(state.updateFully, "war roster") }]),
@@ -176,13 +176,13 @@ const WarOptionsMenu = observer(({ state, open }: { state: WarPageState; open(di
       run: () => unawaited(the("Navigation").openDialog("ShareStatsDialog", {}), "share stats"),
     },
     ...(hiddenMembers.length > 0 ? [{ icon: mdiUndo, label: "Hidden targets", run: () => open("hidden") }] : []),
-    ...getReviveActions(null),
+    ...getEnabledReviveActions(null),
   ];
   return <MenuButton icon={mdiCog} label="Options" caption actions={menuActions} />;
 });
 
 /** Shows how many factions and members the user has hidden. */
-const HiddenMembersNotice = observer(() => {
+const HiddenEnemiesNotice = observer(() => {
   const { factions, hiddenMembers } = the("WarController");
   const hiddenFactionCount = factions.filter(({ hidden }) => hidden).length;
   const hiddenMemberCount = hiddenMembers.length;

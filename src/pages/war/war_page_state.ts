@@ -166,8 +166,8 @@ export class WarPageState {
 
   /** Runs a quick update, even during a full update, unless the full update is waiting for the game's request limit. */
   private async _updateInBackground() {
-    const { currentRefreshRun, updateInBackground } = the("WarController").memberUpdater;
-    if (!currentRefreshRun?.isRateLimited) await this._startUpdate(updateInBackground);
+    const { currentRefreshRun, updateQuicklyInBackground } = the("WarController").memberUpdater;
+    if (!currentRefreshRun?.isPausedByRefusal) await this._startUpdate(updateQuicklyInBackground);
   }
 
   private _startUpdate(runUpdate: WarMemberUpdater["updateQuickly"]) {

@@ -13,8 +13,8 @@ const settingsTabs = [
   ["score", "Smart Score"],
   ["filters", "Filters"],
 ] as const;
-/** Tab names in the order in which the last open tab is stored by index. */
-const tabNames = settingsTabs.map(([name]) => name);
+/** Tab ids in the order in which the last open tab is stored by index. */
+const tabIds = settingsTabs.map(([name]) => name);
 const tabViews = { sorting: SortingTab, score: SmartScoreTab, filters: FiltersTab };
 
 /**
@@ -29,8 +29,8 @@ export const WarSettingsSheet = ({ open, onClose }: { open: boolean; onClose(): 
 const SettingsSheetContent = observer(() => {
   const { initialised, warSettings, changeSettings } = the("WarController");
   const [tab] = settingsTabs[warSettings.lastSettingsTabIndex] ?? settingsTabs[0];
-  const selectTab = (next: typeof tab) => changeSettings({ lastSettingsTabIndex: tabNames.indexOf(next) });
-  const swipeHandlers = useTabSwipe(tabNames, tab, selectTab);
+  const selectTab = (next: typeof tab) => changeSettings({ lastSettingsTabIndex: tabIds.indexOf(next) });
+  const swipeHandlers = useTabSwipe(tabIds, tab, selectTab);
   if (!initialised) return <LoadingMessage />;
   const TabContent = tabViews[tab];
   return (

@@ -1,6 +1,6 @@
 import { find } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
-import { onClientLeave } from "../../utils/client_leave.ts";
+import { onClientHiddenOrClosed } from "../../utils/client_leave.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import type { JsonValue } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
@@ -20,7 +20,7 @@ const maxCallsPerMinute = 95;
  * Maximum number of calls per minute at which updates of many players continue. The rest is for what the user looks
  * at meanwhile.
  */
-const maxCallsPerMinuteDuringBulkUpdates = 75;
+const maxCallsPerMinuteBeforeBulkPause = 75;
 const rateWindowSeconds = 60;
 const minWarningIntervalMs = 30_000;
 const maxLoggedErrors = 30;
@@ -66,7 +66,7 @@ export class ApiCallerController {
    * Values of `delayCalls`, `showApiMaxCallWarning` and `showApiRateInDrawer`. To change one, set the property with its
    * name.
    */
-  readonly apiSettings = new ValueStream({
+  readonly apiSettingsStream = new ValueStream({
     delayCalls: false,
     showApiMaxCallWarning: false,
     showApiRateInDrawer: false,
@@ -82,13 +82,13 @@ export class ApiCallerController {
     this.callCountStream.set(this._callTimestamps.length);
     // Saves the call times only when the page closes: saving at each call would take the browser longer than the call
     // itself.
-    onClientLeave(() => storedCallTimestamps.set(this._callTimestamps));
+    onClientHiddenOrClosed(() => storedCallTimestamps.set(this._callTimestamps));
     this._stopQueueTimer = ticker.everySeconds(1, () => this._startNextQueuedCall());
     const loadApiSettings = async () => {
       const showApiRateInDrawer = await prefs.getShowApiRateInDrawer();
       const showApiMaxCallWarning = await prefs.getShowApiMaxCallWarning();
       const delayCalls = await prefs.getDelayApiCalls();
-      this.apiSettings.set({ delayCalls, showApiMaxCallWarning, showApiRateInDrawer });
+      this.apiSettingsStream.set({ delayCalls, showApiMaxCallWarning, showApiRateInDrawer });
     };
     unawaited(loadApiSettings(), "API settings");
   }
@@ -99,26 +99,26 @@ export class ApiCallerController {
 
   /** Whether calls wait in the queue when the limit per minute is reached. */
   get delayCalls() {
-    return this.apiSettings.value.delayCalls;
+    return this.apiSettingsStream.value.delayCalls;
   }
   set delayCalls(delayCalls: boolean) {
-    this.apiSettings.set({ ...this.apiSettings.value, delayCalls });
+    this.apiSettingsStream.set({ ...this.apiSettingsStream.value, delayCalls });
     unawaited(prefs.setDelayApiCalls(delayCalls), "delayCalls");
   }
 
   get showApiMaxCallWarning() {
-    return this.apiSettings.value.showApiMaxCallWarning;
+    return this.apiSettingsStream.value.showApiMaxCallWarning;
   }
   set showApiMaxCallWarning(showApiMaxCallWarning: boolean) {
-    this.apiSettings.set({ ...this.apiSettings.value, showApiMaxCallWarning });
+    this.apiSettingsStream.set({ ...this.apiSettingsStream.value, showApiMaxCallWarning });
     unawaited(prefs.setShowApiMaxCallWarning(showApiMaxCallWarning), "showApiMaxCallWarning");
   }
 
   get showApiRateInDrawer() {
-    return this.apiSettings.value.showApiRateInDrawer;
+    return this.apiSettingsStream.value.showApiRateInDrawer;
   }
   set showApiRateInDrawer(showApiRateInDrawer: boolean) {
-    this.apiSettings.set({ ...this.apiSettings.value, showApiRateInDrawer });
+    this.apiSettingsStream.set({ ...this.apiSettingsStream.value, showApiRateInDrawer });
     unawaited(prefs.setShowApiRateInDrawer(showApiRateInDrawer), "showApiRateInDrawer");
   }
 
@@ -129,7 +129,7 @@ export class ApiCallerController {
   enqueueApiCall(call: ApiCall_v1): Promise<JsonValue | ApiError>;
   enqueueApiCall<T>(call: ApiCall_v2<T>): Promise<T | null | ApiError>;
   async enqueueApiCall(call: ApiCall_v1 | ApiCall_v2<unknown>): Promise<unknown> {
-    const launch = () => this._launchCall(call);
+    const launch = () => this._launchAndCheckRate(call);
     const now = clock.now();
     this._dropOldCallTimestamps(now);
     this._callTimestamps.push(now);
@@ -143,9 +143,9 @@ export class ApiCallerController {
    * Whether an update of many players may send its next call. False if the remaining calls of this minute are reserved
    * for what the user looks at.
    */
-  get hasRoomForBulkCalls(): boolean {
+  get canSendBulkCall(): boolean {
     this._dropOldCallTimestamps(clock.now());
-    return this._callTimestamps.length < maxCallsPerMinuteDuringBulkUpdates;
+    return this._callTimestamps.length < maxCallsPerMinuteBeforeBulkPause;
   }
   /**
    * Returns the minimum number of seconds that an update of many players needs for this many more calls. At the limit,
@@ -154,11 +154,11 @@ export class ApiCallerController {
   getMinSecondsForBulkCalls(callCount: number): number {
     const now = clock.now();
     this._dropOldCallTimestamps(now);
-    const callIndex = this._callTimestamps.length + callCount - maxCallsPerMinuteDuringBulkUpdates - 1;
+    const callIndex = this._callTimestamps.length + callCount - maxCallsPerMinuteBeforeBulkPause - 1;
     if (callIndex < 0) return 0;
-    const earlierCallAt = this._callTimestamps[callIndex % maxCallsPerMinuteDuringBulkUpdates] ?? now;
+    const earlierCallAt = this._callTimestamps[callIndex % maxCallsPerMinuteBeforeBulkPause] ?? now;
     return (
-      (Math.floor(callIndex / maxCallsPerMinuteDuringBulkUpdates) + 1) * rateWindowSeconds -
+      (Math.floor(callIndex / maxCallsPerMinuteBeforeBulkPause) + 1) * rateWindowSeconds -
       getSecondsBetween(earlierCallAt, now)
     );
   }
@@ -169,14 +169,14 @@ export class ApiCallerController {
   }
 
   /** Sends a call, and then warns the user if the app has sent too many in the last minute. */
-  private async _launchCall(call: ApiCall_v1 | ApiCall_v2<unknown>) {
+  private async _launchAndCheckRate(call: ApiCall_v1 | ApiCall_v2<unknown>) {
     const playerKey = find("UserController")?.apiKey ?? "";
     try {
       return await ("apiCall" in call
         ? launchApiCall_v2(call, playerKey, (title, details) => this.recordApiError(title, details, "V2"))
         : launchApiCall_v1(call, playerKey, (title, details) => this.recordApiError(title, details, "V1")));
     } finally {
-      this._warnOfHighRate();
+      this._warnIfRateHigh();
     }
   }
 
@@ -221,7 +221,7 @@ export class ApiCallerController {
     );
   }
 
-  private _warnOfHighRate() {
+  private _warnIfRateHigh() {
     const now = clock.now();
     const callCount = this._callTimestamps.length;
     if (

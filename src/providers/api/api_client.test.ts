@@ -175,7 +175,7 @@ test("stores its settings and loads them at the next start", async () => {
   const restartedController = new ApiCallerController();
   restartedController.onInit();
   await expect
-    .poll(() => restartedController.apiSettings.value)
+    .poll(() => restartedController.apiSettingsStream.value)
     .toEqual({
       delayCalls: true,
       showApiMaxCallWarning: false,
@@ -197,9 +197,9 @@ test("still counts the last minute's calls after a reload", async () => {
   closePage();
   const reloadedController = new ApiCallerController();
   reloadedController.onInit();
-  expect([reloadedController.hasRoomForBulkCalls, reloadedController.callCountStream.value]).toEqual([false, 75]);
+  expect([reloadedController.canSendBulkCall, reloadedController.callCountStream.value]).toEqual([false, 75]);
   clock.step(60_000);
-  expect(reloadedController.hasRoomForBulkCalls).toBe(true);
+  expect(reloadedController.canSendBulkCall).toBe(true);
   reloadedController.onClose();
 });
 

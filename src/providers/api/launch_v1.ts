@@ -67,7 +67,7 @@ export async function launchApiCall_v1(
     if (isEmptyJson(value) || reply.status !== 200) {
       return createStatusError(reply.status, redactSecrets(text), redactSecrets(writeJson(value)), recordError);
     }
-    if (!(value instanceof JsonObject && value.has("error"))) return value;
+    if (!(value instanceof JsonObject && value.hasValue("error"))) return value;
     const error = value.object("error");
     const errorId = error.int("code");
     const zendraErrorDetails = redactSecrets(error.text("error"));
@@ -105,6 +105,7 @@ function createStatusError(status: number, body: string, value: string, recordEr
   });
 }
 
+/** Reports and returns the error for a response that isn't valid JSON. */
 function createUnreadableResponseError(error: unknown, body: string, recordError: ErrorRecorder): ApiError {
   const { text, trace } = getRedactedErrorDetails(error);
   log(`API REPLY ERROR [${text}]`);

@@ -35,7 +35,7 @@ export async function launchApiCall_v2<T>(
     const reply = await apiCall(new ZendraV2(key));
     status = reply.status;
     const json = readJsonObject(reply.text);
-    if (json.has("error")) {
+    if (json.hasValue("error")) {
       const error = json.object("error");
       return createGameError(error.int("code", 0), redactSecrets(error.text("error")), status, recordError);
     }
@@ -45,6 +45,7 @@ export async function launchApiCall_v2<T>(
   }
 }
 
+/** Reports and returns the error that the game has sent as its response. */
 function createGameError(errorId: number, gameMessage: string, status: number, recordError: ErrorRecorder): ApiError {
   log(`ZENDRA API v2 ERROR: [${gameMessage}]`);
   analytics.logEvent("api_status_error", { status_code: status, response_body: gameMessage });
@@ -53,6 +54,7 @@ function createGameError(errorId: number, gameMessage: string, status: number, r
   return new ApiError({ errorId, zendraErrorDetails: gameMessage, kuvoErrorDetails });
 }
 
+/** Reports and returns the error for a failed request or an unreadable response. */
 function createRequestError(error: unknown, status: number | undefined, recordError: ErrorRecorder): ApiError {
   const { text, trace } = getRedactedErrorDetails(error);
   if (hasErrorKind(error, "timeout")) {

@@ -40,7 +40,7 @@ const getScripts = () =>
 const getTargetNote = () => the("PlayerNotesController").getNoteForPlayer("7")?.note;
 async function createFetchedBackup() {
   const backup = new OnlineBackup();
-  await backup.fetchOwnBackup();
+  await backup.loadOwnBackup();
   return backup;
 }
 
@@ -141,7 +141,7 @@ test("restores nothing if the player closes the dialog while the cloud is slow",
 test("shows the new backup in a dialog that is opened during the upload", async () => {
   const backup = await createFetchedBackup();
   const [, newBackup] = await Promise.all([backup.upload(["targets"]), createFetchedBackup()]);
-  expect(newBackup.backedUpSettings.has("kuvo_targetsList")).toBe(true);
+  expect(newBackup.backedUpSettings.hasValue("kuvo_targetsList")).toBe(true);
 });
 
 test("treats sharing choices as saved unless the cloud refuses them, and rejects weak passwords", async () => {

@@ -100,7 +100,7 @@ export class OnlineBackup {
     };
   }
 
-  async fetchOwnBackup() {
+  async loadOwnBackup() {
     await whenBackupChangesDone;
     const fetchResult = await fetchBackup(this._apiKey, this._playerId).catch(() => ({
       loadError: connectionErrorMessage,
@@ -138,8 +138,14 @@ export class OnlineBackup {
   async saveSharingSettings(isShared: boolean, password: string, groups: readonly BackupPrefs[]): Promise<boolean> {
     let isSaved = false;
     const sharing = this._runExclusively("Sharing Online Backup", async () => {
-      const share = firebaseFunctions.saveOwnBackupShare(this._apiKey, isShared, password, [...groups], this._playerId);
-      isSaved = showCloudMessage(await share, 4);
+      const replyPromise = firebaseFunctions.saveOwnBackupShare(
+        this._apiKey,
+        isShared,
+        password,
+        [...groups],
+        this._playerId,
+      );
+      isSaved = showCloudMessage(await replyPromise, 4);
     });
     await trackBackupChange(sharing);
     return isSaved;

@@ -8,7 +8,7 @@ import {
   textOrUndefined,
   writeJson,
 } from "../../utils/exact_json.ts";
-import { addCurrentNote } from "../kept_players/players_backup.ts";
+import { copyNoteToRecord } from "../kept_players/players_backup.ts";
 import { toExportText } from "../userscripts/script_files.ts";
 
 /**
@@ -27,10 +27,10 @@ export const backupGroups = Object.keys(storageKeysByGroup) as BackupPrefs[];
 
 /** Whether the backup contains any setting of this group. */
 export const assessIncoming = (backup: JsonObject, group: BackupPrefs): boolean =>
-  storageKeysByGroup[group].some((key) => backup.has(key));
+  storageKeysByGroup[group].some((key) => backup.hasValue(key));
 /** Whether the backup contains this group's list, without which it can't be restored. */
 export const canRestoreGroup = (backup: JsonObject, group: BackupPrefs): boolean =>
-  backup.has(storageKeysByGroup[group][0]);
+  backup.hasValue(storageKeysByGroup[group][0]);
 
 /**
  * Collects the settings of each group for an upload. Throws if a list can't be read, as an empty list would replace the
@@ -59,7 +59,9 @@ const settingsCollectorsByGroup: Record<BackupPrefs, () => Promise<Record<string
     await Promise.all([targets.whenLoaded, the("PlayerNotesController").whenLoaded]);
     const areTargetsUnreadable = !Array.isArray(stored) || (stored.length > 0 && targets.targets.length === 0);
     if (areTargetsUnreadable) throw new Error("Your targets can't be read");
-    return { kuvo_targetsList: targets.targets.map((target) => writeJson(TargetModel.toJson(addCurrentNote(target)))) };
+    return {
+      kuvo_targetsList: targets.targets.map((target) => writeJson(TargetModel.toJson(copyNoteToRecord(target)))),
+    };
   },
 };
 

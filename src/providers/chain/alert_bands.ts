@@ -38,7 +38,7 @@ export class AlertBands {
   }
 
   /** Returns the enabled band that contains this number of seconds. */
-  findBandAt(seconds: number): AlertBandName | undefined {
+  findBandNameAt(seconds: number): AlertBandName | undefined {
     return alertBandNames.findLast((name) => {
       const { enabled, min, max } = this.getBand(name);
       return enabled && min < seconds && seconds <= max;
@@ -55,7 +55,7 @@ export class AlertBands {
 
   /** Enables a band. A neighbour that is wide enough makes room for it; otherwise the bands above move up. */
   enableBand(name: AlertBandName) {
-    const { band, below, above } = this._getBandsBelowAndAbove(name);
+    const { band, below, above } = this._getBandAndAllOthers(name);
     const shrinkableIndexBelow = below.findIndex(canBandShrink);
     if (shrinkableIndexBelow >= 0) {
       below[shrinkableIndexBelow]!.max -= minBandWidthSeconds;
@@ -81,7 +81,7 @@ export class AlertBands {
    * Disables a band. The next enabled band below takes over its range, or the next one above if there is none below.
    */
   disableBand(name: AlertBandName) {
-    const { band, below, above } = this._getBandsBelowAndAbove(name);
+    const { band, below, above } = this._getBandAndAllOthers(name);
     band.enabled = false;
     const bandAbove = above.find(isBandEnabled);
     const bandBelow = below.find(isBandEnabled);
@@ -95,7 +95,7 @@ export class AlertBands {
    * allows.
    */
   setBandRange(name: AlertBandName, min: number, max: number, movesNeighbours = true) {
-    const { band, below, above } = this._getBandsBelowAndAbove(name);
+    const { band, below, above } = this._getBandAndAllOthers(name);
     if (min !== band.min && min > band.max - minBandWidthSeconds) band.min = band.max - minBandWidthSeconds;
     else if (max !== band.max && max < band.min + minBandWidthSeconds) band.max = band.min + minBandWidthSeconds;
     else Object.assign(band, { min, max });
@@ -112,7 +112,7 @@ export class AlertBands {
    * Returns a band, and the lists of all bands below it (less time left) and above it. Each list starts with the nearest
    * band, and includes disabled ones.
    */
-  private _getBandsBelowAndAbove(name: AlertBandName) {
+  private _getBandAndAllOthers(name: AlertBandName) {
     const bandIndex = alertBandNames.indexOf(name);
     return {
       band: this.getBand(name),

@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { shouldDevicePlaySound } from "../notifications/alert_signals.ts";
+import { shouldLeaveSoundToDevice } from "../notifications/alert_signals.ts";
 import type { AlertLevelSignals } from "./alert_level_signals.ts";
 
 type EnabledAlarmSignals = Record<"sound" | "vibration" | "notifications", boolean>;
@@ -26,7 +26,8 @@ export async function showChainNotification(title: string, body: string, { sound
   const baseChannel = getChannel("Manual chain", await getNotificationChannelsModifiers());
   // Silences the notification if the page can play the alarm's sound itself, which a notification's sound would cut
   // short.
-  const isSilent = !shouldDevicePlaySound(the("DeviceNotifications"), platform().clientDevice) || !(sound || vibration);
+  const isSilent =
+    !shouldLeaveSoundToDevice(the("DeviceNotifications"), platform().clientDevice) || !(sound || vibration);
   const silentFields = {
     id: `${baseChannel.id} silent`,
     name: `${baseChannel.name} silent`,

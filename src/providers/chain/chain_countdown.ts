@@ -19,7 +19,7 @@ export class ChainCountdown {
   private _endsAt = 0;
 
   /** The seconds left, rounded, as ticks come slightly before or after the full second. */
-  get secondsLeft(): number {
+  get phaseSecondsLeft(): number {
     return Math.max(0, Math.round((this._endsAt - clock.now()) / 1000));
   }
 

@@ -278,7 +278,7 @@ export class ChainStatusController {
   }
 
   private _updateTimeLeft() {
-    this.secondsLeft = this._chainCountdown.secondsLeft;
+    this.secondsLeft = this._chainCountdown.phaseSecondsLeft;
     if (!this.apiFailed) this.clockText = formatTimeLeft(this.secondsLeft, Boolean(this.chainModel?.chain.cooldown));
   }
 
@@ -339,7 +339,7 @@ export class ChainStatusController {
     if (this.chainModel?.chain.cooldown) return "cooldown";
     if (!this._isChainRunning) return "green1";
     if (this.panicModeActive) return this.secondsLeft > panicValue ? "green1" : "panic";
-    return bands.findBandAt(this.secondsLeft) ?? "green1";
+    return bands.findBandNameAt(this.secondsLeft) ?? "green1";
   }
 
   /** Discards the chain of the previous faction. Responses to earlier requests are ignored. */

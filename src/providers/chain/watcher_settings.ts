@@ -56,7 +56,7 @@ export class WatcherSettings {
     this._changeAndSave(() => changeBandsNow(this.alertBands));
   }
 
-  resetAlertLevels() {
+  resetBandsAndPanicValue() {
     this.changeBands((bands) => bands.resetBands());
     this.changeSettings({ panicValue: defaultPanicSeconds });
   }

@@ -25,7 +25,7 @@ export const chatFeature: Feature = {
     const canPush = parseBoolean(values.sendbird_android_notifications_enabled, true);
     the("SendbirdController").sendBirdPushAndroidRemoteConfigEnabled = canPush;
   },
-  onSignedInPlayerChanged: (id) => the("SendbirdController").onSignedInPlayerChanged(id),
+  onSignInOrOut: (id) => the("SendbirdController").onSignInOrOut(id),
   onPreviousPlayerSignedOut: () => the("SendbirdController").onPreviousPlayerSignedOut(),
   onDifferentPlayerSignedIn: () => the("SendbirdController").onDifferentPlayerSignedIn(),
   onFactionChanged: () => the("SendbirdController").updatePushPreferencesAfterFactionChange(),

@@ -260,7 +260,7 @@ test("shares exclusions and quiet hours with the player's other devices", async 
   vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue(timeZoneOptions);
   clock.step(Date.UTC(2030, 0, 1, 14) - clock.now());
   expect(await chatController.setDoNotDisturbSettings(true, "22:30", "07:05")).toBe(true);
-  chatController.onSignedInPlayerChanged(0);
+  chatController.onSignInOrOut(0);
   expect(await chatController.getDoNotDisturbSettings()).toBe(true);
   expect([
     chatController.doNotDisturbEnabled,
@@ -394,7 +394,7 @@ test("keeps a session for seven days and for one player, and stores it only in t
 
 test("delivers messages to the browser's new push token, even without an open page", async () => {
   await chatController.sendBirdNotificationsToggle(true);
-  await app.push.deleteToken();
+  await app.push.deleteAllTokens();
   await sendNewPushToken((await app.push.getToken())!);
   await writeMessage("OdetteMarsh", "still there?");
   await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): still there?"]));

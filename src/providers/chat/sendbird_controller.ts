@@ -10,7 +10,7 @@ import {
   showSendbirdNotification,
 } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
-import { waitUnlessClientLeaves } from "../../utils/client_leave.ts";
+import { waitForResponseOrLeave } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
@@ -64,9 +64,9 @@ export class SendbirdController {
   /** Times of day such as "22:30", in the user's time zone. */
   doNotDisturbStart = "00:00";
   doNotDisturbEnd = "00:00";
-  private _excludedChats: Record<ChatKind, boolean> = { Faction: false, Company: false, Elimination: false };
+  private _exclusionByChat: Record<ChatKind, boolean> = { Faction: false, Company: false, Elimination: false };
   /** The exclusions that the chat service has stored. A choice that the service refuses is reset to these. */
-  private _exclusionsStoredByService = this._excludedChats;
+  private _exclusionsStoredByService = this._exclusionByChat;
   private _isAllowedByRemoteConfig = true;
   /**
    * Version of each chat's exclusion, which increases with every change. Responses to requests from an earlier version
@@ -85,7 +85,7 @@ export class SendbirdController {
    * Channel of the running elimination event. Known in advance, so that excluding this chat needs only one request,
    * which is sent even if the page closes.
    */
-  private _eliminationChannel: string | undefined;
+  private _eliminationChannelUrl: string | undefined;
   /** The push token under which the chat service knows this device. */
   private _registeredToken: string | null = null;
   private _lastChatTask: Promise<unknown> = Promise.resolve();
@@ -96,13 +96,13 @@ export class SendbirdController {
   constructor() {
     makeAutoObservable<
       this,
-      | "_excludedChats"
+      | "_exclusionByChat"
       | "_exclusionsStoredByService"
       | "_exclusionVersions"
       | "_pendingExclusionCounts"
       | "_whenChoicesLoaded"
       | "_chatsWithUnknownExclusion"
-      | "_eliminationChannel"
+      | "_eliminationChannelUrl"
       | "_registeredToken"
       | "_lastChatTask"
       | "_registrationRetries"
@@ -110,13 +110,13 @@ export class SendbirdController {
     >(
       this,
       {
-        _excludedChats: observableRef,
+        _exclusionByChat: observableRef,
         _exclusionsStoredByService: false,
         _exclusionVersions: false,
         _pendingExclusionCounts: false,
         _whenChoicesLoaded: false,
         _chatsWithUnknownExclusion: false,
-        _eliminationChannel: false,
+        _eliminationChannelUrl: false,
         _registeredToken: false,
         _lastChatTask: false,
         _registrationRetries: false,
@@ -139,8 +139,8 @@ export class SendbirdController {
       );
       runInAction(() => {
         this.sendBirdNotificationsEnabled = areNotificationsEnabled;
-        this._excludedChats = { Faction: Faction!, Company: Company!, Elimination: Elimination! };
-        this._exclusionsStoredByService = this._excludedChats;
+        this._exclusionByChat = { Faction: Faction!, Company: Company!, Elimination: Elimination! };
+        this._exclusionsStoredByService = this._exclusionByChat;
       });
     })();
     return this._whenChoicesLoaded;
@@ -172,8 +172,8 @@ export class SendbirdController {
    * Runs tasks one after the other, so that the chat service ends up with the user's latest choice. When the page
    * closes, waiting tasks start at once.
    */
-  private _runTasksInOrder<T>(startTask: () => Promise<T>): Promise<T> {
-    const task = waitUnlessClientLeaves(this._lastChatTask).then(startTask, startTask);
+  private _queueChatTask<T>(startTask: () => Promise<T>): Promise<T> {
+    const task = waitForResponseOrLeave(this._lastChatTask).then(startTask, startTask);
     this._lastChatTask = task;
     return task;
   }
@@ -183,7 +183,7 @@ export class SendbirdController {
    * doesn't want them.
    */
   register(): Promise<boolean> {
-    return this.isConfigured ? this._runTasksInOrder(this._registerNow) : Promise.resolve(false);
+    return this.isConfigured ? this._queueChatTask(this._registerNow) : Promise.resolve(false);
   }
   private async _registerNow(): Promise<boolean> {
     try {
@@ -231,11 +231,11 @@ export class SendbirdController {
   }
 
   /** Discards the previous player's chat state and registers the new player, if there is one. */
-  onSignedInPlayerChanged(id: number) {
+  onSignInOrOut(id: number) {
     this._stopRetries();
     this.connected = false;
     this.doNotDisturbEnabled = false;
-    this._eliminationChannel = undefined;
+    this._eliminationChannelUrl = undefined;
     for (const kind of chatKinds) this._exclusionVersions[kind]++;
     if (id !== 0) unawaited(this.register(), "chat");
   }
@@ -245,8 +245,8 @@ export class SendbirdController {
     await this.init();
     runInAction(() => {
       for (const kind of this._chatsWithUnknownExclusion)
-        this._excludedChats = { ...this._excludedChats, [kind]: false };
-      this._exclusionsStoredByService = this._excludedChats;
+        this._exclusionByChat = { ...this._exclusionByChat, [kind]: false };
+      this._exclusionsStoredByService = this._exclusionByChat;
     });
   }
   /** Removes the previous player's chat notifications, and signs out of the chat service. */
@@ -298,7 +298,7 @@ export class SendbirdController {
   sendBirdNotificationsToggle(enabled: boolean): Promise<void> {
     this._closeErrorToast();
     this.isSwitchingNotifications = true;
-    return this._runTasksInOrder(() => this._switchNotifications(enabled));
+    return this._queueChatTask(() => this._switchNotifications(enabled));
   }
   private async _switchNotifications(enabled: boolean) {
     try {
@@ -330,19 +330,19 @@ export class SendbirdController {
   }
 
   get excludeFactionMessages(): boolean {
-    return this._excludedChats.Faction;
+    return this._exclusionByChat.Faction;
   }
   set excludeFactionMessages(exclude: boolean) {
     this._changeExclusion("Faction", exclude);
   }
   get excludeCompanyMessages(): boolean {
-    return this._excludedChats.Company;
+    return this._exclusionByChat.Company;
   }
   set excludeCompanyMessages(exclude: boolean) {
     this._changeExclusion("Company", exclude);
   }
   get excludeEliminationMessages(): boolean {
-    return this._excludedChats.Elimination;
+    return this._exclusionByChat.Elimination;
   }
   set excludeEliminationMessages(exclude: boolean) {
     this._changeExclusion("Elimination", exclude);
@@ -374,7 +374,7 @@ export class SendbirdController {
       }
     };
     // Sends the choices one after the other, so that the last one wins.
-    unawaited(this._countAsPendingChoice(kind, this._runTasksInOrder(sendChoice)), "chat preference");
+    unawaited(this._countAsPendingChoice(kind, this._queueChatTask(sendChoice)), "chat preference");
   }
 
   /** Counts a choice as pending until it has been sent. */
@@ -389,7 +389,7 @@ export class SendbirdController {
 
   private _storeExclusion(kind: ChatKind, isExcluded: boolean) {
     runInAction(() => {
-      this._excludedChats = { ...this._excludedChats, [kind]: isExcluded };
+      this._exclusionByChat = { ...this._exclusionByChat, [kind]: isExcluded };
     });
     unawaited(prefs[`setSendbirdExclude${kind}Messages`](isExcluded), "chat preference");
   }
@@ -399,18 +399,18 @@ export class SendbirdController {
     return kind === "Faction" ? factionId : companyId;
   }
 
-  private async _findChannel(kind: ChatKind): Promise<string | undefined> {
+  private async _findChannelUrl(kind: ChatKind): Promise<string | undefined> {
     if (kind === "Elimination") {
       const channelUrls = await this._signInAndCallChat((chat) => chat.getChannelUrls());
-      this._eliminationChannel = channelUrls.find((channelUrl) => channelUrl.startsWith("elimination-"));
-      return this._eliminationChannel;
+      this._eliminationChannelUrl = channelUrls.find((channelUrl) => channelUrl.startsWith("elimination-"));
+      return this._eliminationChannelUrl;
     }
     const id = this._getGroupId(kind);
     return id === 0 ? undefined : `${kind.toLowerCase()}-${id}`;
   }
 
   private async _sendPushExclusion(kind: ChatKind, isExcluded: boolean) {
-    const channel = (kind === "Elimination" && this._eliminationChannel) || (await this._findChannel(kind));
+    const channel = (kind === "Elimination" && this._eliminationChannelUrl) || (await this._findChannelUrl(kind));
     if (channel) await this._signInAndCallChat((chat) => chat.setChannelPushMode(channel, isExcluded ? "off" : "all"));
   }
 
@@ -421,12 +421,12 @@ export class SendbirdController {
       if (this._pendingExclusionCounts[kind] > 0) continue;
       const versionAtRequest = this._exclusionVersions[kind];
       try {
-        const channel = await this._findChannel(kind);
+        const channel = await this._findChannelUrl(kind);
         if (!channel) continue;
         const isExcluded = (await this._signInAndCallChat((chat) => chat.getChannelPushMode(channel))) === "off";
         if (versionAtRequest !== this._exclusionVersions[kind]) continue;
         this._exclusionsStoredByService = { ...this._exclusionsStoredByService, [kind]: isExcluded };
-        if (isExcluded !== this._excludedChats[kind]) this._storeExclusion(kind, isExcluded);
+        if (isExcluded !== this._exclusionByChat[kind]) this._storeExclusion(kind, isExcluded);
         this._chatsWithUnknownExclusion.delete(kind);
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
@@ -445,7 +445,7 @@ export class SendbirdController {
     await this.init();
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._chatsWithUnknownExclusion.has(kind)) return;
     this._exclusionVersions[kind]++;
-    await this._countAsPendingChoice(kind, this._sendPushExclusion(kind, this._excludedChats[kind]));
+    await this._countAsPendingChoice(kind, this._sendPushExclusion(kind, this._exclusionByChat[kind]));
   }
 
   getLocalTimeZone(): string {

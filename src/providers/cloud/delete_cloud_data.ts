@@ -21,7 +21,7 @@ export async function deleteCloudDataAndSignOut() {
   // Sends all requests at once: if the page is closed or reloaded, none of them would be sent later.
   await Promise.all([
     runStep(() => documents?.deleteUserProfile()),
-    runStep(() => platform().push.deleteToken()),
+    runStep(() => platform().push.deleteAllTokens()),
     runStep(() => platform().cloud.signOut()),
   ]);
 }

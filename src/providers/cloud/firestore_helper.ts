@@ -7,7 +7,7 @@ import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { PrefsDatabase } from "../../services/prefs_database.ts";
-import { onClientLeave } from "../../utils/client_leave.ts";
+import { onClientHiddenOrClosed } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject, toPlainValue, writeJson } from "../../utils/exact_json.ts";
 import { isPlainObject } from "../../utils/is_plain_object.ts";
@@ -100,7 +100,7 @@ const mapNamesToCurrentTime = (names: Iterable<string>) =>
   Object.fromEntries([...names].map((name) => [name, clock.now()]));
 
 /** Whether the alert server knows the user and this device's push token. */
-const isKnownToAlertServer = () => the("SettingsProvider").lastAppUse > 0;
+const hasUploadedProfile = () => the("SettingsProvider").lastAppUse > 0;
 
 /** Returns this device's push token, or "error" if there is none. */
 async function getAndStorePushToken(): Promise<string> {
@@ -180,7 +180,7 @@ export class FirestoreHelper {
     // Finds out the cloud user's id early, so that changes can be sent without asking for it first. Skipped while lost
     // alerts are still being recovered.
     unawaited(async () => (await prefs.getAlertsToRecover()) || this.getCloudUserId(), "cloud user");
-    onClientLeave(this._sendPendingChangesOnLeave);
+    onClientHiddenOrClosed(this._sendPendingChangesOnLeave);
   }
 
   /** The document with all changes that are on their way. Null: nothing is known yet. */
@@ -207,6 +207,7 @@ export class FirestoreHelper {
     this._uid = uid;
   }
 
+  /** Returns the id of the cloud user. Rejects if there is none yet, and doesn't create one. */
   async getCloudUserId(): Promise<string> {
     if (this._uid) return this._uid;
     const user = await platform().cloud.getCurrentUser();
@@ -231,14 +232,14 @@ export class FirestoreHelper {
 
   /**
    * Loads the alerts for a view: first from this device's copy, then from the cloud once there is a cloud user. Never
-   * throws; `loadError` says why it failed.
+   * throws; `loadErrorCause` says why it failed.
    */
   async refreshDocument() {
     const session = this._playerSession;
     const documentRead = the("AuthRecovery")
       .ensureCloudUser()
       .then(() => this._readDocument());
-    const errorKind = documentRead.then(
+    const errorCausePromise = documentRead.then(
       () => null,
       (error) => {
         log(`Alerts: ${errorText(error)}`);
@@ -252,7 +253,7 @@ export class FirestoreHelper {
       if (session === this._playerSession) runInAction(() => Object.assign(this, values));
     };
     if (!this._lastKnownDocument) setIfSamePlayer({ _lastKnownDocument: localCopy });
-    setIfSamePlayer({ loadErrorCause: await errorKind });
+    setIfSamePlayer({ loadErrorCause: await errorCausePromise });
   }
 
   /** Returns the document. Reads it from the cloud first if that hasn't happened yet, or always with `force`. */
@@ -486,7 +487,7 @@ export class FirestoreHelper {
     const session = this._playerSession;
     // Uploads the user's profile and push token first if the alert server lacks them. Without them, an alert that is
     // switched on would never arrive.
-    if (this._runningProfileUpload || !isKnownToAlertServer()) await this._uploadProfile();
+    if (this._runningProfileUpload || !hasUploadedProfile()) await this._uploadProfile();
     if (session !== this._playerSession) throw new Error("Another player has signed in");
     try {
       await this._writeDocument(fields, writeMode);
@@ -510,16 +511,16 @@ export class FirestoreHelper {
 
   private _uploadProfile(): Promise<unknown> {
     if (this._runningProfileUpload) return this._runningProfileUpload;
-    const playerUpload = this._uploadProfileOrThrow().finally(() => {
+    const playerUpload = this._uploadProfileNow().finally(() => {
       if (this._runningProfileUpload === playerUpload) this._runningProfileUpload = undefined;
     });
     this._runningProfileUpload = playerUpload;
     return playerUpload;
   }
-  private async _uploadProfileOrThrow() {
+  private async _uploadProfileNow() {
     await the("AuthRecovery").ensureCloudUser();
     await find("DrawerPageState")?.uploadProfileIfDue();
-    if (!isKnownToAlertServer()) throw new Error("The alert server doesn't know yet who plays");
+    if (!hasUploadedProfile()) throw new Error("The alert server doesn't know yet who plays");
   }
 
   // Methods that change the user's alerts. Some also reset fields in which the alert server remembers which alerts it

@@ -13,7 +13,7 @@ const maxParallelRequests = 4;
  * How long no request is sent after the service has refused an unknown API key. Otherwise each card that is scrolled
  * past would be refused again.
  */
-const refusalPauseMs = 20_000;
+const keyRefusalPauseMs = 20_000;
 
 /**
  * Fetches and caches responses of the FFScouter service, each about one player or faction. All callers with the same id
@@ -23,10 +23,11 @@ export class FFScouterRequestCache<T> {
   private readonly _responses = observable.map<number, { atMs: number; response: T }>([], { deep: false });
   /** Running requests, by the id of the player or faction and by the API key. */
   private readonly _runningRequests = new Map<string, Promise<T | null>>();
+  /** Computed value, so that cards are redrawn only when the result changes, not after each change of a setting. */
   private readonly _canUseFFScouter = computed(canUseFFScouter);
   private readonly _maxAgeSeconds: number;
   private readonly _sendRequest: (key: string, id: number) => Promise<FFScouterResult<T>>;
-  private _lastRefusal = { keyVersion: "", atMs: 0 };
+  private _lastKeyRefusal = { keyVersion: "", atMs: 0 };
   private _runningRequestCount = 0;
   private readonly _waitingRequestStarters: (() => void)[] = [];
 
@@ -65,13 +66,14 @@ export class FFScouterRequestCache<T> {
       const keyVersion = getFFScouterKeyVersion();
       if (
         !keyVersion ||
-        (keyVersion === this._lastRefusal.keyVersion && clock.getMsSince(this._lastRefusal.atMs) < refusalPauseMs)
+        (keyVersion === this._lastKeyRefusal.keyVersion &&
+          clock.getMsSince(this._lastKeyRefusal.atMs) < keyRefusalPauseMs)
       )
         return null;
       const result = await this._sendRequest(the("UserController").alternativeFFScouterKey, id);
       if (!result.success) {
         if (result.errorCode === ffScouterErrorCodes.keyNotRegistered)
-          this._lastRefusal = { keyVersion, atMs: clock.now() };
+          this._lastKeyRefusal = { keyVersion, atMs: clock.now() };
         return null;
       }
       runInAction(() => this._responses.set(id, { atMs: clock.now(), response: result.data }));

@@ -3,7 +3,7 @@ import { provideOnImport } from "../../config/registry.ts";
 import type { ItemType } from "../../models/items/item_type.ts";
 import { type CountryName, countries } from "../../models/travel/country_name.ts";
 import { ForeignStock, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
-import { type StockSortType, stockSorts } from "../../models/travel/foreign_stock_sort.ts";
+import { type StockSortType, stockSortOptions } from "../../models/travel/foreign_stock_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readEntries } from "../../services/stored_list.ts";
@@ -29,10 +29,11 @@ export const getStockKind = (type: ItemType): StockKind => stockKindByItemType[t
 
 /** All countries abroad in alphabetical order. */
 const foreignCountries = countries.map(([country]) => country).filter((country) => country !== "ZENDRA");
-const getFlightMinutes = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay("standard", { countryCode });
+const getStandardFlightMinutes = (countryCode: CountryName) =>
+  TravelTimes.travelTimeMinutesOneWay("standard", { countryCode });
 /** Countries by flight time. The order is the same for every kind of ticket. */
 const countriesSortedByFlightTime = foreignCountries.toSorted(
-  (one, other) => getFlightMinutes(one) - getFlightMinutes(other),
+  (one, other) => getStandardFlightMinutes(one) - getStandardFlightMinutes(other),
 );
 
 const shortCountryNames: Record<string, string> = {
@@ -46,9 +47,9 @@ export const getShortCountryName = (country: CountryName): string => shortCountr
 
 const isSameStock = (one: Pick<ForeignStock, "id" | "countryCode">, other: typeof one) =>
   one.id === other.id && one.countryCode === other.countryCode;
-const formatShownNames = (names: readonly string[], totalCount: number) =>
+const summarizeShownNames = (names: readonly string[], totalCount: number) =>
   names.length === 0 ? "NONE" : names.length === totalCount ? "ALL" : names.join(", ");
-const toStoredSwitches = (allNames: readonly string[], hiddenNames: readonly string[]) =>
+const toStoredSwitchTexts = (allNames: readonly string[], hiddenNames: readonly string[]) =>
   allNames.map((one) => (hiddenNames.includes(one) ? "0" : "1"));
 
 /** The user's filters and sort order for the foreign stocks. Every change is stored. */
@@ -86,10 +87,10 @@ export class ForeignStockChoices {
   }
   get shownCountriesText(): string {
     const shownCountries = this.countries.filter((country) => !this.hiddenCountries.includes(country));
-    return formatShownNames(shownCountries.map(getShortCountryName), foreignCountries.length);
+    return summarizeShownNames(shownCountries.map(getShortCountryName), foreignCountries.length);
   }
   get shownKindsText(): string {
-    return formatShownNames(
+    return summarizeShownNames(
       stockKinds.filter((kind) => !this.hiddenKinds.includes(kind)),
       stockKinds.length,
     );
@@ -165,7 +166,10 @@ export class ForeignStockChoices {
   private _setCountryFilterAndOrder(hiddenCountries: readonly CountryName[], areCountriesAlphabetical: boolean) {
     this.hiddenCountries = hiddenCountries;
     this.areCountriesAlphabetical = areCountriesAlphabetical;
-    const switches = [...toStoredSwitches(this.countries, hiddenCountries), hiddenCountries.length === 0 ? "1" : "0"];
+    const switches = [
+      ...toStoredSwitchTexts(this.countries, hiddenCountries),
+      hiddenCountries.length === 0 ? "1" : "0",
+    ];
     const storedFilters = platform().settings.putAll([
       ["kuvo_countriesAlphabeticalFilter", areCountriesAlphabetical],
       ["kuvo_stockCountryFilter", switches],
@@ -175,7 +179,7 @@ export class ForeignStockChoices {
   private _setHiddenKinds(hiddenKinds: readonly StockKind[]) {
     this.hiddenKinds = hiddenKinds;
     unawaited(
-      prefs.setStockTypeFilter(toStoredSwitches(stockKindsInStorageOrder, hiddenKinds)),
+      prefs.setStockTypeFilter(toStoredSwitchTexts(stockKindsInStorageOrder, hiddenKinds)),
       "kinds of the foreign market",
     );
   }
@@ -194,7 +198,8 @@ export class ForeignStockChoices {
     const loadedChoices = {
       areCountriesAlphabetical,
       // Converts "inventoryQuantity", which older versions stored for the sort by country.
-      sort: sort === "inventoryQuantity" ? "country" : (stockSorts.find(([name]) => name === sort)?.[0] ?? "name"),
+      sort:
+        sort === "inventoryQuantity" ? "country" : (stockSortOptions.find(([name]) => name === sort)?.[0] ?? "name"),
       hiddenCountries: (areCountriesAlphabetical ? foreignCountries : countriesSortedByFlightTime).filter(
         createHiddenCheck(countrySwitches),
       ),

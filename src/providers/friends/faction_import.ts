@@ -41,7 +41,7 @@ export class FactionImport {
   errorCount = 0;
   /** Whether the import stops at its next step. */
   isCancelled = false;
-  private readonly _friends: StoredPlayerList<FriendModel>;
+  private readonly _friendList: StoredPlayerList<FriendModel>;
   private readonly _fetchFriend: FetchPlayer<FriendModel>;
   /** Whether the game has refused a request for the current member because of its request limit. */
   private _hasHitRequestLimit = false;
@@ -49,11 +49,11 @@ export class FactionImport {
   private _errorForAllRequests: ApiError | null = null;
 
   constructor(friends: StoredPlayerList<FriendModel>, fetchFriend: FetchPlayer<FriendModel>) {
-    this._friends = friends;
+    this._friendList = friends;
     this._fetchFriend = fetchFriend;
-    makeAutoObservable<this, "_friends" | "_fetchFriend" | "_hasHitRequestLimit" | "_errorForAllRequests">(
+    makeAutoObservable<this, "_friendList" | "_fetchFriend" | "_hasHitRequestLimit" | "_errorForAllRequests">(
       this,
-      { _friends: false, _fetchFriend: false, _hasHitRequestLimit: false, _errorForAllRequests: false },
+      { _friendList: false, _fetchFriend: false, _hasHitRequestLimit: false, _errorForAllRequests: false },
       { autoBind: true },
     );
   }
@@ -85,18 +85,18 @@ export class FactionImport {
     const name = faction.name ?? "";
     const members = [...(faction.members?.keys() ?? [])];
     if (members.length === 0) return this._createResult("No members found for this faction!", id, name);
-    await this._friends.whenLoaded;
+    await this._friendList.whenLoaded;
     this._setProgress({ memberCount: members.length });
     for (const member of members) {
       if (this.isCancelled) break;
       await this._addMember(member);
     }
-    await this._friends.saveList();
+    await this._friendList.saveList();
     return this._createResult(this.addedCount + this.existingCount > 0 ? "" : noMembersMessage, id, name);
   }
 
   private async _addMember(memberId: string) {
-    if (this._friends.getPlayer(Number(memberId))) {
+    if (this._friendList.getPlayer(Number(memberId))) {
       this._setProgress({ progressMessage: "Skipping existing...", existingCount: this.existingCount + 1 });
       return;
     }
@@ -106,7 +106,7 @@ export class FactionImport {
       if (response instanceof ApiError && response.affectsAllRequests) this._errorForAllRequests = response;
       return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : response;
     };
-    const addResult = await this._friends.addPlayer(memberId, fetchMember, { hasMorePlayersToAdd: true });
+    const addResult = await this._friendList.addPlayer(memberId, fetchMember, { hasMorePlayersToAdd: true });
     if (addResult.success)
       this._setProgress({
         progressMessage: `Imported: ${addResult.name || "Unknown"}`,
@@ -123,7 +123,7 @@ export class FactionImport {
    * calls are needed for what the user is looking at.
    */
   private async _requestWithRetries<T>(sendRequest: () => Promise<T | ApiError>): Promise<T | ApiError> {
-    while (!this.isCancelled && find("ApiCallerController")?.hasRoomForBulkCalls === false) {
+    while (!this.isCancelled && find("ApiCallerController")?.canSendBulkCall === false) {
       this._setProgress({ progressMessage: "API Limit: Waiting..." });
       await pauseForSeconds(1);
     }

@@ -1,6 +1,6 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { FriendModel } from "../../models/friends/friend_model.ts";
-import { createCachedWriter } from "../../models/record.ts";
+import { createCachedSerializer } from "../../models/record.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -8,13 +8,13 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import {
   type AddPlayerResult,
-  type CreatePlayerRecord,
+  type CreateFromPreviousRecord,
   type ImportedPlayer,
   StoredPlayerList,
 } from "../kept_players/stored_player_list.ts";
 import type { RefreshRun } from "../refresh/player_refresher.ts";
 import { type AddFriendsFromFactionResult, FactionImport } from "./faction_import.ts";
-import { type FriendSortType, friendSorts, sortFriends } from "./sort_friends.ts";
+import { type FriendSortType, friendSortOptions, sortFriends } from "./sort_friends.ts";
 
 const defaultSort: FriendSortType = "levelDes";
 
@@ -31,7 +31,7 @@ export class FriendsProvider {
     alreadyAddedError: "Friend already exists!",
     getId: ({ playerId }) => playerId,
     parseRecord: (text) => FriendModel.fromJson(readJsonObject(text)),
-    writeRecord: createCachedWriter(FriendModel),
+    writeRecord: createCachedSerializer(FriendModel),
     loadJsonRecords: prefs.getFriendsList,
     saveJsonRecords: prefs.setFriendsList,
     createPlayerFetcher: () => fetchFriend,
@@ -39,7 +39,7 @@ export class FriendsProvider {
     prepareLoadedPlayers: async (friends) => {
       const sort = (await prefs.getFriendsSort()) || defaultSort;
       runInAction(() => {
-        this.currentSort = friendSorts.find(([name]) => name === sort)?.[0] ?? null;
+        this.currentSort = friendSortOptions.find(([name]) => name === sort)?.[0] ?? null;
       });
       return friends;
     },
@@ -106,7 +106,7 @@ export class FriendsProvider {
   }
 }
 
-async function fetchFriend(playerId: number): Promise<CreatePlayerRecord<FriendModel> | ApiError> {
+async function fetchFriend(playerId: number): Promise<CreateFromPreviousRecord<FriendModel> | ApiError> {
   const response = await ApiCallsV1.getFriends(String(playerId));
   if (response instanceof ApiError) return response;
   // Rejects a response without this field, which the game sends for every player, even for those without a faction.

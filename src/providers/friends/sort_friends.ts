@@ -2,7 +2,7 @@ import type { FriendModel } from "../../models/friends/friend_model.ts";
 import { sortPlayers } from "../sort_players.ts";
 
 /** Sort orders of the friends list, each with its stored name and its label. */
-export const friendSorts = [
+export const friendSortOptions = [
   ["levelDes", "Sort by level (des)"],
   ["levelAsc", "Sort by level (asc)"],
   ["factionDes", "Sort by faction (des)"],
@@ -11,7 +11,7 @@ export const friendSorts = [
   ["nameAsc", "Sort by name (asc)"],
 ] as const;
 
-export type FriendSortType = (typeof friendSorts)[number][0];
+export type FriendSortType = (typeof friendSortOptions)[number][0];
 
 const getFactionName = ({ hasFaction, faction }: FriendModel) => (hasFaction && faction?.factionName) || "";
 

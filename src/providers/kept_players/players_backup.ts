@@ -7,22 +7,22 @@ import type { StoredPlayerList } from "./stored_player_list.ts";
 
 const PlayerBackup = record({ id: nullable(int), notes: nullable(text), notes_color: required(text) });
 export type PlayerBackup = RecordOf<typeof PlayerBackup>;
-const playerBackupsType = listOf(PlayerBackup);
+const playerBackupListType = listOf(PlayerBackup);
 
 /** The only key in the backup's JSON. Says which list the backup contains. */
 export type PlayerBackupKey = "target_backup" | "friend_backup";
 
 /** Returns players and their notes as JSON text, which the user can keep and share. */
-export const writePlayerBackup = (key: PlayerBackupKey, players: PlayerBackup[]): string =>
-  writeJson({ [key]: playerBackupsType.writeValue(players) });
+export const serializePlayerBackups = (key: PlayerBackupKey, players: PlayerBackup[]): string =>
+  writeJson({ [key]: playerBackupListType.writeValue(players) });
 
 /**
  * Returns the players in a backup. Empty: the text isn't a backup, or the backup has no players. Colours that notes
  * don't support are removed.
  */
-export function readPlayerBackup(key: PlayerBackupKey, json: string): PlayerBackup[] {
+export function parsePlayerBackups(key: PlayerBackupKey, json: string): PlayerBackup[] {
   try {
-    const players = playerBackupsType.readValue(readJsonObject(json).get(key) ?? null) ?? [];
+    const players = playerBackupListType.readValue(readJsonObject(json).get(key) ?? null) ?? [];
     return players.map((one) => ({ ...one, notesColor: getNoteCssColors(one.notesColor) ? one.notesColor : "" }));
   } catch {
     return [];
@@ -38,7 +38,7 @@ export interface PlayerWithNoteBackup {
 }
 
 /** Returns the record with the user's current note. */
-export function addCurrentNote<P extends PlayerWithNoteBackup>(player: P): P {
+export function copyNoteToRecord<P extends PlayerWithNoteBackup>(player: P): P {
   const currentNote = find("PlayerNotesController")?.getNoteForPlayer(String(player.playerId));
   return { ...player, noteBackup: currentNote?.note ?? "", colorBackup: currentNote?.color ?? "" };
 }
@@ -46,17 +46,17 @@ export function addCurrentNote<P extends PlayerWithNoteBackup>(player: P): P {
 /**
  * Returns the list's players and their notes as backup text. Also stores the current notes in the list's records.
  */
-export function createPlayerListBackup<P extends PlayerWithNoteBackup>(
+export function createPlayerBackupText<P extends PlayerWithNoteBackup>(
   key: PlayerBackupKey,
   list: StoredPlayerList<P>,
 ): string {
   unawaited(
-    list.changeList((players) => players.map(addCurrentNote)),
+    list.changeList((players) => players.map(copyNoteToRecord)),
     list.name,
   );
-  return writePlayerBackup(
+  return serializePlayerBackups(
     key,
-    list.players.map(addCurrentNote).map(({ playerId: id, noteBackup: notes, colorBackup }) => ({
+    list.players.map(copyNoteToRecord).map(({ playerId: id, noteBackup: notes, colorBackup }) => ({
       id,
       notes,
       notesColor: colorBackup ?? "",

@@ -14,9 +14,9 @@ import { createPendingImportIdStore } from "./interrupted_import.ts";
  * Creates a player's record for the list from a response of the game. `previousRecord` is the record that the list has
  * at that time.
  */
-export type CreatePlayerRecord<P> = (previousRecord?: P) => P;
+export type CreateFromPreviousRecord<P> = (previousRecord?: P) => P;
 /** Fetches one player from the game. Returns the function that creates the player's record from the response. */
-export type FetchPlayer<P> = (playerId: number) => Promise<CreatePlayerRecord<P> | ApiError>;
+export type FetchPlayer<P> = (playerId: number) => Promise<CreateFromPreviousRecord<P> | ApiError>;
 
 /** A player's record before and after it was fetched. */
 export interface PlayerRecordChange<P> {
@@ -185,7 +185,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
       const players = previousRecord
         ? this.players.with(this.players.indexOf(previousRecord), player)
         : [...this.players, player];
-      this._setPlayers(this._sortPlayers(players));
+      this._setPlayers(this._applyListOrder(players));
       if (hasMorePlayersToAdd) this._listSaver.saveLater();
       else await this.saveList();
     } catch (error) {
@@ -218,7 +218,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   async restorePlayer(player: P, index = this.players.length) {
     await this.whenLoaded;
     if (this.getPlayer(this.getId(player))) return;
-    this._setPlayers(this._sortPlayers(this.players.toSpliced(index, 0, player)));
+    this._setPlayers(this._applyListOrder(this.players.toSpliced(index, 0, player)));
     await this.saveList();
   }
 
@@ -243,7 +243,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   /** Sorts the whole list again, if it has a fixed order. */
   async sortList() {
     await this.whenLoaded;
-    this._setPlayers(this._sortPlayers(this.players));
+    this._setPlayers(this._applyListOrder(this.players));
     await this.saveList();
   }
 
@@ -382,13 +382,16 @@ export class StoredPlayerList<P extends { name: string | null }> {
     };
   }
 
-  private async _fetchPlayer(playerId: number, fetchPlayer: FetchPlayer<P>): Promise<CreatePlayerRecord<P> | ApiError> {
+  private async _fetchPlayer(
+    playerId: number,
+    fetchPlayer: FetchPlayer<P>,
+  ): Promise<CreateFromPreviousRecord<P> | ApiError> {
     const createRecord = await fetchPlayer(playerId);
     if (createRecord instanceof ApiError || this.getId(createRecord()) === playerId) return createRecord;
     return new ApiError({ zendraErrorDetails: "the game sent another player" });
   }
 
-  private _sortPlayers(players: readonly P[]): readonly P[] {
+  private _applyListOrder(players: readonly P[]): readonly P[] {
     return this._options.sortPlayers?.(players) ?? players;
   }
 

@@ -37,6 +37,6 @@ export const liveUpdatesFeature: Feature = {
     followLiveUpdateSetting(() => settings.androidLiveActivitiesTravelEnabled, the("LiveActivityTravelController"));
     followLiveUpdateSetting(() => settings.androidLiveActivitiesRacingEnabled, the("LiveActivityRacingController"));
   },
-  onSignedInPlayerChanged: endBothLiveUpdates,
+  onSignInOrOut: endBothLiveUpdates,
   onPreviousPlayerSignedOut: endBothLiveUpdates,
 };

@@ -1,7 +1,7 @@
 import type { StatusObservable } from "../../models/chaining/status_observable.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
 import type { LiveUpdate } from "../../platform/live_updates.ts";
-import { getDepartureCountry, getLandingMs } from "../../services/travel/flights.ts";
+import { getLandingMs, getReturnFlightOrigin } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
 import { createFormatterForTime } from "../create_formatter_for_time.ts";
 
@@ -9,12 +9,12 @@ import { createFormatterForTime } from "../create_formatter_for_time.ts";
 const landingShownMs = 900_000;
 
 /** How a live update's title begins during the flight and after the landing. The destination follows. */
-const titlesByDirection = {
+const titlePrefixesByDirection = {
   outbound: ["Traveling to", "Arrived in"],
   returnToZendra: ["Returning to", "Returned to"],
   repatriation: ["Repatriating to", "Repatriated to"],
 } as const;
-export type TripDirection = keyof typeof titlesByDirection;
+export type TripDirection = keyof typeof titlePrefixesByDirection;
 
 interface Trip {
   direction: TripDirection;
@@ -35,7 +35,7 @@ export function createTravelUpdate({
   departureTimestamp,
   landingTimestamp,
 }: Trip): LiveUpdate {
-  const [flyingText, landedText] = titlesByDirection[direction];
+  const [flyingText, landedText] = titlePrefixesByDirection[direction];
   const to = getLandingMs({ timestamp: landingTimestamp });
   const landingTexts = { title: `${landedText} ${destination}`, body: `At ${createFormatterForTime(to).formatHour}` };
   const trip = {
@@ -76,7 +76,7 @@ export function chooseTravelUpdate(status: StatusObservable, shownUpdate: LiveUp
   if ((status.statusColor !== "travel" && !isPatient) || clock.now() >= landingTime + landingShownMs) return null;
   const isHomeward = country === "ZENDRA";
   const direction = isPatient ? "repatriation" : isHomeward ? "returnToZendra" : "outbound";
-  const foreignCountry = isHomeward ? getDepartureCountry(playerStatus?.description ?? "") : destination;
+  const foreignCountry = isHomeward ? getReturnFlightOrigin(playerStatus?.description ?? "") : destination;
   const newUpdate = createTravelUpdate({
     direction,
     destination,

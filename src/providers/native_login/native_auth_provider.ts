@@ -65,7 +65,7 @@ export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFi
   async requestZendraRecurrentInitData(): Promise<LoginAddressResult> {
     const failure = { success: false, message: "", retryable: false, statusCode: null, authUrl: "" };
     try {
-      const authUrl = await platform().gameLogin.createLoginUrl(the("UserController").playerId);
+      const authUrl = await platform().gameLogin.createLoginUrlPrefix(the("UserController").playerId);
       // Loads the login data again, which the host has updated after success and refusal alike.
       unawaited(the("NativeUserProvider").loadPreferences(), "game login");
       if (authUrl === null) return failure;
@@ -86,7 +86,7 @@ export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFi
 
   /** Resets the settings in memory after another player has signed in. The stored ones have already been deleted. */
   resetPlayerSettings() {
-    this._resetInMemory(playerSettings);
+    this._resetFieldsInMemory(playerSettings);
     this.authErrorCount = 0;
   }
 }

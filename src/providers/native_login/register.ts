@@ -20,7 +20,7 @@ export const nativeLoginFeature: Feature = {
   },
   onStarted: () => the("NativeUserProvider").loadPreferences(),
   onResumed: () => the("NativeUserProvider").loadPreferences(),
-  onSignedInPlayerChanged() {
+  onSignInOrOut() {
     the("NativeUserProvider").applyStoredLogin(null);
     return the("NativeUserProvider").loadPreferences();
   },

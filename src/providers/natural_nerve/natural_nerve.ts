@@ -1,14 +1,14 @@
 import { the } from "../../config/registry.ts";
 import { bool, int, mapOf, nullable, record, required, text, withDefault } from "../../models/record.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
-import type { ServiceName } from "../../platform/service_names.ts";
+import type { OutsideServiceName } from "../../platform/service_names.ts";
 import { hasServiceAddress, requestService } from "../../services/outside_service.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { JsonError, readJsonObject } from "../../utils/exact_json.ts";
 import { redactSecrets } from "../../utils/log.ts";
 import type { NaturalNerveBarSource } from "../setting_fields.ts";
-import { parseErrorReply } from "../strength/ovik_estimate.ts";
+import { findReplyError } from "../strength/ovik_estimate.ts";
 
 export type NaturalNerveSource = Exclude<NaturalNerveBarSource, "off">;
 
@@ -30,7 +30,7 @@ const ZendraStatsReply = record({
 
 interface NerveSite {
   /** Name of the site in the app's configuration. */
-  service: ServiceName;
+  service: OutsideServiceName;
   /** Path of the request below the site's address. It contains the user's API key. */
   getRequestPath(): string;
   parseReply(reply: string): [id: string, nerve: number | null][];
@@ -47,7 +47,7 @@ const nerveSites: Record<NaturalNerveSource, NerveSite> = {
       `/api/v1/faction/members/?key=${encodeURIComponent(the("UserController").alternativeOvikKey)}`,
     parseReply(reply) {
       const json = readJsonObject(reply);
-      const errorReply = json.has("members") ? undefined : parseErrorReply(json);
+      const errorReply = json.hasValue("members") ? undefined : findReplyError(json);
       if (errorReply) throw new SiteReportedError(errorReply.error);
       const { members } = OvikReply.fromJson(json);
       return Array.from(members, ([id, { nnb, nnbShare }]) => [id, nnbShare === 1 ? nnb : null]);

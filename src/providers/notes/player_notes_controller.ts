@@ -96,7 +96,7 @@ export class PlayerNotesController {
       for (const [playerId, note] of notes) this.notes.set(playerId, note);
     });
     const newText = serializeNotes(notes.values());
-    if (!isMigrated) unawaited(prefs.setMigratedPlayerNotes(newText), "old notes");
+    if (!isMigrated) unawaited(prefs.saveNotesAsMigrated(newText), "old notes");
     // Saves the default values that replaced missing fields in older records.
     else if (storedText !== "" && newText !== storedText) unawaited(prefs.setPlayerNotes(newText), "repaired notes");
   }

@@ -3,7 +3,7 @@ import type { ClientDevice } from "../../platform/client_device.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import { displayModeTimeoutMs, findReplyAction, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
-import { addLatenessToBody } from "../../services/late_notifications.ts";
+import { prefixBodyWithLateness } from "../../services/late_notifications.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, type ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -46,7 +46,7 @@ function showNotificationToast(notification: ShownNotification) {
     unawaited(the("NotificationTray").handleNotificationTap({ purpose, id }), "notification");
   showToast({
     title: `${title || "Zendra Kuvo"}\n`,
-    text: addLatenessToBody(notification),
+    text: prefixBodyWithLateness(notification),
     seconds: 6,
     // A newer version of the same notification replaces the toast.
     subject: `notification ${purpose} ${id}`,
@@ -58,7 +58,7 @@ function showNotificationToast(notification: ShownNotification) {
  * Returns whether the device's own notification should make the sound. Browsers allow no vibration while the client is
  * hidden, and no sound before the user's first tap.
  */
-export const shouldDevicePlaySound = (
+export const shouldLeaveSoundToDevice = (
   { isOn, isClientHidden }: DeviceNotifications,
   { canPlaySound, canVibrate }: ClientDevice,
 ) => isOn && (!canPlaySound() || (isClientHidden && canVibrate()));
@@ -75,11 +75,11 @@ export function showNewNotification(notification: ShownNotification) {
   const { sound = true, vibration = [], importance } = notification.channel;
   const isQuietChannel = importance === "min" || importance === "low";
   const soundFile = sound === true ? defaultAlertSound : sound;
-  const isSoundLeftToDevice = shouldDevicePlaySound(deviceNotifications, clientDevice);
+  const isSoundLeftToDevice = shouldLeaveSoundToDevice(deviceNotifications, clientDevice);
   if (deviceNotifications.isOn)
     unawaited(
       deviceNotifications.show(
-        { ...notification, body: addLatenessToBody(notification) },
+        { ...notification, body: prefixBodyWithLateness(notification) },
         isQuietChannel || !soundFile || !isSoundLeftToDevice,
       ),
       "device notification",

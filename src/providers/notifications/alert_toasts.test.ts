@@ -22,7 +22,7 @@ afterEach(async () => {
 function setUpDevice(initialState: DeviceNotificationsState, requestPermissionOnce = async () => undefined as unknown) {
   permissionState = new ValueStream(initialState);
   const isOn = initialState.is === "on" || initialState.is === "while open";
-  const device = { state: permissionState, isOn, requestPermissionOnce, waitForState: async () => undefined };
+  const device = { state: permissionState, isOn, requestPermissionOnce, waitUntilStateSettled: async () => undefined };
   provide("DeviceNotifications", () => device as unknown as DeviceNotifications);
 }
 const setPushTargets = (key: string | null, atComputer: boolean) => {

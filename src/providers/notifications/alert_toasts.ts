@@ -39,7 +39,7 @@ export const waitForPermissionResponse = (): Promise<unknown> =>
 
 async function findAlertDestination(device: DeviceNotifications | undefined): Promise<AlertDestination> {
   await whenPermissionAnswered;
-  await device?.waitForState();
+  await device?.waitUntilStateSettled();
   const { applicationServerKey, appearsOnHostComputer } = await platform().webPush.getPushDelivery();
   if (device?.state.value.is === "on" || applicationServerKey === null) return "device";
   return appearsOnHostComputer ? "computer" : "tray";

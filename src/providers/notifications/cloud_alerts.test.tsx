@@ -21,7 +21,7 @@ test.each([
       await app.end();
     });
     const requestPermissionOnce = vi.fn(async () => undefined);
-    registerMock("DeviceNotifications", { requestPermissionOnce: requestPermissionOnce });
+    registerMock("DeviceNotifications", { requestPermissionOnce });
     const done = async () => true;
     registerMock("FirestoreHelper", {
       user: { factionAssistMessage: false, stockMarketNotification: false, stockMarketShares: [] },

@@ -13,7 +13,7 @@ import { showNewNotification } from "./alert_signals.ts";
 import { NotificationTray } from "./notification_tray.ts";
 import { PushReceiver } from "./push_receiver.ts";
 import { RingingAlarms } from "./ringing_alarms.ts";
-import { listenForNotifications } from "./start_notifications.ts";
+import { startNotificationHandling } from "./start_notifications.ts";
 
 const startTime = Date.UTC(2026, 0, 5, 12);
 const device = {
@@ -97,13 +97,13 @@ test("gives two alerts that arrive right after loading different ids", async () 
 test("ignores a push that the host has already shown while the client slept", async () => {
   new PushReceiver().startReceiving();
   const sendPush = (until: number) =>
-    platform.callClientHandler("handlePush", [createAlertPush("Full"), until], 0, false);
+    platform.requestFromClient("handlePush", [createAlertPush("Full"), until], 0, false);
   expect([await sendPush(startTime), await sendPush(startTime + 5000)]).toEqual([false, true]);
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 Full"]));
 });
 
 test("opens the reply field after a tap on a notification that takes a reply, and keeps it open", async () => {
-  listenForNotifications(device as unknown as DeviceNotifications);
+  startNotificationHandling(device as unknown as DeviceNotifications);
   const tray = find("NotificationTray")!;
   const [tapNotification] = device.setTapHandler.mock.lastCall as [
     DeviceNotifications["setTapHandler"] extends (answer: infer A) => void ? A : never,
@@ -198,7 +198,7 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
 
 test("shows a toast for a notification that the device doesn't show, and opens its page after a tap", async () => {
   const toasts = recordToasts((toast) => toast);
-  listenForNotifications(device as unknown as DeviceNotifications);
+  startNotificationHandling(device as unknown as DeviceNotifications);
   const responses: unknown[] = [];
   platform.on("notification.response", ({ payload }) => responses.push(payload));
   const showNotification = (more = {}) =>
@@ -279,7 +279,7 @@ const countSoundsInTwoSeconds = () => {
 };
 
 test("rings alarms until they are stopped or their notification is gone", async () => {
-  listenForNotifications(device as unknown as DeviceNotifications);
+  startNotificationHandling(device as unknown as DeviceNotifications);
   const alarms = find("RingingAlarms")!;
   await setAlarm("energy");
   await setAlarm("travel", { silent: true });
@@ -320,7 +320,7 @@ test.each(["elsewhere", "refused"] as const)(
   async (lostState) => {
     const state = new ValueStream<ConnectionState>("open");
     registerMock("HostConnection", { state });
-    listenForNotifications(device as unknown as DeviceNotifications);
+    startNotificationHandling(device as unknown as DeviceNotifications);
     const firstAlarms = find("RingingAlarms")!;
     await setAlarm("energy");
     await setAlarm("travel");

@@ -69,7 +69,7 @@ export async function sendReminderChange(queuedReminder: QueuedReminder) {
 }
 
 /** Returns whether the connection to the host is lost. */
-export const isConnectionLost = () => find("HostConnection")?.state.value === "lost";
+export const isHostConnectionLost = () => find("HostConnection")?.state.value === "lost";
 
 /**
  * Queues a reminder that the user sets or cancels while the connection to the host is lost, and tells the user so by a

@@ -4,7 +4,7 @@ import { registerAndInit } from "../../config/registry.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { getChannel } from "../../services/notification_channels.ts";
-import { cancelNotificationsOfOtherPlayers } from "../../services/notifications_of_other_players.ts";
+import { cancelAllExceptUserReminders } from "../../services/notifications_of_other_players.ts";
 import { registerMock } from "../../testing.ts";
 import { stopWaitingForResponses } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
@@ -159,13 +159,13 @@ test("sends a reminder after a reload if the connection was dead without notice"
 
 test("hides a player's reminders and notifications from the next player", async () => {
   await reminders.toggleReminder(123);
-  await cancelNotificationsOfOtherPlayers(7);
+  await cancelAllExceptUserReminders(7);
   expect(await getPendingReminders()).toHaveLength(1);
   registerMock("UserController", { playerId: 8 });
   await reminders.loadReminders();
   expect(reminders.isReminderSet(123)).toBe(false);
   const channel = getChannel("Alerts messages", { name: "short", pattern: [] });
   await platform.notifications.show({ purpose: "alert", id: 901, title: "Message", body: "For player 7", channel });
-  await cancelNotificationsOfOtherPlayers(8);
+  await cancelAllExceptUserReminders(8);
   expect([await getPendingReminders(), await platform.notifications.getShownNotifications()]).toEqual([[], []]);
 });

@@ -19,7 +19,7 @@ import { platform } from "../../platform/platform.ts";
 import { hasErrorKind, PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
 import { getNotificationChannelsModifiers, type VibrationModifier } from "../../services/notification_channels.ts";
-import { waitUnlessClientLeaves } from "../../utils/client_leave.ts";
+import { waitForResponseOrLeave } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -28,7 +28,7 @@ import { createFormatterForTime } from "../create_formatter_for_time.ts";
 import { requestNotificationPermission, showAlertConfirmationToast } from "./alert_toasts.ts";
 import {
   type HostReminder,
-  isConnectionLost,
+  isHostConnectionLost,
   queueReminderChange,
   sendReminderChange,
   setHostReminder,
@@ -105,7 +105,7 @@ interface PlannedReminder {
  * Returns the settings that change how reminders look and sound. Callers observe them and reschedule reminders after a
  * change.
  */
-export function getReminderSettings() {
+export function getReminderStyleSettings() {
   const { discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration } = the("SettingsProvider");
   return [discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration];
 }
@@ -146,7 +146,7 @@ export class Reminders {
 
   /** Loads the reminders from the host, including those that other clients have set. */
   async loadReminders() {
-    const pendingAlerts = await waitUnlessClientLeaves(
+    const pendingAlerts = await waitForResponseOrLeave(
       Promise.all([platform().notifications.getScheduledNotifications(), platform().alarms.getScheduledAlarms()]),
     );
     if (!pendingAlerts) return;
@@ -172,21 +172,21 @@ export class Reminders {
       const existingReminders = this._findReminders(subject, kind);
       if (isWanted === existingReminders.length > 0) return;
       for (const reminder of existingReminders) {
-        if (isConnectionLost()) await this._queueReminderChange(reminder, false, name);
+        if (isHostConnectionLost()) await this._queueReminderChange(reminder, false, name);
         else {
           const reminderName = `${name} ${reminder.kind}`;
           await this._sendReminderChange(reminder, false, reminderName);
           showToast({ text: `${reminderName} cancelled!`, subject: reminderName, color: toastColors.orange });
         }
       }
-      if (isWanted) await this._setReminder(subject, kind ?? this.getReminderKind(subject), name);
+      if (isWanted) await this._setReminderWithToast(subject, kind ?? this.getReminderKind(subject), name);
     });
   }
 
   /** Moves the event's reminders to a new time that the user has just chosen, and shows that time. */
   rescheduleReminder(subject: number): Promise<void> {
     return this._runUserChange(subject, undefined, async (name) => {
-      for (const { kind } of this._findReminders(subject)) await this._setReminder(subject, kind, name);
+      for (const { kind } of this._findReminders(subject)) await this._setReminderWithToast(subject, kind, name);
     });
   }
 
@@ -201,9 +201,9 @@ export class Reminders {
     return this._enqueueOperation(async () => {
       const { name } = await this._eventSource.getContent(subject);
       try {
-        if (!isConnectionLost()) await this._loadWithTimeout();
+        if (!isHostConnectionLost()) await this._loadWithTimeout();
         await applyChange(name);
-        if (!isConnectionLost()) await this.loadReminders();
+        if (!isHostConnectionLost()) await this.loadReminders();
       } catch (error) {
         const text = `${name} ${kind ?? this.getReminderKind(subject)} not changed: ${describeError(error)}`;
         showToast({ text, color: toastColors.red, seconds: 6 });
@@ -283,7 +283,7 @@ export class Reminders {
   private _loadWithTimeout() {
     return withTimeout(this.loadReminders(), maxHostWaitMs, new PlatformError("timeout", noHostResponseMessage)).catch(
       (error) => {
-        if (!isConnectionLost()) throw error;
+        if (!isHostConnectionLost()) throw error;
       },
     );
   }
@@ -299,7 +299,7 @@ export class Reminders {
   }
 
   /** Sets a reminder that the user has asked for. A toast shows its time, or says that it is too late. */
-  private async _setReminder(subject: number, kind: NotificationType, name: string) {
+  private async _setReminderWithToast(subject: number, kind: NotificationType, name: string) {
     const eventTime = this.getEventTime(subject);
     if (eventTime === null) return;
     const at = eventTime - this._getMsAhead(subject, kind);
@@ -308,9 +308,9 @@ export class Reminders {
       showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastColors.orange });
       return;
     }
-    if (isConnectionLost()) return this._queueReminderChange({ subject, kind, at, eventTime }, true, name);
+    if (isHostConnectionLost()) return this._queueReminderChange({ subject, kind, at, eventTime }, true, name);
     if (kind === "notification")
-      await waitUnlessClientLeaves(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
+      await waitForResponseOrLeave(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
     const reminderName = `${name} ${kind}`;
     await this._sendReminderChange({ subject, kind, at, eventTime }, true, reminderName);
     const toast = {
@@ -327,14 +327,14 @@ export class Reminders {
 
   /** Sets or cancels a reminder on the host after the user's tap. */
   private async _sendReminderChange({ subject, kind, eventTime }: PlannedReminder, isWanted: boolean, name: string) {
-    await waitUnlessClientLeaves(
+    await waitForResponseOrLeave(
       sendReminderChange({ name, hostReminder: await this._buildReminder(subject, kind, eventTime), isWanted }),
     );
   }
 
   /** Sets or moves a reminder without a toast. */
   private async _scheduleReminder(subject: number, kind: NotificationType, eventTime: number) {
-    await waitUnlessClientLeaves(setHostReminder(await this._buildReminder(subject, kind, eventTime)));
+    await waitForResponseOrLeave(setHostReminder(await this._buildReminder(subject, kind, eventTime)));
   }
 
   private async _buildReminder(subject: number, kind: NotificationType, eventTime: number): Promise<HostReminder> {
@@ -369,7 +369,7 @@ export class Reminders {
   }
 
   private _cancelReminder({ subject, kind }: PlannedReminder): Promise<void> {
-    return waitUnlessClientLeaves(
+    return waitForResponseOrLeave(
       kind === "notification"
         ? platform().notifications.cancel(this._eventSource.purpose, subject)
         : platform().alarms.cancelAlarm(this._getAlarmId(subject, kind)),

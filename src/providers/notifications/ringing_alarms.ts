@@ -40,7 +40,7 @@ export class RingingAlarms {
     // Stops ringing when another device has taken over the app or this one was signed out, because the user could no
     // longer stop the alarm here.
     find("HostConnection")?.state.listen(
-      (state) => (state === "elsewhere" || state === "refused") && this._clearRingingAlarms(),
+      (state) => (state === "elsewhere" || state === "refused") && this._stopRingingHere(),
     );
     // Also rings alarms that came due while no client was open, and those that rang before a reload.
     unawaited(
@@ -76,10 +76,10 @@ export class RingingAlarms {
     const remainingAlarms = this.ringingAlarms.filter((alarm) => !shouldRemove(alarm));
     if (remainingAlarms.length === this.ringingAlarms.length) return;
     this.ringingAlarms = remainingAlarms;
-    if (remainingAlarms.length === 0) this._clearRingingAlarms();
+    if (remainingAlarms.length === 0) this._stopRingingHere();
   }
 
-  private _clearRingingAlarms() {
+  private _stopRingingHere() {
     this.ringingAlarms = [];
     this._stopTicker?.();
     this._stopTicker = undefined;

@@ -13,7 +13,7 @@ import { PushReceiver } from "./push_receiver.ts";
  * Starts everything that receives pushes, shows notifications and rings alarms. Must be called as soon as the platform
  * interface is ready, so that no event is missed.
  */
-export function listenForNotifications(device: DeviceNotifications) {
+export function startNotificationHandling(device: DeviceNotifications) {
   provide("DeviceNotifications", () => device);
   device.setPushService(platform().webPush);
   platform().on("notification.shown", showNewNotification);
@@ -32,7 +32,7 @@ export function listenForNotifications(device: DeviceNotifications) {
 }
 
 /** Sets up notification channels and push messages at every start of the app. */
-export async function setUpNotifications() {
+export async function setUpChannelsAndPush() {
   currentRunInfo.exactAlarmsAllowed = (await platform().notifications.canScheduleExact()) ?? false;
   // Registers this device for push messages, from the first start on.
   unawaited(platform().push.getToken(), "push registration");

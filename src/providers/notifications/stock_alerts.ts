@@ -7,7 +7,7 @@ import { prefs } from "../../services/prefs.ts";
  * Shows a dialog with stock market alerts that arrived while no client was open or awake. Alerts stay stored until the
  * user closes the dialog.
  */
-export class StockAlerts {
+export class StockAlertsDialogOpener {
   private _isDialogOpen = false;
 
   async showMissedAlerts() {

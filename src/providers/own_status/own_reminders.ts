@@ -5,13 +5,13 @@ import { AlarmKitServiceIos, type NotificationType, notificationTypes } from "..
 import {
   type ChannelSubject,
   getChannel,
-  getRareReminderChannel,
+  getUnlistedReminderChannel,
   type VibrationModifier,
 } from "../../services/notification_channels.ts";
 import { travelReminderTimes } from "../../services/travel/travel_reminder_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { getReminderSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
+import { getReminderStyleSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
 import { getEventTime, getNextReminderLevel, type OwnEventData } from "./event_times.ts";
 import {
   getAheadSettingName,
@@ -115,7 +115,7 @@ const reminderContents: Record<ProfileNotification, OwnReminderContent> = {
 /** Returns the notification channel. Education and virus aren't among the standard channels. */
 const getOwnReminderChannel = (subject: string, vibration: VibrationModifier): NotificationChannel =>
   subject === "education" || subject === "virus"
-    ? getRareReminderChannel(subject, vibration)
+    ? getUnlistedReminderChannel(subject, vibration)
     : getChannel(`Manual ${subject}` as ChannelSubject, vibration);
 
 const ownEventNames = Object.keys(profileNotificationIds) as ProfileNotification[];
@@ -247,6 +247,6 @@ function getOwnReminderSettings() {
     ]),
     [settings.dedicatedTravelCard, settings.energyNotificationValue, settings.nerveNotificationValue],
     [settings.travelNotificationTitle, settings.travelNotificationBody],
-    getReminderSettings(),
+    getReminderStyleSettings(),
   ];
 }

@@ -47,10 +47,10 @@ export class OwnStatusController {
   statusSource: "provider" | "profile" = "provider";
   private _nonStatusEventData = emptyNonStatusEventData;
   private _runningRequest: Promise<BarsStatusCooldownsModel | null> | null = null;
-  private _isStatusCountdownEnabled = true;
+  private _isStatusCountdownShown = true;
   /** Number of status updates so far, from requests and from the dashboard. Numbers them by age. */
-  private _requestCount = 0;
-  private _lastAppliedRequestNumber = 0;
+  private _statusUpdateCount = 0;
+  private _lastAppliedUpdateNumber = 0;
   private _lastRequestAt = 0;
   private _subscriberCount = 0;
   private _stopPolling: (() => void) | undefined;
@@ -68,8 +68,8 @@ export class OwnStatusController {
     }));
     type PrivateFields =
       | "_runningRequest"
-      | "_requestCount"
-      | "_lastAppliedRequestNumber"
+      | "_statusUpdateCount"
+      | "_lastAppliedUpdateNumber"
       | "_lastRequestAt"
       | "_subscriberCount"
       | "_stopPolling"
@@ -84,8 +84,8 @@ export class OwnStatusController {
         lastError: observableRef,
         _nonStatusEventData: observableRef,
         _runningRequest: false,
-        _requestCount: false,
-        _lastAppliedRequestNumber: false,
+        _statusUpdateCount: false,
+        _lastAppliedUpdateNumber: false,
         _lastRequestAt: false,
         _subscriberCount: false,
         _stopPolling: false,
@@ -97,7 +97,7 @@ export class OwnStatusController {
 
   /** Loads the setting for the countdown. */
   onInit() {
-    unawaited(prefs.getStatusColorWidgetEnabled().then(this._setCountdownEnabled), "status counter");
+    unawaited(prefs.getStatusColorWidgetEnabled().then(this._setCountdownShown), "status counter");
   }
 
   /** Whether the user is in hospital, in jail or abroad. */
@@ -107,10 +107,10 @@ export class OwnStatusController {
 
   /** Whether the browser's quick menu shows a countdown to the end of the stay or flight. */
   get statusColorWidgetEnabled() {
-    return this._isStatusCountdownEnabled;
+    return this._isStatusCountdownShown;
   }
   set statusColorWidgetEnabled(isEnabled: boolean) {
-    this._isStatusCountdownEnabled = isEnabled;
+    this._isStatusCountdownShown = isEnabled;
     unawaited(prefs.setStatusColorWidgetEnabled(isEnabled), "status counter");
   }
 
@@ -120,7 +120,7 @@ export class OwnStatusController {
    */
   async getOrSetStatus({ externalStatusModel }: { externalStatusModel?: BarsStatusCooldownsModel } = {}) {
     if (this.statusSource === "provider") await this._fetchStatusOnce();
-    else if (externalStatusModel) this._applyStatus(externalStatusModel, ++this._requestCount);
+    else if (externalStatusModel) this._applyStatus(externalStatusModel, ++this._statusUpdateCount);
     await this.ownReminders.syncWithEvents();
   }
 
@@ -143,14 +143,14 @@ export class OwnStatusController {
 
   private async _sendRequest(): Promise<BarsStatusCooldownsModel | null> {
     const isSamePlayer = createSamePlayerCheck();
-    const requestNumber = ++this._requestCount;
+    const updateNumber = ++this._statusUpdateCount;
     this._lastRequestAt = clock.now();
     const model = await ApiCallsV1.getBarsAndPlayerStatus();
     if (!isSamePlayer()) return null;
     this._runningRequest = null;
     this._setLastError(model instanceof ApiError ? model : null);
     if (model instanceof ApiError) return null;
-    this._applyStatus(model, requestNumber);
+    this._applyStatus(model, updateNumber);
     return model;
   }
 
@@ -183,10 +183,10 @@ export class OwnStatusController {
     this._isFetchingPaused = isFetchingPaused;
   }
 
-  private _applyStatus(model: BarsStatusCooldownsModel, requestNumber: number) {
+  private _applyStatus(model: BarsStatusCooldownsModel, updateNumber: number) {
     // Ignores a response that arrives after the response to a newer request.
-    if (requestNumber < this._lastAppliedRequestNumber) return;
-    this._lastAppliedRequestNumber = requestNumber;
+    if (updateNumber < this._lastAppliedUpdateNumber) return;
+    this._lastAppliedUpdateNumber = updateNumber;
     this.statusModel = model;
     const { status, travel } = model;
     if (status?.color === "green") this._setStatus("ok", 0);
@@ -215,7 +215,7 @@ export class OwnStatusController {
     this._setStatus("ok", 0);
   }
 
-  private _setCountdownEnabled(isEnabled: boolean) {
-    this._isStatusCountdownEnabled = isEnabled;
+  private _setCountdownShown(isEnabled: boolean) {
+    this._isStatusCountdownShown = isEnabled;
   }
 }

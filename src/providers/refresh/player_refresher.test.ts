@@ -112,7 +112,7 @@ test("leaves part of the request limit to the page in front", async () => {
   );
   await waitForPromises();
   await passSeconds(30);
-  expect(run).toMatchObject({ doneCount: 75, isWaitingForRequestLimit: true, isRateLimited: false });
+  expect(run).toMatchObject({ doneCount: 75, isWaitingForRequestLimit: true, isPausedByRefusal: false });
   expect(apiCaller.getMinSecondsForBulkCalls(75)).toBe(30);
   // Simulates requests by other pages of the app, which the user opens during the refresh.
   for (let n = 0; n < 20; n++) await fetchPlayer();

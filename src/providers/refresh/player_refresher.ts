@@ -84,7 +84,7 @@ export class RefreshRun {
     return this.updatedCount + this.failedCount;
   }
   /** Whether the run pauses because the game has refused a request as too many. */
-  get isRateLimited() {
+  get isPausedByRefusal() {
     return this._requestGate.isBlocked && !this.isStopped;
   }
   /** Whether the run pauses, either for the game's request limit or to leave requests to the page in front. */
@@ -201,7 +201,7 @@ export class PlayerRefresher {
       if (run) {
         await this._requestGate.waitForTurn(
           () => run.intervalMs,
-          () => run.isAborted || (find("ApiCallerController")?.hasRoomForBulkCalls ?? true),
+          () => run.isAborted || (find("ApiCallerController")?.canSendBulkCall ?? true),
         );
       } else if (this._requestGate.isBlocked) await this._requestGate.waitUntilUnblocked();
       if (run?.isStopped) {

@@ -154,7 +154,7 @@ test("discards the former user's fight history with a player", async () => {
     AttackModel.fromJson(readJsonObject('{"attacks":{"1":{"defender_id":7,"respect_gain":3,"result":"Mugged"}}}')),
   );
   await new Promise((done) => setTimeout(done));
-  expect(retals.retals[0]!.details!.fightResults).toBeNull();
+  expect(retals.retals[0]!.details!.fightSummary).toBeNull();
 });
 
 test("keeps a player in the list, with any earlier details, when fetching details fails", async () => {

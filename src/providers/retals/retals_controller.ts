@@ -24,7 +24,7 @@ interface RetalDetails {
   profile: OtherProfileKuvo;
   profileSummary: ProfileSummary;
   /** Null if the user's own attacks couldn't be fetched. */
-  fightResults: FightResults | null;
+  fightSummary: FightResults | null;
 }
 
 export interface Retal extends OpenRetal {
@@ -107,7 +107,7 @@ export class RetalsController {
    * the old list stays.
    */
   updateRetals(): Promise<boolean> {
-    this._runningUpdate ??= this._fetchRetals().finally(() =>
+    this._runningUpdate ??= this._fetchAndStoreRetals().finally(() =>
       runInAction(() => {
         this._runningUpdate = null;
       }),
@@ -115,12 +115,12 @@ export class RetalsController {
     return this._runningUpdate;
   }
 
-  private async _fetchRetals(): Promise<boolean> {
+  private async _fetchAndStoreRetals(): Promise<boolean> {
     const { apiKey, factionId } = the("UserController");
     const response = await ApiCallsV1.getFactionAttacks();
     // Discards the response and fetches again if the user has changed during the request.
     if (apiKey !== the("UserController").apiKey || factionId !== the("UserController").factionId)
-      return this._fetchRetals();
+      return this._fetchAndStoreRetals();
     runInAction(() => {
       this._lastFetchAt = clock.now();
       this.lastError = response instanceof ApiError ? response : null;
@@ -156,7 +156,7 @@ export class RetalsController {
         fetchedAt: clock.now(),
         profile,
         profileSummary: summarizeProfile(profile, ownStats instanceof ApiError ? null : ownStats),
-        fightResults: attacks instanceof ApiError ? null : summarizeFights(attacks, profile),
+        fightSummary: attacks instanceof ApiError ? null : summarizeFights(attacks, profile),
       });
       return null;
     };

@@ -67,7 +67,7 @@ test.each(["ovik", "zendraStats"] as const)(
   "loads stored spies of %s after a restart, with their age",
   async (source) => {
     settings.spiesSource = source;
-    expect(await spies.fetchSpies()).toBe(true);
+    expect(await spies.refreshSpyList()).toBe(true);
     const { selectedList } = spies;
     expect(selectedList.spies.length).toBeGreaterThan(20);
     const restartedController = new SpiesController();
@@ -91,13 +91,13 @@ test.each(["ovik", "zendraStats"] as const)(
 );
 
 test("ignores a cancelled fetch, and uses the result of the next one", async () => {
-  const replies = holdResponses();
-  const firstFetch = spies.fetchSpies();
+  const responders = holdResponses();
+  const firstFetch = spies.refreshSpyList();
   spies.cancelRequests();
-  const secondFetch = spies.fetchSpies();
-  replies[0]!(createOvikResponse({ target_name: "Late" }));
+  const secondFetch = spies.refreshSpyList();
+  responders[0]!(createOvikResponse({ target_name: "Late" }));
   expect([await firstFetch, spies.runningRequest === null, getSpyNames()]).toEqual([false, false, []]);
-  replies[1]!(createOvikResponse({ target_name: "Otter" }));
+  responders[1]!(createOvikResponse({ target_name: "Otter" }));
   expect([await secondFetch, spies.runningRequest, getSpyNames()]).toEqual([true, null, ["Otter"]]);
 });
 
@@ -107,12 +107,12 @@ test.each([
   ["spies that can't be parsed", () => {}, createOvikResponse({ strength: "much" })],
   ["a response for the former user", () => Object.assign(user, { apiKey: "AnotherKey123456" }), createOvikResponse({})],
 ])("keeps the old list after %s, and logs no API key", async (_, actDuringFetch, body, status = 200) => {
-  await spies.fetchSpies();
+  await spies.refreshSpyList();
   const oldList = spies.selectedList;
-  const replies = holdResponses();
-  const fetching = spies.fetchSpies();
+  const responders = holdResponses();
+  const fetching = spies.refreshSpyList();
   actDuringFetch();
-  replies[0]!(body, status);
+  responders[0]!(body, status);
   expect(await fetching).toBe(false);
   expect(spies.selectedList).toBe(oldList);
   expect(loggedTexts.join()).not.toContain(game.key);
@@ -134,10 +134,10 @@ test.each([
   ["zendraStats", createZendraStatsResponse({ spies: null, status: false, message: "User not found." }), false],
 ] as const)("accepts the response of %s as an empty list: %j, %s", async (source, body, isList) => {
   settings.spiesSource = source;
-  await spies.fetchSpies();
-  const replies = holdResponses();
-  const fetching = spies.fetchSpies();
-  replies[0]!(body);
+  await spies.refreshSpyList();
+  const responders = holdResponses();
+  const fetching = spies.refreshSpyList();
+  responders[0]!(body);
   expect([await fetching, spies.selectedList.spies.length === 0]).toEqual([isList, isList]);
 });
 
@@ -147,7 +147,7 @@ test("keeps the spies when the same player signs in again, and deletes them for 
   const signInAs = (playerId: number) =>
     user.setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId, userApiKey: game.key, userApiKeyValid: true });
   signInAs(7);
-  await spies.fetchSpies();
+  await spies.refreshSpyList();
   user.removeUser();
   signInAs(7);
   expect(spies.selectedList.spies.length).toBeGreaterThan(0);
@@ -156,15 +156,15 @@ test("keeps the spies when the same player signs in again, and deletes them for 
 });
 
 test("finds a spy by player id, else by name if the spy has no id, and skips damaged spies", async () => {
-  const replies = holdResponses();
-  const fetching = spies.fetchSpies();
+  const responders = holdResponses();
+  const fetching = spies.refreshSpyList();
   const spiesById = {
     "": { target_name: "Nameless", speed: 3 },
     7: { target_id: "9", target_name: "Otter", speed: 7 },
     8: { target_name: "Badger", speed: null },
     9: { target_name: 5 },
   };
-  replies[0]!({ spies: spiesById });
+  responders[0]!({ spies: spiesById });
   expect(await fetching).toBe(true);
   const getSpeed = (id: string, name?: string) => spies.findSpy(id, name)?.speed.value;
   expect([

@@ -76,7 +76,7 @@ export class SpiesController {
   /**
    * Fetches the spies from the chosen site. Resolves to false if that fails or is cancelled, and the old spies stay.
    */
-  async fetchSpies(): Promise<boolean> {
+  async refreshSpyList(): Promise<boolean> {
     const source = the("SettingsProvider").spiesSource;
     const { name, service, getRequestPath, parseReply, saveFetchedAt } = spiesSites[source];
     const newFetch = { source, id: crypto.randomUUID() };

@@ -1,6 +1,6 @@
 import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
-import type { ServiceName } from "../../platform/service_names.ts";
+import type { OutsideServiceName } from "../../platform/service_names.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readEntries, saveUnreadableText } from "../../services/stored_list.ts";
 import {
@@ -23,7 +23,7 @@ const unreadableSpiesFileName = "spies_unreadable";
 interface SpiesSite {
   name: string;
   /** Name of the site in the app's configuration. */
-  service: ServiceName;
+  service: OutsideServiceName;
   /** Path of the request below the site's address. It contains the user's API key. */
   getRequestPath(): string;
   /** Parses the site's response. Throws if it isn't a list of spies. `saveSpies` stores the list. */
@@ -35,7 +35,7 @@ interface SpiesSite {
 }
 
 /** Returns whether the response is an error. An error may have status 200 and look like an empty list. */
-const isErrorResponse = (reply: JsonObject | undefined) => reply?.get("status") === false || reply?.has("error");
+const isErrorResponse = (reply: JsonObject | undefined) => reply?.get("status") === false || reply?.hasValue("error");
 
 /** Returns whether the value means "no spies": null or an empty list. */
 const isEmptySpyList = (value: JsonValue | undefined) => value === null || listOrUndefined(value)?.length === 0;
@@ -64,8 +64,8 @@ const ovikSite: SpiesSite = {
   getRequestPath: () => `/api/v1/spies/?key=${encodeURIComponent(the("UserController").alternativeOvikKey)}`,
   parseReply(reply) {
     const json = readJson(reply);
-    const players = isEmptySpyList(json) ? null : [...(objectOrUndefined(json)?.entries.values() ?? [])][0];
-    const spiesById = isEmptySpyList(players) ? [] : objectOrUndefined(players);
+    const spiesJson = isEmptySpyList(json) ? null : [...(objectOrUndefined(json)?.entries.values() ?? [])][0];
+    const spiesById = isEmptySpyList(spiesJson) ? [] : objectOrUndefined(spiesJson);
     if (!spiesById || isErrorResponse(objectOrUndefined(json))) throw new JsonError("no spies in the reply");
     const models = parseValidSpies([...spiesById], ([id, value]) => {
       const model = id === "" || isPlayerId(id) ? OvikSpyModel.readValue(value) : undefined;

@@ -8,7 +8,7 @@ export class SpyList {
   /** When the list was fetched, in epoch milliseconds; 0 if never. */
   readonly fetchedAt: number;
   private readonly _byId = new Map<string, Spy>();
-  private readonly _byName = new Map<string, Spy>();
+  private readonly _withoutIdByName = new Map<string, Spy>();
 
   /** Leaves out spies that have neither an id nor a name. */
   constructor(spies: readonly Spy[] = [], fetchedAt = 0) {
@@ -16,7 +16,7 @@ export class SpyList {
     this.spies = spies.filter(({ playerId, playerName }) => playerId !== "" || playerName !== "");
     this.fetchedAt = fetchedAt;
     for (const spy of this.spies) {
-      if (spy.playerId === "") this._byName.set(spy.playerName, spy);
+      if (spy.playerId === "") this._withoutIdByName.set(spy.playerName, spy);
       else if (!this._byId.has(spy.playerId)) this._byId.set(spy.playerId, spy);
     }
   }
@@ -26,6 +26,6 @@ export class SpyList {
    * their names.
    */
   findSpy(playerId: string, playerName = ""): Spy | undefined {
-    return this._byId.get(playerId) ?? this._byName.get(playerName);
+    return this._byId.get(playerId) ?? this._withoutIdByName.get(playerName);
   }
 }

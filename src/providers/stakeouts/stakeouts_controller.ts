@@ -1,6 +1,6 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
-import { createCachedWriter } from "../../models/record.ts";
+import { createCachedSerializer } from "../../models/record.ts";
 import { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -14,14 +14,14 @@ import { ApiError } from "../api/api_error.ts";
 import {
   type AddPlayerOptions,
   type AddPlayerResult,
-  type CreatePlayerRecord,
+  type CreateFromPreviousRecord,
   StoredPlayerList,
 } from "../kept_players/stored_player_list.ts";
 import { chooseNextStakeout, minRefetchMs } from "./choose_next_stakeout.ts";
 import { findNewEvents, getEnabledKinds, type StakeoutKind, stakeoutKinds } from "./stakeout_kinds.ts";
 
 const checkIntervalSeconds = 2;
-const alertSilenceMs = 600_000;
+const manualSilenceMs = 600_000;
 /** When stakeouts are enabled, players whose data is older than this are fetched before alerts start. */
 const maxDataAgeOnEnablingMs = 30_000;
 /** When stakeouts are enabled, fetching players ends after this time, and alerts start. */
@@ -38,16 +38,16 @@ export class StakeoutsController {
   /**
    * Whether stakeouts are being enabled: the players are updated first, so that alerts don't start with old changes.
    */
-  isEnabling = false;
+  isEnablingStakeouts = false;
   readonly stakeoutList = new StoredPlayerList<Stakeout>({
     name: "stakeouts",
     alreadyAddedError: "already exists!",
     getId: ({ id }) => Number(id),
     parseRecord: (text) => Stakeout.fromJson(readJsonObject(text)),
-    writeRecord: createCachedWriter(Stakeout),
+    writeRecord: createCachedSerializer(Stakeout),
     loadJsonRecords: prefs.getStakeouts,
     saveJsonRecords: prefs.setStakeouts,
-    createPlayerFetcher: () => this._fetchPlayer,
+    createPlayerFetcher: () => this._fetchStakeoutUpdater,
     maxPlayersWithoutPacing: 90,
   });
   private readonly _showAlert: ShowStakeoutAlertFunction;
@@ -95,11 +95,11 @@ export class StakeoutsController {
 
   /** Whether alerts are active. False while `enableStakeOuts` is still updating the players. */
   get stakeoutsEnabled() {
-    return the("SettingsProvider").stakeoutsEnabled && !this.isEnabling;
+    return the("SettingsProvider").stakeoutsEnabled && !this.isEnablingStakeouts;
   }
 
   addStakeout(playerId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
-    return this.stakeoutList.addPlayer(playerId, this._fetchPlayer, options);
+    return this.stakeoutList.addPlayer(playerId, this._fetchStakeoutUpdater, options);
   }
 
   /**
@@ -107,8 +107,8 @@ export class StakeoutsController {
    * trigger no alerts.
    */
   async enableStakeOuts() {
-    if (this.isEnabling) return;
-    this._setIsEnabling(true);
+    if (this.isEnablingStakeouts) return;
+    this._setIsEnablingStakeouts(true);
     the("SettingsProvider").stakeoutsEnabled = true;
     try {
       await this.stakeoutList.whenLoaded;
@@ -130,7 +130,7 @@ export class StakeoutsController {
         seconds: 8,
       });
     } finally {
-      this._setIsEnabling(false);
+      this._setIsEnablingStakeouts(false);
     }
   }
   disableStakeouts() {
@@ -139,7 +139,7 @@ export class StakeoutsController {
 
   /** Silences all alerts for ten minutes. */
   sleepStakeouts() {
-    the("SettingsProvider").stakeoutsSleepTime = clock.now() + alertSilenceMs;
+    the("SettingsProvider").stakeoutsSleepTime = clock.now() + manualSilenceMs;
     showSilenceToast("Stakeouts silenced for 10 minutes!");
   }
   /** Ends the silence early. */
@@ -172,8 +172,8 @@ export class StakeoutsController {
     if (await this.stakeoutList.refreshPlayer(Number(id))) this._newlyWatchedIds.delete(id);
   }
 
-  private _setIsEnabling(isEnabling: boolean) {
-    this.isEnabling = isEnabling;
+  private _setIsEnablingStakeouts(isEnabling: boolean) {
+    this.isEnablingStakeouts = isEnabling;
   }
 
   private get _shouldCheckPlayers() {
@@ -186,7 +186,7 @@ export class StakeoutsController {
     await settings.whenLoaded;
     const now = clock.now();
     if (settings.stakeoutsSleepTime > 0 && settings.stakeoutsSleepTime < now) settings.stakeoutsSleepTime = 0;
-    if (!this._shouldCheckPlayers || !the("ApiCallerController").hasRoomForBulkCalls) return;
+    if (!this._shouldCheckPlayers || !the("ApiCallerController").canSendBulkCall) return;
     const nextStakeout = chooseNextStakeout(this.stakeoutList.players, this._lastCheckTimes, now);
     if (!nextStakeout) return;
     this._lastCheckTimes.set(nextStakeout.id, now);
@@ -217,7 +217,7 @@ export class StakeoutsController {
   }
 
   /** Fetches a player from the game. Resolves to a function that updates or creates the stakeout, or to an error. */
-  private async _fetchPlayer(playerId: number): Promise<CreatePlayerRecord<Stakeout> | ApiError> {
+  private async _fetchStakeoutUpdater(playerId: number): Promise<CreateFromPreviousRecord<Stakeout> | ApiError> {
     const id = String(playerId);
     const requestNumber = ++this._requestCount;
     this._lastCheckTimes.set(id, clock.now());

@@ -35,7 +35,7 @@ const missingDataError = { error: "Error: missing data!" };
  * Returns the error that a response of the Ovik site reports, as `{ error: text }`, or undefined if there is none.
  * Removes the API key from the text, because the site may quote the request.
  */
-export function parseErrorReply(json: JsonObject) {
+export function findReplyError(json: JsonObject) {
   const error = json.get("error");
   const text = textOrUndefined(error) ?? textOrUndefined(objectOrUndefined(error)?.get("error"));
   return text === undefined ? undefined : { error: redactSecrets(text) };
@@ -59,8 +59,8 @@ export async function fetchOvikEstimate(playerId: number): Promise<OvikEstimate 
   if (status !== 200 && status !== 400) return statusError;
   try {
     const json = readJsonObject(responseText);
-    if (status === 400 || json.has("error"))
-      return parseErrorReply(json) ?? (status === 400 ? statusError : missingDataError);
+    if (status === 400 || json.hasValue("error"))
+      return findReplyError(json) ?? (status === 400 ? statusError : missingDataError);
     const estimate = json.object(String(playerId), null);
     return estimate ? OvikEstimate.fromJson(estimate) : missingDataError;
   } catch (error) {

@@ -44,17 +44,17 @@ export class ProfileCache {
       this._ownPersonalStatsRequest = undefined;
       this._userId = userId;
     }
-    const profileRequest = this._fetchProfile(playerId);
-    const ownStats = withTimeout(this._fetchOwnPersonalStats(), maxOwnPersonalStatsWaitMs, new Error("late")).catch(
+    const profileRequest = this._getOrFetchProfile(playerId);
+    const ownStatsRequest = withTimeout(this._getOrFetchOwnStats(), maxOwnPersonalStatsWaitMs, new Error("late")).catch(
       () => null,
     );
     const profile = await profileRequest;
     if (profile instanceof ApiError) return profile;
     if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
-    return { profile, summary: summarizeProfile(profile, await ownStats) };
+    return { profile, summary: summarizeProfile(profile, await ownStatsRequest) };
   }
 
-  private _fetchProfile(playerId: number): Promise<OtherProfileKuvo | ApiError> {
+  private _getOrFetchProfile(playerId: number): Promise<OtherProfileKuvo | ApiError> {
     for (const [id, request] of this._profileRequests)
       if (!isRequestFresh(request, profileCacheMs)) this._profileRequests.delete(id);
     const cachedRequest = this._profileRequests.get(playerId);
@@ -70,7 +70,7 @@ export class ProfileCache {
     return newRequest.response;
   }
 
-  private _fetchOwnPersonalStats(): Promise<OwnPersonalStatsModel | null> {
+  private _getOrFetchOwnStats(): Promise<OwnPersonalStatsModel | null> {
     if (this._ownPersonalStatsRequest && isRequestFresh(this._ownPersonalStatsRequest, ownPersonalStatsCacheMs))
       return this._ownPersonalStatsRequest.response;
     const request: CachedRequest<OwnPersonalStatsModel | null> = {

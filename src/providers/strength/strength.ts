@@ -54,7 +54,7 @@ export const getStrengthContext = (): StrengthContext => {
 };
 
 /** The ranges of the app's own estimate, weakest first, each with the number that represents it. */
-export const estimateBands: readonly (readonly [text: string, value: number])[] = [
+export const estimateBandsAndValues: readonly (readonly [text: string, value: number])[] = [
   ["< 2k", 2_000],
   ["2k - 25k", 25_000],
   ["20k - 250k", 250_000],
@@ -63,7 +63,7 @@ export const estimateBands: readonly (readonly [text: string, value: number])[] 
   ["20M - 250M", 200_000_000],
   ["> 200M", 250_000_000],
 ];
-const valuesByEstimate = new Map(estimateBands);
+const valuesByEstimate = new Map(estimateBandsAndValues);
 /** Returns the number that represents an estimate, or 0 if there is no estimate. */
 export const getEstimateValue = (estimate: string): number => valuesByEstimate.get(estimate) ?? 0;
 
@@ -96,8 +96,8 @@ export function getPlayerStrength(
   const battleScore = context.prefersBattleScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
   const spy = find("SpiesController")?.findSpy(String(playerId), playerName ?? undefined);
   const spiedTotal = spy ? getSpiedTotal(spy) : 0;
-  const months = spy?.updatedAt ? Math.trunc((context.nowSeconds - spy.updatedAt) / monthSeconds) : 0;
-  const isOutdated = context.maxSpyAgeMonths > 0 && months >= context.maxSpyAgeMonths;
+  const spyAgeMonths = spy?.updatedAt ? Math.trunc((context.nowSeconds - spy.updatedAt) / monthSeconds) : 0;
+  const isOutdated = context.maxSpyAgeMonths > 0 && spyAgeMonths >= context.maxSpyAgeMonths;
 
   if (spy && spiedTotal > 0 && !(battleScore && isOutdated)) {
     const isPartial = battleStatNames.some((stat) => spy[stat].value === -1);
@@ -112,7 +112,7 @@ export function getPlayerStrength(
   }
   if (battleScore) {
     const totalStats = battleScore.estimatedTotalStats ?? 0;
-    const oldSpyMonths = spiedTotal > 0 ? months : null;
+    const oldSpyMonths = spiedTotal > 0 ? spyAgeMonths : null;
     const displayText = `~${battleScore.displayText}`;
     return {
       ...unknownStrength,

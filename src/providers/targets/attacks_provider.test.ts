@@ -83,11 +83,11 @@ test("keeps the attacks and the chosen order when a load fails, and discards the
       createOwnAttack(8, "Lost", { timestamp_ended: 9 }),
     ),
   );
-  expect(await provider.fetchAttacks()).toBe(true);
+  expect(await provider.refreshAttackList()).toBe(true);
   provider.sortAttacks("levelDes");
   const failingResponse = Promise.withResolvers<ApiError>();
   getAttacks.mockReturnValue(failingResponse.promise);
-  const failedLoad = provider.fetchAttacks();
+  const failedLoad = provider.refreshAttackList();
   await vi.waitFor(() => expect(getAttacks).toHaveBeenCalledTimes(2));
   provider.sortAttacks("dateAsc");
   failingResponse.resolve(new ApiError({ errorId: 5 }));
@@ -97,7 +97,7 @@ test("keeps the attacks and the chosen order when a load fails, and discards the
 
   const delayedResponse = Promise.withResolvers<AttackModel>();
   getAttacks.mockReturnValueOnce(delayedResponse.promise).mockResolvedValue(createAttackModel());
-  const loading = provider.fetchAttacks();
+  const loading = provider.refreshAttackList();
   await vi.waitFor(() => expect(getAttacks).toHaveBeenCalledTimes(3));
   the("UserController").playerId = 2;
   provider.clearAttacks();

@@ -6,7 +6,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 
-export const attackSorts = [
+export const attackSortOptions = [
   ["levelDes", "Sort by level (des)"],
   ["levelAsc", "Sort by level (asc)"],
   ["respectDes", "Sort by respect (des)"],
@@ -14,7 +14,7 @@ export const attackSorts = [
   ["dateDes", "Date (des)"],
   ["dateAsc", "Date (asc)"],
 ] as const;
-export type AttackSortType = (typeof attackSorts)[number][0];
+export type AttackSortType = (typeof attackSortOptions)[number][0];
 
 /** The user's recent attacks and defences, grouped by opponent. */
 export class AttacksProvider {
@@ -53,8 +53,8 @@ export class AttacksProvider {
    * Fetches the attacks. Simultaneous calls share one request. Resolves to false if that fails, and the old attacks
    * stay.
    */
-  fetchAttacks(): Promise<boolean> {
-    this._runningFetch ??= this._fetchAttacks().finally(() => {
+  refreshAttackList(): Promise<boolean> {
+    this._runningFetch ??= this._fetchAndStoreAttacks().finally(() => {
       this._runningFetch = null;
     });
     return this._runningFetch;
@@ -79,15 +79,15 @@ export class AttacksProvider {
     this.apiErrorReason = "";
   }
 
-  private async _fetchAttacks(): Promise<boolean> {
+  private async _fetchAndStoreAttacks(): Promise<boolean> {
     const { playerId } = the("UserController");
     const response = await ApiCallsV1.getAttacks();
     // Loads the stored order only now, because the user may have changed it during the request.
     const storedSort = await prefs.getAttackSort();
     // Discards the response and fetches again if another player has signed in during the request.
-    if (playerId !== the("UserController").playerId) return this._fetchAttacks();
+    if (playerId !== the("UserController").playerId) return this._fetchAndStoreAttacks();
     runInAction(() => {
-      this.currentSort = attackSorts.find(([sort]) => sort === storedSort)?.[0] ?? this.currentSort;
+      this.currentSort = attackSortOptions.find(([sort]) => sort === storedSort)?.[0] ?? this.currentSort;
       if (response instanceof ApiError) {
         this.apiErrorReason = response.zendraErrorDetails;
         return;
@@ -121,8 +121,8 @@ function calculateOpponentLevel({ result, modifiers, respectGain }: Attack): num
 }
 
 /** Adds the opponent's name, id and level, and the attack's result from the user's point of view. */
-function addOpponentDetails(attack: Attack, playerId: string): Attack {
-  const attackInitiated = String(attack.attackerId) === playerId;
+function addOpponentDetails(attack: Attack, userId: string): Attack {
+  const attackInitiated = String(attack.attackerId) === userId;
   const attackWon = attack.result !== "LOST" && attack.result !== "STALEMATE";
   const hasRespectGain = attackInitiated && attackWon;
   return {
@@ -138,11 +138,11 @@ function addOpponentDetails(attack: Attack, playerId: string): Attack {
 }
 
 /** Groups the attacks by opponent. Each attack by an anonymous player stays on its own. */
-export function groupAttacksByOpponent({ attacks }: AttackModel, playerId: string): Attack[] {
+export function groupAttacksByOpponent({ attacks }: AttackModel, userId: string): Attack[] {
   const groups: Attack[] = [];
   for (const rawAttack of attacks?.values() ?? []) {
     if (rawAttack.attackerName === null) continue;
-    const attack = addOpponentDetails(rawAttack, playerId);
+    const attack = addOpponentDetails(rawAttack, userId);
     const group = attack.targetId !== "" && groups.find(({ targetId }) => targetId === attack.targetId);
     if (group) group.seriesResults.push(...attack.seriesResults);
     else groups.push(attack);

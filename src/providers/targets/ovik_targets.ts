@@ -5,7 +5,7 @@ import { hasServiceAddress, jsonHeaders, requestService } from "../../services/o
 import { readJsonObject, textOrUndefined, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
-import { parseErrorReply } from "../strength/ovik_estimate.ts";
+import { findReplyError } from "../strength/ovik_estimate.ts";
 
 const OvikTarget = record({ name: nullable(text), note: nullable(text), color: nullable(int) });
 type OvikTarget = RecordOf<typeof OvikTarget>;
@@ -73,7 +73,7 @@ export async function compareTargetsWithOvik(
 }
 
 function createSyncRows(ovikTargets: Map<string, OvikTarget>, targets: readonly TargetModel[]): TargetSyncRow[] {
-  const local = new Map(targets.map((target) => [String(target.playerId), target]));
+  const localTargetsById = new Map(targets.map((target) => [String(target.playerId), target]));
   const getNote = (id: string): ColoredNote => {
     const { note = "", color } = find("PlayerNotesController")?.getNoteForPlayer(id) ?? {};
     return { note, ovikColor: toOvikColor(color) };
@@ -85,9 +85,9 @@ function createSyncRows(ovikTargets: Map<string, OvikTarget>, targets: readonly 
       id,
       name: name ?? "",
       ovikNote: { note: note ?? "", ovikColor: color ?? 0 },
-      localNote: local.has(id) ? getNote(id) : null,
+      localNote: localTargetsById.has(id) ? getNote(id) : null,
     }));
-  const localRows = [...local]
+  const localRows = [...localTargetsById]
     .filter(([id]) => !ovikTargets.has(id))
     .map(([id, { name }]) => ({ id, name: name ?? "", ovikNote: null, localNote: getNote(id) }));
   return [...ovikRows, ...localRows];
@@ -106,7 +106,7 @@ export async function sendTargetsToOvik(rows: readonly TargetSyncRow[]): Promise
     const reply = await sendOvikRequest("import/", { body, timeoutMs: 15_000 });
     if (reply.status !== 200) return createFailure(`Error: ${reply.status}`);
     const json = readJsonObject(reply.text);
-    const errorReply = parseErrorReply(json);
+    const errorReply = findReplyError(json);
     if (errorReply) return createFailure(errorReply.error);
     const text = textOrUndefined([...json.entries.values()][0]);
     if (!text) return createFailure("Ovik sent no answer that can be read");

@@ -1,4 +1,4 @@
-import { isInRange, Range } from "../../models/chaining/range.ts";
+import { matchesRangeFilter, Range } from "../../models/chaining/range.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { bool, nullable, type RecordOf, record, withDefault } from "../../models/record.ts";
 import { maxFairFight } from "../strength/strength.ts";
@@ -36,9 +36,9 @@ export function passesTargetFilters(
   const { level, life, status } = target;
   const releaseTime = status?.state === "Hospital" ? (status.until ?? 0) : 0;
   return (
-    isInRange(filters.levelRange, level) &&
-    isInRange(filters.lifeRange, life?.current) &&
-    isInRange(filters.fairFightRange, Math.min(fairFight, maxFairFight)) &&
-    isInRange(filters.hospitalTimeRange, Math.max(0, releaseTime - nowSeconds) / 60)
+    matchesRangeFilter(filters.levelRange, level) &&
+    matchesRangeFilter(filters.lifeRange, life?.current) &&
+    matchesRangeFilter(filters.fairFightRange, Math.min(fairFight, maxFairFight)) &&
+    matchesRangeFilter(filters.hospitalTimeRange, Math.max(0, releaseTime - nowSeconds) / 60)
   );
 }

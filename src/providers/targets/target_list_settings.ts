@@ -4,9 +4,9 @@ import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { deferChangesUntilLoaded } from "../defer_changes_until_loaded.ts";
 import { TargetsFilters } from "./target_filters.ts";
-import { type TargetSortType, targetSorts } from "./target_order.ts";
+import { type TargetSortType, targetSortOptions } from "./target_order.ts";
 
-const sortTypes: readonly TargetSortType[] = targetSorts.map(([name]) => name);
+const sortTypes: readonly TargetSortType[] = targetSortOptions.map(([name]) => name);
 const defaultSort: TargetSortType = "levelDes";
 /** Prefix of the names under which favourite orders are stored. */
 const favoriteSortPrefix = "TargetSortType.";

@@ -3,7 +3,7 @@ import type { PlayerNote } from "../notes/player_note.ts";
 import { sortPlayers } from "../sort_players.ts";
 
 /** The orders of the target list. Their names and their positions in this array are stored in the user's settings. */
-export const targetSorts = [
+export const targetSortOptions = [
   ["levelDes", "Sort by level (des)"],
   ["levelAsc", "Sort by level (asc)"],
   ["respectDes", "Sort by respect (des)"],
@@ -27,7 +27,7 @@ export const targetSorts = [
   ["timeAddedDes", "Sort by time added (des)"],
 ] as const;
 
-export type TargetSortType = (typeof targetSorts)[number][0];
+export type TargetSortType = (typeof targetSortOptions)[number][0];
 
 /** Data and settings for sorting that aren't part of the targets themselves. */
 export interface TargetSortContext {

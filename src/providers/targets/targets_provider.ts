@@ -3,7 +3,7 @@ import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { unknownFightResults } from "../../models/chaining/fight_results.ts";
 import { TargetModel, targetModelFromJson } from "../../models/chaining/target_model.ts";
-import { createCachedWriter } from "../../models/record.ts";
+import { createCachedSerializer } from "../../models/record.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
@@ -34,7 +34,7 @@ const maxAttackedTargetsWithoutPacing = 40;
 /** Wait before refreshing attacked targets, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
 /** Ids of attacked targets that are still to be refreshed. They survive a reload of the app. */
-export const pendingAttackedTargetIds = createPendingIdStore("kuvo_attackedTargets");
+export const attackedTargetIdStore = createPendingIdStore("kuvo_attackedTargets");
 
 /** The user's list of players to attack, with the results of their fights. */
 export class TargetsProvider {
@@ -45,13 +45,13 @@ export class TargetsProvider {
     alreadyAddedError: "Target already exists!",
     getId: ({ playerId }) => playerId,
     parseRecord: targetModelFromJson,
-    writeRecord: createCachedWriter(TargetModel),
+    writeRecord: createCachedSerializer(TargetModel),
     loadJsonRecords: prefs.getTargetsList,
     saveJsonRecords: prefs.setTargetsList,
     createPlayerFetcher: (playerIds) => {
       this._fetchBattleScores(playerIds);
       const attacks = this.getAttacks();
-      return (playerId) => fetchTarget(playerId, attacks);
+      return (playerId) => fetchTargetUpdater(playerId, attacks);
     },
     maxPlayersWithoutPacing: 75,
     prepareLoadedPlayers: (targets) => this._sortLoadedTargets(targets),
@@ -170,7 +170,7 @@ export class TargetsProvider {
    */
   updateTargetsAfterAttacks(targetIds: readonly string[]): Promise<void> {
     const attackedIds = new Set(targetIds.map(Number));
-    return pendingAttackedTargetIds.keepUntilDone([...targetIds], async () => {
+    return attackedTargetIdStore.keepUntilDone([...targetIds], async () => {
       await pauseForSeconds(attackRefreshDelaySeconds);
       await this.whenLoaded;
       const ids = this.targets.flatMap(({ playerId }) => (playerId && attackedIds.has(playerId) ? [playerId] : []));
@@ -261,7 +261,7 @@ const getNote = ({ playerId }: TargetModel) => find("PlayerNotesController")?.ge
  * Fetches a player from the game. Resolves to a function that adds the app's own data from the old target, or to an
  * error. `attacksRequest` loads the user's own attacks, once for many players.
  */
-async function fetchTarget(playerId: number, attacksRequest: AttacksOrError | Promise<AttacksOrError>) {
+async function fetchTargetUpdater(playerId: number, attacksRequest: AttacksOrError | Promise<AttacksOrError>) {
   const [profile, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), attacksRequest]);
   return profile instanceof ApiError
     ? profile
@@ -272,7 +272,7 @@ async function fetchTarget(playerId: number, attacksRequest: AttacksOrError | Pr
 const createTargetFetcher =
   (attacks: AttacksOrError): FetchPlayer<TargetModel> =>
   async (playerId) =>
-    attacks instanceof ApiError ? attacks : fetchTarget(playerId, attacks);
+    attacks instanceof ApiError ? attacks : fetchTargetUpdater(playerId, attacks);
 
 /** Adds the app's own data to a fetched profile. Without the user's attacks, the earlier fight results stay. */
 function addLocalTargetData(profile: TargetModel, attacks: AttacksOrError, oldTarget?: TargetModel): TargetModel {

@@ -78,7 +78,7 @@ test("shows no total while market values are missing, until a retry succeeds", a
   show({ left: { ...left, money: ["$5"] }, right, sellerHeadingHtml });
   expect([trade.totalsError, trade.tradeSides?.left.total]).toEqual(["", 5]);
   show(createTradeTexts("Teapot x2"));
-  const retry = trade.fetchMarketValues();
+  const retry = trade.refreshMarketValues();
   // Expects the error message to stay during the retry, so that the content below doesn't move twice.
   expect([trade.totalsError === "", trade.isMissingMarketValues]).toEqual([false, true]);
   await retry;
@@ -291,7 +291,7 @@ test("keeps the receipt and the user's prices after a reload", async () => {
   );
   // Simulates a trader who has changed their price list and reloads the trade's web page.
   listedPrice = 150;
-  trade.refetchPrices();
+  trade.refetchAfterReload();
   await expectAfterDelay(() =>
     expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 300, receipt: { id: "4" } }),
   );

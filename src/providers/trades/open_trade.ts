@@ -145,10 +145,10 @@ export class OpenTrade {
       // Retries when the user enters an API key while the trade is open.
       reaction(
         () => [this.isTradeOpen, the("UserController").apiKey],
-        ([isOpen]) => isOpen && unawaited(this.fetchMarketValues, "market values"),
+        ([isOpen]) => isOpen && unawaited(this.refreshMarketValues, "market values"),
         { equals: compareStructural, fireImmediately: true },
       ),
-      reaction(() => this._nextSiteRequest, this.requestSitePrices, {
+      reaction(() => this._nextSiteRequest, this.scheduleSiteRequest, {
         equals: compareStructural,
         fireImmediately: true,
       }),
@@ -166,7 +166,7 @@ export class OpenTrade {
   }
 
   /** Fetches the market values of all items. The last error message stays until the response arrives. */
-  async fetchMarketValues() {
+  async refreshMarketValues() {
     const items = await the("ItemCatalogue").getItems();
     runInAction(() => {
       const hasFailed = items instanceof ApiError;
@@ -176,16 +176,16 @@ export class OpenTrade {
   }
   /** Whether the totals are missing because the market values couldn't be fetched. */
   get isMissingMarketValues(): boolean {
-    return this.isTradeOpen && !this._knownMarketValues && this._marketValuesError !== "";
+    return this.isTradeOpen && !this._requiredMarketValues && this._marketValuesError !== "";
   }
 
   /**
    * Fetches prices again after a reload of the trade's web page, because the trader may have changed their price list.
    */
-  refetchPrices() {
+  refetchAfterReload() {
     this._hasPageReloaded = true;
-    if (this.isTradeOpen) unawaited(this.fetchMarketValues, "market values");
-    if (this._lastSiteRequest) this.requestSitePrices();
+    if (this.isTradeOpen) unawaited(this.refreshMarketValues, "market values");
+    if (this._lastSiteRequest) this.scheduleSiteRequest();
   }
 
   /** What both sides give, or null if the totals can't be calculated. */
@@ -197,14 +197,14 @@ export class OpenTrade {
     if (this._getTradeTexts() === null) return "";
     return this._revaluedSidesOrError instanceof Error
       ? this._revaluedSidesOrError.message
-      : this._knownMarketValues
+      : this._requiredMarketValues
         ? ""
         : this._marketValuesError;
   }
 
   /** The trading site that prices the other side's items, or null if the user has chosen none or there are no items. */
   get tradeSite(): TradeSite | null {
-    const name = this._siteName;
+    const name = this._usableSiteName;
     const texts = this._getTradeTexts();
     return name && texts && hasTradeItems(texts.right) ? tradeSites[name] : null;
   }
@@ -225,7 +225,7 @@ export class OpenTrade {
   }
 
   /** Requests new prices after a short wait, and drops the old prices with their receipt. */
-  requestSitePrices() {
+  scheduleSiteRequest() {
     clearTimeout(this._requestTimer);
     const request = this._nextSiteRequest;
     const requestWithSeller = request && {
@@ -240,14 +240,14 @@ export class OpenTrade {
     });
     if (requestWithSeller)
       this._requestTimer = setTimeout(
-        () => unawaited(this._fetchSitePrices(requestWithSeller), "trader's prices"),
+        () => unawaited(this._updateSitePrices(requestWithSeller), "trader's prices"),
         requestDelayMs,
       );
   }
 
   /** Repeats the last request. The last error message stays until the response arrives. */
   async retrySiteRequest() {
-    if (this._lastSiteRequest) await this._fetchSitePrices(this._lastSiteRequest);
+    if (this._lastSiteRequest) await this._updateSitePrices(this._lastSiteRequest);
   }
 
   /** Returns the trading site's receipt for the trade. Creates the receipt if there is none yet. */
@@ -292,7 +292,7 @@ export class OpenTrade {
   }
 
   /** The trading site that the user has chosen, or null if it can't be used. */
-  private get _siteName(): TradeSiteName | null {
+  private get _usableSiteName(): TradeSiteName | null {
     const { tradePriceProvider: name, zendraExchangeEnabledStatusRemoteConfig: isExchangeEnabled } =
       the("SettingsProvider");
     if (name === "none" || !hasTradeSiteAddress(name) || (name === "zendraExchange" && !isExchangeEnabled)) return null;
@@ -301,7 +301,7 @@ export class OpenTrade {
   }
 
   /** Market values by item name. Empty if neither side has items, because money and shares need no market values. */
-  private get _knownMarketValues(): MarketValuesByName | null {
+  private get _requiredMarketValues(): MarketValuesByName | null {
     const texts = this._getTradeTexts();
     const needsNoMarketValues = texts && !hasTradeItems(texts.left) && !hasTradeItems(texts.right);
     return this._marketValues ?? (needsNoMarketValues ? emptyMarketValues : null);
@@ -309,7 +309,7 @@ export class OpenTrade {
 
   /** Both sides with the game's market values. Null if no trade is open or the market values are missing. */
   private get _parsedSidesOrError(): TradeSides | AmountTooLargeError | null {
-    const { _knownMarketValues: values } = this;
+    const { _requiredMarketValues: values } = this;
     const texts = this._getTradeTexts();
     if (!texts || !values) return null;
     return catchAmountTooLarge(() => ({
@@ -342,14 +342,14 @@ export class OpenTrade {
    * is sent to the trading site.
    */
   private get _nextSiteRequest(): Omit<SitePriceRequest, "sellerHeadingHtml"> | null {
-    const { _siteName: site, _parsedTradeSides: sides } = this;
+    const { _usableSiteName: site, _parsedTradeSides: sides } = this;
     if (!site || !sides || sides.right.items.length === 0) return null;
     const { playerId, playerName } = the("UserController");
     return { site, userId: playerId, userName: playerName, tradeId: this._getTradeId() ?? 0, items: sides.right.items };
   }
 
   /** Loads saved prices for the request, or asks the trading site. Then sets the prices or the error. */
-  private async _fetchSitePrices(request: SitePriceRequest) {
+  private async _updateSitePrices(request: SitePriceRequest) {
     const savedPrices = this._hasPageReloaded ? null : await loadSavedSitePrices(request);
     let hasNewPrices = false;
     let result: { _matchedPrices?: MatchedPrices; sitePriceError: string; isSiteUnavailable: boolean };
@@ -357,7 +357,7 @@ export class OpenTrade {
       const site = tradeSites[request.site];
       const [prices, marketPrices] = await Promise.all([
         this._fetchPricesWithUserChanges(site, request, savedPrices),
-        this._fetchMarketPrices(site),
+        this._getOrFetchMarketPrices(site),
       ]);
       hasNewPrices = prices !== savedPrices;
       const _matchedPrices = matchSitePrices(request, { ...prices, marketPrices });
@@ -396,7 +396,7 @@ export class OpenTrade {
    * Returns the trading site's market prices, cached for ten minutes. Returns an empty map on failure, because only the
    * comparison with the market needs them.
    */
-  private async _fetchMarketPrices(site: TradeSite): Promise<SitePrices["marketPrices"]> {
+  private async _getOrFetchMarketPrices(site: TradeSite): Promise<SitePrices["marketPrices"]> {
     if (!site.fetchMarketPrices) return new Map();
     if (!this._marketPricesRequest || clock.now() - this._marketPricesRequest.sentAt >= marketPricesCacheMs) {
       this._marketPricesRequest = { sentAt: clock.now(), prices: site.fetchMarketPrices() };
@@ -456,7 +456,7 @@ function matchSitePrices({ site, items: requestedItems }: SitePriceRequest, site
   const pricedItems = tradeSites[site].editPrices ? combineItemSets(sitePrices.items) : sitePrices.items;
   return {
     sitePrices,
-    requestedItems: requestedItems,
+    requestedItems,
     itemsAtMarketPrices: items,
     ...matchPrices(items, { ...sitePrices, items: pricedItems }),
   };

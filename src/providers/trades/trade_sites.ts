@@ -13,7 +13,7 @@ import type { TradePriceProvider } from "../../models/trades/trade_price_provide
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
-import type { ServiceName } from "../../platform/service_names.ts";
+import type { OutsideServiceName } from "../../platform/service_names.ts";
 import { jsonHeaders, requestService } from "../../services/outside_service.ts";
 import {
   intOrUndefined,
@@ -64,7 +64,7 @@ const createReceiptMessage = (siteName: string, url: string) =>
 interface SiteRequest {
   /** Name for the error report to the app's developers. Without a name, errors are only logged. */
   errorReportName?: string;
-  service: ServiceName;
+  service: OutsideServiceName;
   path: string;
   /** Data for a POST request. Without a body, the request is a GET. */
   body?: Record<string, JsonWritable>;
@@ -367,7 +367,7 @@ export const tradeSites: Readonly<Record<TradeSiteName, TradeSite>> = {
   zendraW3b: w3bSite,
 };
 
-const serviceNamesBySite: Record<TradeSiteName, ServiceName> = {
+const serviceNamesBySite: Record<TradeSiteName, OutsideServiceName> = {
   zendraExchange: "zendraexchange",
   zendraW3b: "zendraw3b",
 };

@@ -8,7 +8,7 @@ import {
 } from "../../services/travel/delayed_departures.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import { getReminderSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
+import { getReminderStyleSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
 
 const notificationColor = 0xff9e9e9e;
 
@@ -49,7 +49,7 @@ export class DepartureReminders {
    */
   rescheduleOnSettingsChange(): () => void {
     const reschedule = () => unawaited(this.reminders.rescheduleAll, "departures");
-    return reaction(getReminderSettings, reschedule, { equals: compareStructural });
+    return reaction(getReminderStyleSettings, reschedule, { equals: compareStructural });
   }
 
   private async _getReminderContent(reminderId: number): Promise<ReminderContent> {

@@ -51,7 +51,7 @@ function getMatchRegex(pattern: string): RegExp | null {
 const removeWildcards = (pattern: string) => pattern.replaceAll("*", "");
 
 /** Adds "/" to a URL that has only a host, because the patterns expect a path. */
-function addMissingPath(url: string): string {
+function addMissingUrlPath(url: string): string {
   return /^[a-z][a-z0-9+.-]*:\/\/[^/?#]+$/i.test(url) ? `${url}/` : url;
 }
 
@@ -59,7 +59,9 @@ function addMissingPath(url: string): string {
 export function matchesPattern(pattern: string, url: string): boolean {
   if (pattern === "*") return true;
   const expression = getMatchRegex(pattern);
-  return expression ? expression.test(addMissingPath(url)) : addMissingPath(url).includes(removeWildcards(pattern));
+  return expression
+    ? expression.test(addMissingUrlPath(url))
+    : addMissingUrlPath(url).includes(removeWildcards(pattern));
 }
 
 /**
@@ -100,7 +102,7 @@ const getIncludeRegexes = (patterns: readonly string[]): RegExp[] =>
   });
 
 const matchesAnyRegex = (expressions: readonly RegExp[], url: string): boolean =>
-  expressions.some((expression) => expression.test(addMissingPath(url)));
+  expressions.some((expression) => expression.test(addMissingUrlPath(url)));
 
 /** The URL patterns that decide on which web pages a script runs. */
 type UrlPatterns = Pick<PageScript, "matches" | "includes" | "excludes">;

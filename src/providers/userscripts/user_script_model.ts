@@ -37,6 +37,7 @@ interface UserScriptFields {
   isExample: boolean;
   time: UserScriptTime;
   customApiKey: string;
+  /** Whether the source code contains the placeholder for an API key. */
   customApiKeyCandidate: boolean;
   grants: string[];
   requires: string[];
@@ -52,6 +53,7 @@ export interface NewScriptOptions {
   isExample?: boolean;
   manuallyEdited?: boolean;
   customApiKey?: string;
+  /** Whether the source code contains the placeholder for an API key. */
   customApiKeyCandidate?: boolean;
 }
 
@@ -82,7 +84,7 @@ export function isSafeScriptUrl(url: string): boolean {
   return protocol === "https:" || (protocol === "http:" && toSecureAddress(url) === url);
 }
 
-async function fetchScriptText(url: string) {
+async function fetchScriptResponse(url: string) {
   if (!isSafeScriptUrl(url)) throw new Error("Scripts are loaded from https addresses only");
   const reply = await platform().http.request({
     url,
@@ -167,7 +169,7 @@ export class UserScriptModel implements UserScriptFields {
   /** Loads a script from a URL. Never rejects: `message` contains any error. */
   static async fromURL(url: string, { isExample = false } = {}): Promise<ScriptFetchResult> {
     try {
-      const { status, text } = await fetchScriptText(url);
+      const { status, text } = await fetchScriptResponse(url);
       if (status !== 200) {
         return { message: `Server responded with error code: ${status}`, script: null, success: false };
       }
@@ -258,7 +260,7 @@ export class UserScriptModel implements UserScriptFields {
   async checkUpdateStatus(): Promise<UserScriptUpdateStatus> {
     if (this.url === null) return "noRemote";
     try {
-      const { status, text } = await fetchScriptText(this.url);
+      const { status, text } = await fetchScriptResponse(this.url);
       if (status !== 200) return "error";
       const { version } = parseHeader(text);
       return version !== null && isNewerVersion(version, this.version) ? "updateAvailable" : "upToDate";

@@ -346,7 +346,7 @@ test.each([
 ])("runs a script with typographic quotes: %s", async (code, expectedText) => {
   const scripts = await createLoadedProvider();
   scripts.addUserScriptByModel(createScript("Says", "", `said = ${code};`));
-  const [, script] = scripts.getPageScripts("AppKey");
+  const [, script] = scripts.getScriptsForAllPages("AppKey");
   expect(new Function(`let said; ${chooseValidSource(script!)}\n return said;`)()).toBe(expectedText);
   await waitUntilSaved(scripts);
 });

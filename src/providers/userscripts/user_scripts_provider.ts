@@ -6,7 +6,7 @@ import { hasErrorKind } from "../../platform/platform_error.ts";
 import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { saveUnreadableText } from "../../services/stored_list.ts";
-import { onClientLeave } from "../../utils/client_leave.ts";
+import { onClientHiddenOrClosed } from "../../utils/client_leave.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { boolOrUndefined, JsonError, JsonObject, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs } from "../../utils/log.ts";
@@ -35,7 +35,7 @@ export interface ScriptChange {
 }
 
 /** A script's source code, prepared for web pages. `fallbackSource` is the same with its typographic quotes. */
-type AdaptedSource = Pick<PageScript, "source" | "fallbackSource">;
+type SourceWithFallback = Pick<PageScript, "source" | "fallbackSource">;
 
 type PrivateFields =
   | "_lastQueuedSave"
@@ -93,7 +93,7 @@ export class UserScriptsProvider {
   private _warningDialogResult: Promise<unknown> | undefined;
   private readonly _adaptedSources = new WeakMap<
     UserScriptModel,
-    { source: string; key: string; text: AdaptedSource }
+    { source: string; key: string; adaptedSource: SourceWithFallback }
   >();
 
   /** `getAppPageScripts` returns the app's own page scripts, which provide functions for userscripts. */
@@ -116,7 +116,7 @@ export class UserScriptsProvider {
       { autoBind: true },
     );
     // Starts a waiting save at once when the client is closing.
-    onClientLeave(() => {
+    onClientHiddenOrClosed(() => {
       if (this._waitingSave && this.scriptsLoadedCorrectly) unawaited(this._saveUserScriptsToStorage(), "scripts");
     });
   }
@@ -586,28 +586,28 @@ export class UserScriptsProvider {
    * Returns the page scripts for all web pages: the app's own, and the enabled userscripts with the API key filled in.
    * Empty while userscripts are disabled.
    */
-  getPageScripts(apiKey: string): PageScript[] {
+  getScriptsForAllPages(apiKey: string): PageScript[] {
     if (!this.userScriptsEnabled) return [];
     const enabledScripts = this.userScriptList.filter(({ enabled }) => enabled);
     const scripts = enabledScripts.map((script) => {
       const { name, time, urlPatterns: addresses } = script;
-      return { name, ...this._getAdaptedSource(script, apiKey), runAt: time, ...addresses };
+      return { name, ...this._getSourceWithFallback(script, apiKey), runAt: time, ...addresses };
     });
     return [...this._getAppPageScripts(), ...scripts, createInstalledVersionsPageScript(this.userScriptList)];
   }
 
-  private _getAdaptedSource(script: UserScriptModel, apiKey: string): AdaptedSource {
+  private _getSourceWithFallback(script: UserScriptModel, apiKey: string): SourceWithFallback {
     const { source, customApiKey } = script;
     const key = customApiKey || apiKey;
     const cachedSource = this._adaptedSources.get(script);
-    if (cachedSource?.source === source && cachedSource.key === key) return cachedSource.text;
+    if (cachedSource?.source === source && cachedSource.key === key) return cachedSource.adaptedSource;
     keepOutOfLogs(key);
-    const text: AdaptedSource = { source: this.adaptSource(key, source) };
+    const adaptedSource: SourceWithFallback = { source: this.adaptSource(key, source) };
     // Adds the script with its typographic quotes, which runs if replacing them has broken the script: a replaced quote
     // inside a text could end that text.
-    if (/[“”‘’]/.test(source)) text.fallbackSource = wrapAndInsertApiKey(key, source);
-    this._adaptedSources.set(script, { source, key, text });
-    return text;
+    if (/[“”‘’]/.test(source)) adaptedSource.fallbackSource = wrapAndInsertApiKey(key, source);
+    this._adaptedSources.set(script, { source, key, adaptedSource });
+    return adaptedSource;
   }
 
   /**

@@ -30,11 +30,11 @@ export class VersionModel {
     if (this.preRelease === null || other.preRelease === null) {
       return Number(this.preRelease === null) - Number(other.preRelease === null);
     }
-    return comparePreReleases(this.preRelease.split("."), other.preRelease.split("."));
+    return comparePreReleaseParts(this.preRelease.split("."), other.preRelease.split("."));
   }
 }
 
-function comparePreReleases(parts: string[], otherParts: string[]): number {
+function comparePreReleaseParts(parts: string[], otherParts: string[]): number {
   for (const [n, part] of parts.entries()) {
     const otherPart = otherParts[n];
     if (otherPart === undefined) break;

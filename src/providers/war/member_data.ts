@@ -20,7 +20,7 @@ import { compareTraining, type ProfileSummary } from "../strength/training.ts";
  */
 export interface MemberData {
   member: Member;
-  playerStrength: PlayerStrength;
+  strengthSummary: PlayerStrength;
   /**
    * Total of the battle stats from a spy, else FFScouter's battle score; 0 if unknown. A spy that saw only some of the
    * stats doesn't count.
@@ -45,7 +45,7 @@ export function collectMemberData(member: Member, context: StrengthContext): Mem
   const hasReliableSpy = strength.source === "spy" && (!strength.isPartial || spy!.total.value > 0);
   return {
     member,
-    playerStrength: strength,
+    strengthSummary: strength,
     totalStats: hasReliableSpy ? strength.totalStats : score,
     estimatedTotalStats: getEstimateValue(estimate) || score,
     spy,

@@ -62,7 +62,7 @@ function getWarSortValue(war: RankedWar, status: WarStatus, sort: RankedWarSort)
   return (status === "finished" ? war.war?.end : war.war?.start) ?? 0;
 }
 
-const matchesFactionSearch = ({ factions }: RankedWar, text: string) =>
+const hasMatchingFaction = ({ factions }: RankedWar, text: string) =>
   [...(factions?.values() ?? [])].some(({ name }) =>
     HtmlParser.fix(name ?? "")
       .toLowerCase()
@@ -110,7 +110,7 @@ export class RankedWarsState {
   }
 
   /** Returns the number of wars that have started, including finished ones. */
-  countStartedWars(nowSeconds: number): number {
+  countWarsEverStarted(nowSeconds: number): number {
     return [...(this.wars ?? [])].filter(([, { war }]) => (war?.start ?? 0) <= nowSeconds).length;
   }
 
@@ -125,12 +125,15 @@ export class RankedWarsState {
   }
 
   /** Returns the wars in the current tab that match the search: the user's own war, and the others in order. */
-  getWarList(ownFactionId: number, nowSeconds: number): { ownWar: WarWithId | undefined; otherWars: WarWithId[] } {
+  getOwnAndOtherWars(
+    ownFactionId: number,
+    nowSeconds: number,
+  ): { ownWar: WarWithId | undefined; otherWars: WarWithId[] } {
     const { selectedStatus, searchText } = this;
     const sort = this.sortsByStatus[selectedStatus];
     const warsInTab = [...(this.wars ?? [])].filter(([, war]) => getWarStatus(war, nowSeconds) === selectedStatus);
     const ownWar = warsInTab.find(([, { factions }]) => factions?.has(String(ownFactionId)));
-    const foundWars = warsInTab.filter(([, war]) => !searchText || matchesFactionSearch(war, searchText));
+    const foundWars = warsInTab.filter(([, war]) => !searchText || hasMatchingFaction(war, searchText));
     const direction = sort.endsWith("Asc") ? 1 : -1;
     return {
       ownWar: foundWars.find((one) => one === ownWar),

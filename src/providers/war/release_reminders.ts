@@ -2,10 +2,10 @@ import { compareStructural, reaction } from "mobx";
 import { find } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import type { Status } from "../../models/profile/shared_blocks.ts";
-import { getRareReminderChannel } from "../../services/notification_channels.ts";
+import { getUnlistedReminderChannel } from "../../services/notification_channels.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { getReminderSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
+import { getReminderStyleSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
 
 const reminderSecondsAhead = 15;
 const notificationColor = 0xfff44336;
@@ -22,12 +22,12 @@ export const getReleaseEpochSeconds = ({ status: { state, until } }: { status: S
   state === "Hospital" || state === "Jail" ? (until ?? 0) : 0;
 
 /** Time for which the game still keeps a player in hospital or jail after the announced end of the stay. */
-export const releaseDelaySeconds = 5;
+export const gameReleaseDelaySeconds = 5;
 
 /** Returns whether a member has left hospital or jail, although the last data from the game still show them there. */
 export function isReleasedSinceUpdate(member: Member, nowSeconds: number): boolean {
   const releaseTime = getReleaseEpochSeconds(member);
-  return releaseTime > 0 && releaseTime + releaseDelaySeconds <= nowSeconds;
+  return releaseTime > 0 && releaseTime + gameReleaseDelaySeconds <= nowSeconds;
 }
 
 /**
@@ -50,7 +50,7 @@ export function createReleaseReminders(war: WarMemberLookup): Reminders {
       title: location === "jail" ? "" : "War target",
       body: `${name} is about to be released from ${location}!`,
       payload: `300-${playerId}-${getReleaseMs(playerId)}-#${location[0]}#`,
-      createChannel: (vibration) => getRareReminderChannel("war member", vibration),
+      createChannel: (vibration) => getUnlistedReminderChannel("war member", vibration),
       icon: "notification_assists",
       color: notificationColor,
     };
@@ -75,7 +75,7 @@ export function createReleaseReminders(war: WarMemberLookup): Reminders {
       syncReminders,
       { equals: compareStructural, fireImmediately: true },
     );
-    reaction(getReminderSettings, () => unawaited(reminders.rescheduleAll, "release reminders"), {
+    reaction(getReminderStyleSettings, () => unawaited(reminders.rescheduleAll, "release reminders"), {
       equals: compareStructural,
     });
   }, "release reminders");

@@ -16,7 +16,7 @@ type ShareSettings = Pick<
   | "statsShareIncludeFFScouterFairFight"
 >;
 
-const battleStatTitles = [
+const battleStatsWithTitles = [
   ["Strength", "strength"],
   ["Speed", "speed"],
   ["Defense", "defense"],
@@ -31,47 +31,48 @@ export interface SharedMember {
   spy: Spy | undefined;
   /** Estimated battle stats, e.g. "2M - 25M"; empty if there is none or the user doesn't share estimates. */
   estimate: string;
-  battleScore: FFScouterCacheEntry | undefined;
+  ffScouterEntry: FFScouterCacheEntry | undefined;
 }
 
 function toSharedMember({ member, spy }: MemberData, choices: ShareSettings): SharedMember {
-  const hasSpiedStats = spy && (spy.total.value !== -1 || battleStatTitles.some(([, stat]) => spy[stat].value !== -1));
+  const hasSpiedStats =
+    spy && (spy.total.value !== -1 || battleStatsWithTitles.some(([, stat]) => spy[stat].value !== -1));
   return {
     member,
     name: member.name ?? "",
     factionName: HtmlParser.fix(member.factionName),
     spy: hasSpiedStats ? spy : undefined,
     estimate: choices.statsShareShowEstimatesIfNoSpyAvailable ? member.statsEstimated : "",
-    battleScore: find("FFScouterCacheController")?.get(member.memberId),
+    ffScouterEntry: find("FFScouterCacheController")?.get(member.memberId),
   };
 }
-const hasStats = ({ spy, estimate, battleScore }: SharedMember) =>
-  spy !== undefined || estimate !== "" || battleScore !== undefined;
+const hasStats = ({ spy, estimate, ffScouterEntry }: SharedMember) =>
+  spy !== undefined || estimate !== "" || ffScouterEntry !== undefined;
 
 const formatStat = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
 const formatAgeSuffix = (seenAt: number | null) => (seenAt === null ? "" : ` (${statsOld(seenAt)})`);
 /** Returns when the spy saw a value, in epoch seconds. Returns null if the value is unknown, even if it has a time. */
 const getSeenAt = ({ value, seenAt: at }: SpiedValue) => (value === -1 ? null : at);
-const formatFairFight = ({ battleScore }: SharedMember) => battleScore?.fairFight?.toFixed(2) ?? "";
+const formatFairFight = ({ ffScouterEntry }: SharedMember) => ffScouterEntry?.fairFight?.toFixed(2) ?? "";
 
 /**
  * Returns how likely it is that the member trains in the Sports Science Lab (SSL): "none", "low", "medium" or "high".
  * The lab is closed to players who have taken many drugs.
  */
-function getSportsLabProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
+function describeSportsLabProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
   if (memberXanax + memberEcstasy > 150) return "none";
   return memberLsd < 50 ? "low" : memberLsd < 100 ? "medium" : "high";
 }
 
 function formatMemberLines(sharedMember: SharedMember, choices: ShareSettings): string[] {
-  const { member, name, factionName, spy, estimate, battleScore } = sharedMember;
+  const { member, name, factionName, spy, estimate, ffScouterEntry } = sharedMember;
   const onlyTotals = choices.statsShareShowOnlyTotals;
   const lines = [`${name} [${member.memberId}] - ${factionName}`];
   if (!hasStats(sharedMember)) return [...lines, "Unknown stats!"];
   if (spy) {
     if (!onlyTotals) {
       lines.push("* Spied stats *");
-      for (const [title, stat] of battleStatTitles)
+      for (const [title, stat] of battleStatsWithTitles)
         lines.push(`${title}: ${formatStat(spy[stat].value)}${formatAgeSuffix(getSeenAt(spy[stat]))}`);
     }
     lines.push(`Total: ${formatStat(spy.total.value)}${formatAgeSuffix(spy.updatedAt)}`);
@@ -84,12 +85,12 @@ function formatMemberLines(sharedMember: SharedMember, choices: ShareSettings): 
       `Refills: ${member.memberRefill}`,
       `Enhancers used: ${member.memberEnhancement}`,
       `Energy drinks (Cans): ${member.memberCans}`,
-      `SSL probability: ${getSportsLabProbability(member)}`,
+      `SSL probability: ${describeSportsLabProbability(member)}`,
     );
   }
-  if (battleScore) {
+  if (ffScouterEntry) {
     lines.push(
-      `FFScouter battle score: ~${battleScore.displayText}${formatAgeSuffix(battleScore.storedEstimate.lastUpdatedByFfscouter || null)}`,
+      `FFScouter battle score: ~${ffScouterEntry.displayText}${formatAgeSuffix(ffScouterEntry.storedEstimate.lastUpdatedByFfscouter || null)}`,
     );
     if (choices.statsShareIncludeFFScouterFairFight && formatFairFight(sharedMember))
       lines.push(`FFScouter fair fight: ${formatFairFight(sharedMember)}`);
@@ -110,7 +111,7 @@ export const createStatsText = (members: readonly SharedMember[], choices: Share
 type StatsColumn = readonly [title: string, value: (member: SharedMember) => string];
 
 const formatAge = (seenAt: number | null | undefined) => (seenAt ? statsOld(seenAt) : "");
-const singleStatColumns = battleStatTitles.flatMap(([title, stat]): StatsColumn[] => [
+const singleStatColumns = battleStatsWithTitles.flatMap(([title, stat]): StatsColumn[] => [
   [title, ({ spy }) => (spy && spy[stat].value !== -1 ? formatBigNumbers(spy[stat].value) : "")],
   [`${title} Updated`, ({ spy }) => (spy ? formatAge(getSeenAt(spy[stat])) : "")],
 ]);
@@ -120,20 +121,21 @@ const createUsedItemsColumn = (title: string, value: (member: Member) => string 
   ({ member, estimate }) => (estimate ? String(value(member)) : ""),
 ];
 
-const memberColumns: StatsColumn[] = [
+const leadingColumns: StatsColumn[] = [
   ["Name", ({ name }) => name],
   ["ID", ({ member }) => String(member.memberId)],
   ["Faction Name", ({ factionName }) => factionName],
   [
     "Type of Stats",
-    ({ spy, estimate, battleScore }) =>
-      spy ? "Spied" : estimate ? "Estimated" : battleScore ? "FFScouter" : "Unknown",
+    ({ spy, estimate, ffScouterEntry }) =>
+      spy ? "Spied" : estimate ? "Estimated" : ffScouterEntry ? "FFScouter" : "Unknown",
   ],
 ];
 const totalColumns: StatsColumn[] = [
   [
     "Total",
-    ({ spy, estimate, battleScore }) => (spy ? formatStat(spy.total.value) : estimate || (battleScore ? "" : "?")),
+    ({ spy, estimate, ffScouterEntry }) =>
+      spy ? formatStat(spy.total.value) : estimate || (ffScouterEntry ? "" : "?"),
   ],
   ["Total Updated", ({ spy }) => formatAge(spy?.updatedAt)],
 ];
@@ -142,17 +144,17 @@ const usedItemsColumns: StatsColumn[] = [
   createUsedItemsColumn("Refills", ({ memberRefill }) => memberRefill),
   createUsedItemsColumn("Enhancers", ({ memberEnhancement }) => memberEnhancement),
   createUsedItemsColumn("Energy Drinks", ({ memberCans }) => memberCans),
-  createUsedItemsColumn("SSL Probability", getSportsLabProbability),
+  createUsedItemsColumn("SSL Probability", describeSportsLabProbability),
 ];
 const battleScoreColumns: StatsColumn[] = [
-  ["FFScouter Battle Score", ({ battleScore }) => (battleScore ? `~${battleScore.displayText}` : "")],
-  ["FFScouter Updated", ({ battleScore }) => formatAge(battleScore?.storedEstimate.lastUpdatedByFfscouter)],
+  ["FFScouter Battle Score", ({ ffScouterEntry }) => (ffScouterEntry ? `~${ffScouterEntry.displayText}` : "")],
+  ["FFScouter Updated", ({ ffScouterEntry }) => formatAge(ffScouterEntry?.storedEstimate.lastUpdatedByFfscouter)],
 ];
 
 /** Returns the shared table: a row of titles, then one row for each member. */
-export function createStatsTable(members: readonly SharedMember[], choices: ShareSettings): string[][] {
+export function createStatsTableRows(members: readonly SharedMember[], choices: ShareSettings): string[][] {
   const columns = [
-    ...memberColumns,
+    ...leadingColumns,
     ...(choices.statsShareShowOnlyTotals ? totalColumns : [...singleStatColumns, ...totalColumns, ...usedItemsColumns]),
     ...battleScoreColumns,
     ...(choices.statsShareIncludeFFScouterFairFight ? [["FFScouter Fair Fight", formatFairFight] as StatsColumn] : []),

@@ -65,7 +65,7 @@ export function calculateAttributeRanges(members: readonly MemberData[]): Attrib
   };
 }
 
-export type ScorePart =
+export type ScorePartName =
   "Level" | "Life" | "Fair Fight" | "Hospital" | "Stats" | "Estimated Stats" | "Str" | "Def" | "Spd" | "Dex";
 
 interface ScoreContext {
@@ -85,7 +85,7 @@ const createRangeScoreFunction =
   };
 
 /** For each part of the score, the setting that holds its weight, and the function that rates a member. */
-const weightKeysAndScoreFunctions: Record<ScorePart, [WarWeightKey, ScoreFunction]> = {
+const weightKeysAndScoreFunctions: Record<ScorePartName, [WarWeightKey, ScoreFunction]> = {
   Level: ["weightLevel", ({ member: { level } }) => (level === null ? null : Math.min(level, 100) / 100)],
   Life: [
     "weightLife",
@@ -113,15 +113,15 @@ const calculateHospitalScore = createRangeScoreFunction("Hospital", ({ member },
   getHospitalSecondsLeft(member, now),
 );
 
-export const scoreParts = Object.keys(weightKeysAndScoreFunctions) as ScorePart[];
-export const getWeightKey = (part: ScorePart): WarWeightKey => weightKeysAndScoreFunctions[part][0];
+export const scorePartNames = Object.keys(weightKeysAndScoreFunctions) as ScorePartName[];
+export const getWeightKey = (part: ScorePartName): WarWeightKey => weightKeysAndScoreFunctions[part][0];
 
 /** The number of points that each part adds to a member's score, and their sum, by which the list can be sorted. */
-export type SmartScore = Readonly<Record<ScorePart, number>> & { readonly total: number };
+export type SmartScore = Readonly<Record<ScorePartName, number>> & { readonly total: number };
 
 export function calculateSmartScore(member: MemberData, settings: WarSettings, context: ScoreContext): SmartScore {
-  const score = { total: 0 } as Record<ScorePart | "total", number>;
-  for (const part of scoreParts) {
+  const score = { total: 0 } as Record<ScorePartName | "total", number>;
+  for (const part of scorePartNames) {
     const [name, calculateScore] = weightKeysAndScoreFunctions[part];
     const weight = settings[name];
     const value = weight === 0 ? null : calculateScore(member, context);

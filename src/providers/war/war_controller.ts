@@ -3,7 +3,7 @@ import { find } from "../../config/registry.ts";
 import { unknownFightResults } from "../../models/chaining/fight_results.ts";
 import { WarSettings, type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
-import { createCachedWriter } from "../../models/record.ts";
+import { createCachedSerializer } from "../../models/record.ts";
 import { ListSaver } from "../../services/list_saver.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readEntries } from "../../services/stored_list.ts";
@@ -21,7 +21,7 @@ import { createReleaseReminders, isReleasedSinceUpdate } from "./release_reminde
 import { type AttributeRanges, calculateAttributeRanges, calculateSmartScore, type SmartScore } from "./smart_score.ts";
 import { type FilterChoice, isMemberVisible, removeFiltersForUnknownStats } from "./war_filters.ts";
 import { WarMemberUpdater } from "./war_member_updater.ts";
-import { addFightResults, convertMembersToList, copyFactionWithMembers, parseStoredFaction } from "./war_members.ts";
+import { completeNewMember, convertMembersToList, copyFactionWithMembers, parseStoredFaction } from "./war_members.ts";
 import { sortMembers } from "./war_order.ts";
 
 export type AddFactionResult =
@@ -31,9 +31,9 @@ export type AddFactionResult =
 
 /** Names of sorts in the stored settings, where they differ from `WarSortType`. */
 const storedSortNameExceptions: Partial<Record<WarSortType, string>> = { travelDistanceDesc: "travelDistanceDes" };
-const toStoredSort = (sort: WarSortType) => storedSortNameExceptions[sort] ?? sort;
+const toStoredSortName = (sort: WarSortType) => storedSortNameExceptions[sort] ?? sort;
 
-const serializeFaction = createCachedWriter(FactionModel);
+const serializeFaction = createCachedSerializer(FactionModel);
 
 type PrivateFields = "_rosterSaver" | "_runOnceLoaded";
 
@@ -170,7 +170,7 @@ export class WarController {
 
   /** Sets and saves the order in which `visibleMembers` are sorted. */
   sortTargets(currentSort: WarSortType) {
-    this._setAndSave({ currentSort }, () => prefs.setWarMembersSort(toStoredSort(currentSort)));
+    this._setAndSave({ currentSort }, () => prefs.setWarMembersSort(toStoredSortName(currentSort)));
   }
   changeSettings(change: Partial<WarSettings>) {
     this._runOnceLoaded(() => {
@@ -240,7 +240,7 @@ export class WarController {
       ...this.factions,
       copyFactionWithMembers(
         faction,
-        convertMembersToList(faction).map((member) => addFightResults(member, attacks)),
+        convertMembersToList(faction).map((member) => completeNewMember(member, attacks)),
       ),
     ]);
     await this._rosterSaver.saveNow();
@@ -279,7 +279,7 @@ export class WarController {
     this.setCountryFilterActive(false);
   }
   /** Resets order, smart score and filters to the defaults. The factions stay. */
-  resetSettings() {
+  resetSortingAndFilters() {
     this.changeSettings(WarSettings.createEmpty());
     this.sortTargets("levelDes");
     this.turnOffFilters();
@@ -397,7 +397,7 @@ export class WarController {
       travelingFilterStatus: toFilterChoice(await prefs.getTravelingFilterInWars()),
       showChainWidget: await prefs.getShowChainWidgetInWars(),
       warSettings: await prefs.getWarSettings(),
-      currentSort: warSortTypes.find((one) => toStoredSort(one) === sort) ?? "levelDes",
+      currentSort: warSortTypes.find((one) => toStoredSortName(one) === sort) ?? "levelDes",
       initialised: true,
     };
     runInAction(() => Object.assign(this, values));

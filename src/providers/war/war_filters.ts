@@ -1,7 +1,7 @@
-import { isInRange } from "../../models/chaining/range.ts";
+import { matchesRangeFilter } from "../../models/chaining/range.ts";
 import { type WarRangeKey, WarSettings, type WarSortType, warWeightKeys } from "../../models/chaining/war_settings.ts";
 import { getNeverAttackableReason, homeCity, isTraveling } from "../../services/player_location.ts";
-import { estimateBands, maxFairFight } from "../strength/strength.ts";
+import { estimateBandsAndValues, maxFairFight } from "../strength/strength.ts";
 import { getHospitalSecondsLeft, type MemberData } from "./member_data.ts";
 import { isReleasedSinceUpdate } from "./release_reminders.ts";
 
@@ -42,7 +42,7 @@ function passesQuickFilters(
   );
 }
 
-const getEstimateBandIndex = (estimate: string) => estimateBands.findIndex(([text]) => text === estimate);
+const getEstimateBandIndex = (estimate: string) => estimateBandsAndValues.findIndex(([text]) => text === estimate);
 const toNullIfUnknown = (value: number | undefined) => (value === undefined || value === -1 ? null : value);
 
 export function passesRangeFilters(memberData: MemberData, settings: WarSettings, now: number): boolean {
@@ -50,20 +50,20 @@ export function passesRangeFilters(memberData: MemberData, settings: WarSettings
   const { member, spy, totalStats, fairFight } = memberData;
   const { estimatedStatsRange: bands } = settings;
   return (
-    isInRange(settings.levelRange, member.level) &&
-    isInRange(settings.lifeRange, toNullIfUnknown(member.lifeCurrent)) &&
-    isInRange(settings.respectRange, member.respectGain) &&
-    isInRange(settings.fairFightRange, toNullIfUnknown(Math.min(fairFight, maxFairFight))) &&
-    isInRange(settings.hospitalTimeRange, getHospitalSecondsLeft(member, now) / 60) &&
-    isInRange(settings.statsRange, totalStats) &&
-    isInRange(
+    matchesRangeFilter(settings.levelRange, member.level) &&
+    matchesRangeFilter(settings.lifeRange, toNullIfUnknown(member.lifeCurrent)) &&
+    matchesRangeFilter(settings.respectRange, member.respectGain) &&
+    matchesRangeFilter(settings.fairFightRange, toNullIfUnknown(Math.min(fairFight, maxFairFight))) &&
+    matchesRangeFilter(settings.hospitalTimeRange, getHospitalSecondsLeft(member, now) / 60) &&
+    matchesRangeFilter(settings.statsRange, totalStats) &&
+    matchesRangeFilter(
       bands && { start: Math.round(bands.start), end: Math.round(bands.end) },
       toNullIfUnknown(getEstimateBandIndex(member.statsEstimated)),
     ) &&
-    isInRange(settings.strengthRange, toNullIfUnknown(spy?.strength.value)) &&
-    isInRange(settings.defenseRange, toNullIfUnknown(spy?.defense.value)) &&
-    isInRange(settings.speedRange, toNullIfUnknown(spy?.speed.value)) &&
-    isInRange(settings.dexterityRange, toNullIfUnknown(spy?.dexterity.value))
+    matchesRangeFilter(settings.strengthRange, toNullIfUnknown(spy?.strength.value)) &&
+    matchesRangeFilter(settings.defenseRange, toNullIfUnknown(spy?.defense.value)) &&
+    matchesRangeFilter(settings.speedRange, toNullIfUnknown(spy?.speed.value)) &&
+    matchesRangeFilter(settings.dexterityRange, toNullIfUnknown(spy?.dexterity.value))
   );
 }
 

@@ -24,7 +24,7 @@ import {
 } from "../refresh/player_refresher.ts";
 import type { MemberData } from "./member_data.ts";
 import {
-  addFightResults,
+  completeNewMember,
   convertMembersToList,
   updateMemberFromFaction,
   updateMemberFromProfile,
@@ -33,7 +33,7 @@ import {
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
 /** Ids of attacked members who are still to be refreshed. They survive a reload of the app. */
-export const pendingAttackedMemberIds = createPendingIdStore("kuvo_attackedMembers");
+export const attackedMemberIdStore = createPendingIdStore("kuvo_attackedMembers");
 /** Age of the last successful quick update at which `updateMembershipIfDue` starts another one. */
 const membershipCheckIntervalMs = 10 * 60_000;
 const bulkRefreshOptions: RefreshOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
@@ -138,7 +138,7 @@ export class WarMemberUpdater {
   }
 
   /** Does a quick update in the background: cards show no status, and details from full updates are kept. */
-  updateInBackground(): Promise<QuickUpdateResult> {
+  updateQuicklyInBackground(): Promise<QuickUpdateResult> {
     return this._startQuickUpdate(true);
   }
 
@@ -162,7 +162,7 @@ export class WarMemberUpdater {
 
   updateAfterAttacks(playerIds: readonly string[]): Promise<void> {
     const ids = [...playerIds];
-    return pendingAttackedMemberIds.keepUntilDone(ids, async () => {
+    return attackedMemberIdStore.keepUntilDone(ids, async () => {
       await pauseForSeconds(attackRefreshDelaySeconds);
       await this._roster.whenLoaded;
       const members = ids.map(Number).filter((id) => this._roster.getMember(id));
@@ -240,8 +240,8 @@ export class WarMemberUpdater {
           const { memberId } = newMember;
           const oldMember = oldMembers.get(memberId);
           (oldMember ? updatedIds : newMemberIds).push(memberId);
-          if (!oldMember) return addFightResults(newMember, attacks);
-          return this._recordIfNewestResponse(memberId, requestNumber)
+          if (!oldMember) return completeNewMember(newMember, attacks);
+          return this._recordNumberIfNewest(memberId, requestNumber)
             ? updateMemberFromFaction(oldMember, newMember, attacks, isInBackground)
             : oldMember;
         });
@@ -297,7 +297,7 @@ export class WarMemberUpdater {
   }
 
   /** Returns whether a response is the newest about a member, and remembers its number if so. */
-  private _recordIfNewestResponse(playerId: number, requestNumber: number): boolean {
+  private _recordNumberIfNewest(playerId: number, requestNumber: number): boolean {
     if (requestNumber <= Math.max(this._lastInvalidRequestNumber, this._lastRequestNumberByMemberId.get(playerId) ?? 0))
       return false;
     this._lastRequestNumberByMemberId.set(playerId, requestNumber);
@@ -308,7 +308,7 @@ export class WarMemberUpdater {
    * Stops all updates and discards their responses after another user has signed in, because the responses contain the
    * former user's fight results. Then does a quick update if one is due.
    */
-  resetUpdates() {
+  restartAfterUserChange() {
     this.stopVisibleRuns();
     this._newMembersRefreshRun?.stop();
     this._quickUpdate = null;
@@ -337,7 +337,7 @@ export class WarMemberUpdater {
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
       // Discards the response if the user has changed, because the comparison belongs to the former user.
       if (userId !== find("UserController")?.playerId) return null;
-      const isNewest = this._recordIfNewestResponse(playerId, requestNumber);
+      const isNewest = this._recordNumberIfNewest(playerId, requestNumber);
       this._roster.changeMember(playerId, (member) => {
         const updatedMember = updateMemberFromProfile(member, profile, attacks, ownStats);
         // If a newer response about the faction has arrived, keeps the member's newer state and takes only the other
@@ -353,9 +353,9 @@ export class WarMemberUpdater {
 const createUnknownFactionError = (name: string) =>
   new ApiError({ zendraErrorDetails: `the game doesn't know the faction ${name} any more` });
 
-function showThrottlingToast({ totalCount, doneCount, isSlowedDown, isRateLimited }: RefreshRun) {
+function showThrottlingToast({ totalCount, doneCount, isSlowedDown, isPausedByRefusal }: RefreshRun) {
   const remainingCount = totalCount - doneCount;
-  const secondsAtSlowRate = isSlowedDown || isRateLimited ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
+  const secondsAtSlowRate = isSlowedDown || isPausedByRefusal ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
   const seconds = Math.max(secondsAtSlowRate, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));
   showToast({
     text: `Many targets to update. Throttling to avoid API limits. Remaining: ${remainingCount} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,

@@ -41,7 +41,7 @@ export const convertMembersToList = ({ members }: FactionModel): Member[] =>
  * Completes a member whom the app didn't know yet: adds the user's own fight results, from the attacks and the target
  * list, and the values for sorting.
  */
-export function addFightResults(member: Member, attacks: AttackModel | ApiError): Member {
+export function completeNewMember(member: Member, attacks: AttackModel | ApiError): Member {
   const { memberId: playerId, level, status } = member;
   const knownTarget = find("TargetsProvider")?.findTarget(playerId) ?? member;
   const fights = attacks instanceof ApiError ? {} : summarizeFights(attacks, { playerId, level }, knownTarget);
@@ -57,7 +57,7 @@ export function addFightResults(member: Member, attacks: AttackModel | ApiError)
   };
 }
 
-const getFightResultsAgainst = (member: Member, attacks: AttackModel | ApiError) =>
+const summarizeFightsAgainst = (member: Member, attacks: AttackModel | ApiError) =>
   attacks instanceof ApiError
     ? {}
     : summarizeFights(attacks, { playerId: member.memberId, level: member.level }, member);
@@ -86,7 +86,7 @@ export function updateMemberFromFaction(
     ...(isStateUnchanged ? {} : { overrideEasyLife: false, bounty: "", bountyAmount: null }),
     hospitalSort: getHospitalEndSeconds(status),
     lastUpdated: clock.date(),
-    ...getFightResultsAgainst(oldMember, attacks),
+    ...summarizeFightsAgainst(oldMember, attacks),
   };
 }
 
@@ -130,6 +130,6 @@ export function updateMemberFromProfile(
       myEnhancement: ownItemCounts.statEnhancers,
       myCans: ownItemCounts.energyDrinks,
     }),
-    ...getFightResultsAgainst(member, attacks),
+    ...summarizeFightsAgainst(member, attacks),
   };
 }

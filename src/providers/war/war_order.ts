@@ -5,7 +5,7 @@ import { getOneWayFlightMinutes, type MemberData } from "./member_data.ts";
 import { isReleasedSinceUpdate } from "./release_reminders.ts";
 
 /** The orders in which members can be sorted, each with its title in the menu. */
-export const warSortTitles: readonly (readonly [WarSortType, string])[] = [
+export const warSortsWithTitles: readonly (readonly [WarSortType, string])[] = [
   ["levelDes", "Sort by level (des)"],
   ["levelAsc", "Sort by level (asc)"],
   ["respectDes", "Sort by respect (des)"],
@@ -51,8 +51,8 @@ export function sortMembers(
       color: { getValue: ({ note }) => note?.color.toLowerCase() ?? "" },
       // Spied members come first in both directions, members with unknown stats last.
       stats: {
-        getValue: ({ playerStrength }) => playerStrength.totalStats,
-        getGroup: ({ playerStrength }) => getStrengthSourceRank(playerStrength),
+        getValue: ({ strengthSummary }) => strengthSummary.totalStats,
+        getGroup: ({ strengthSummary }) => getStrengthSourceRank(strengthSummary),
       },
       online: { getValue: ({ member }) => member.lastAction.timestamp ?? 0 },
       life: { getValue: ({ member }) => member.lifeCurrent },

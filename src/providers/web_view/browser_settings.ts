@@ -130,7 +130,7 @@ export class BrowserSettings extends createSettingsHolderClass(settingFields) {
     this.hideTabs = !this.hideTabs;
   }
   /** Shows the tab strip without changing the saved setting. */
-  showTabsTemporarily() {
+  showTabsWithoutSaving() {
     this._setInMemory("hideTabs", false);
   }
 }

@@ -513,7 +513,7 @@ export class BrowserTabs {
     addToOtherHistory: (tab: TabDetails) => void,
   ): boolean {
     const tab = this._visibleTab;
-    tab?.webView?.reportPendingUrl?.();
+    tab?.webView?.flushPendingHistory?.();
     const url = tab?.[historyField].at(-1);
     if (!tab || url === undefined) {
       showBrowserToast({ text: `Can't go ${directionText.toLowerCase()}!`, seconds: 1 });

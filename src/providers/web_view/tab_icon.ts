@@ -1,7 +1,7 @@
 import * as mdi from "@mdi/js";
 import { find } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import type { ServiceName } from "../../platform/service_names.ts";
+import type { OutsideServiceName } from "../../platform/service_names.ts";
 import { getGameUrl } from "../../services/open_link.ts";
 import { isOnGameSite } from "./game_address.ts";
 import type { TabDetails } from "./tab_details.ts";
@@ -60,7 +60,7 @@ const pageIcons: [icon: string, ...parts: string[]][] = [
 ];
 
 /** Icons of community sites, by service name. */
-const communitySiteIcons: [service: ServiceName, icon: string, color: string][] = [
+const communitySiteIcons: [service: OutsideServiceName, icon: string, color: string][] = [
   ["ovik", mdi.mdiChartBellCurve, "#26a69a"],
   ["zendrastats", mdi.mdiChartLine, "#42a5f5"],
   ["zendraexchange", mdi.mdiHandshake, "#66bb6a"],

@@ -1,13 +1,13 @@
 import { observable, runInAction } from "mobx";
 import { platform } from "../../platform/platform.ts";
-import type { NewViewOptions, WebViewEvent, WebViewRequests, WebViews } from "../../platform/web_views.ts";
+import type { NewViewOptions, WebViewClientRequests, WebViewEvent, WebViews } from "../../platform/web_views.ts";
 import { log } from "../../utils/log.ts";
 
 /** Answers to the engine's questions about one view, such as whether the view may navigate. */
 type ViewRequestHandlers = {
-  [Q in keyof WebViewRequests]?: (
-    ...args: WithoutFirstElement<Parameters<WebViewRequests[Q]>>
-  ) => ReturnType<WebViewRequests[Q]>;
+  [Q in keyof WebViewClientRequests]?: (
+    ...args: WithoutFirstElement<Parameters<WebViewClientRequests[Q]>>
+  ) => ReturnType<WebViewClientRequests[Q]>;
 };
 type WithoutFirstElement<T extends unknown[]> = T extends [unknown, ...infer R] ? R : never;
 type ViewFunctions = {
@@ -33,7 +33,7 @@ let listenerRemovers: (() => void)[] = [];
 function connectToPlatform() {
   if (listenerRemovers.length > 0) return;
   const createRequestHandler =
-    <Q extends keyof WebViewRequests>(requestName: Q, defaultResponse: unknown) =>
+    <Q extends keyof WebViewClientRequests>(requestName: Q, defaultResponse: unknown) =>
     (view: string, ...rest: unknown[]) => {
       const requestHandler = controllersByViewId.get(view)?.requestHandlers[requestName] as
         | ((...args: unknown[]) => unknown)
@@ -48,16 +48,19 @@ function connectToPlatform() {
     platformInterface.on("webView", (event) => controllersByViewId.get(event.viewId)?.onEvent(event)),
     setRequestHandler(
       "webView.navigate",
-      createRequestHandler("webView.navigate", true) as WebViewRequests["webView.navigate"],
+      createRequestHandler("webView.navigate", true) as WebViewClientRequests["webView.navigate"],
     ),
     setRequestHandler(
       "webView.createWindow",
-      createRequestHandler("webView.createWindow", false) as WebViewRequests["webView.createWindow"],
+      createRequestHandler("webView.createWindow", false) as WebViewClientRequests["webView.createWindow"],
     ),
-    setRequestHandler("webView.login", createRequestHandler("webView.login", null) as WebViewRequests["webView.login"]),
+    setRequestHandler(
+      "webView.login",
+      createRequestHandler("webView.login", null) as WebViewClientRequests["webView.login"],
+    ),
     setRequestHandler(
       "webView.dialog",
-      createRequestHandler("webView.dialog", { accept: false }) as WebViewRequests["webView.dialog"],
+      createRequestHandler("webView.dialog", { accept: false }) as WebViewClientRequests["webView.dialog"],
     ),
     setRequestHandler("webView.handler", (view, { name, args, ...caller }) => {
       const handler = controllersByViewId.get(view)?.handlers.get(name);

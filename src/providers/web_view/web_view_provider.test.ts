@@ -276,7 +276,7 @@ test("removes the game's pages from all tabs after a logout, but keeps other web
 });
 
 test("ends the former user's series of attacks in the main tab", async () => {
-  await browser.initialiseMain({ ...viewOptions, chainingPayload: chainingPayload });
+  await browser.initialiseMain({ ...viewOptions, chainingPayload });
   browser.addTab({ shouldActivate: true });
   browser.cancelChainingBrowser();
   browser.reloadGamePages();
@@ -497,14 +497,12 @@ test("opens links in another browser if the user has chosen that", async () => {
 test("opens the first link in the main tab", async () => {
   const opening = browser.openBrowserPreference("chainShort", getGameUrl("x"), {
     isChainingBrowser: true,
-    chainingPayload: chainingPayload,
+    chainingPayload,
   });
   await vi.waitFor(() => expect(browser.browserShowInForeground).toBe(true));
   await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
   await opening;
-  expect(pages.map(({ properties }) => properties)).toMatchObject([
-    { url: getGameUrl("x"), chainingPayload: chainingPayload },
-  ]);
+  expect(pages.map(({ properties }) => properties)).toMatchObject([{ url: getGameUrl("x"), chainingPayload }]);
   expect(getPage(0).loadFromExterior).not.toHaveBeenCalled();
 });
 

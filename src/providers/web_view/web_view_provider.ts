@@ -237,7 +237,7 @@ export class WebViewProvider {
     this.currentUiMode = mode;
     const { fullScreenOverNotch, fullScreenOverBottom } = the("SettingsProvider");
     platform().clientDevice.setFullScreen(mode === "fullScreen" && fullScreenOverNotch, !fullScreenOverBottom);
-    if (mode === "fullScreen") this._browserSettings.showTabsTemporarily();
+    if (mode === "fullScreen") this._browserSettings.showTabsWithoutSaving();
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }
 

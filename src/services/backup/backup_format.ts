@@ -140,7 +140,7 @@ const ownStatFieldsOfComparison = ["myXanax", "myRefill", "myEnhancement", "myCa
 function resetFightResults(player: JsonValue) {
   if (!(player instanceof JsonObject)) return;
   for (const [name, value] of fightResultResetValues) player.set(name, value);
-  if (!player.has("statsComparisonSuccess")) return;
+  if (!player.hasValue("statsComparisonSuccess")) return;
   player.set("statsComparisonSuccess", false);
   for (const name of ownStatFieldsOfComparison) player.set(name, 0);
 }

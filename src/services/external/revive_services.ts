@@ -56,8 +56,8 @@ const getUnknownErrorText = (name: string) =>
   `Error: an unknown error has occurred, please report this to ${name} leadership`;
 
 /**
- * Creates the parser for services whose responses contain a message for the user. `fixedTexts` replaces the message for
- * some status codes.
+ * Creates `parseOutcome` and `failureText` for services whose responses contain a message for the user. `fixedTexts`
+ * replaces the message for some status codes.
  */
 function createMessageResponseParser(
   name: string,

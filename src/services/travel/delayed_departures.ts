@@ -31,6 +31,8 @@ const minReminderLeadMs = 300_000;
  * planned. If it is too late for all of them, returns only the longest one.
  */
 export function getPossibleDelayMinutes(departureTime: number, now: number): number[] {
-  const valid = delayChoicesInMinutes.filter((delay) => departureTime + delay * 60_000 > now + minReminderLeadMs);
-  return valid.length > 0 ? valid : [maxDelayMinutes];
+  const possibleDelays = delayChoicesInMinutes.filter(
+    (delay) => departureTime + delay * 60_000 > now + minReminderLeadMs,
+  );
+  return possibleDelays.length > 0 ? possibleDelays : [maxDelayMinutes];
 }

@@ -7,7 +7,7 @@ import { TravelTimes } from "./travel_times.ts";
 /**
  * The user's current or last flight, as reported by the game. After the landing, `destination` is where the user is.
  */
-export interface Flight {
+export interface LatestFlight {
   destination: string | null;
   /** Time of landing, in epoch seconds. */
   timestamp: number | null;
@@ -16,10 +16,10 @@ export interface Flight {
 }
 
 /** Returns the time of landing in epoch milliseconds. */
-export const getLandingMs = ({ timestamp }: Pick<Flight, "timestamp">): number => (timestamp ?? 0) * 1000;
+export const getLandingMs = ({ timestamp }: Pick<LatestFlight, "timestamp">): number => (timestamp ?? 0) * 1000;
 
 /** Returns how much of the flight is over, from 0 to 1. */
-export function getFlightProgress(flight: Flight, now: number): number {
+export function getFlightProgress(flight: LatestFlight, now: number): number {
   const landingMs = getLandingMs(flight);
   const durationMs = landingMs - (flight.departed ?? 0) * 1000;
   return durationMs > 0 ? Math.min(1, Math.max(0, 1 - (landingMs - now) / durationMs)) : 0;
@@ -29,7 +29,7 @@ export function getFlightProgress(flight: Flight, now: number): number {
  * Formats a duration: "02h 07m". Negative durations count as 0, because the game may still report a flight that is
  * over.
  */
-export function formatTimeLeft(ms: number): string {
+export function formatHoursAndMinutes(ms: number): string {
   const minutes = Math.max(0, Math.floor(ms / 60_000));
   return `${padToTwoDigits(Math.floor(minutes / 60))}h ${padToTwoDigits(minutes % 60)}m`;
 }
@@ -47,19 +47,24 @@ export interface Trip {
  * Returns the earliest possible trip to a country from where the user is or is flying to. All flights between two
  * countries lead through home.
  */
-export function findEarliestTrip(to: CountryName, flight: Flight, ticket: TravelTicket, now: number): Trip {
+export function findEarliestTrip(
+  targetCountry: CountryName,
+  flight: LatestFlight,
+  ticket: TravelTicket,
+  now: number,
+): Trip {
   const minutesFromHome = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay(ticket, { countryCode });
   const currentCountry = CountryHelper.fromName(flight.destination);
   const landingMs = getLandingMs(flight);
   const earliestDeparture = Math.max(now, landingMs);
-  const isCurrentDestination = currentCountry === to;
+  const isCurrentDestination = currentCountry === targetCountry;
   const arrivalTime = isCurrentDestination
     ? landingMs
-    : earliestDeparture + (minutesFromHome(currentCountry) + minutesFromHome(to)) * 60_000;
+    : earliestDeparture + (minutesFromHome(currentCountry) + minutesFromHome(targetCountry)) * 60_000;
   return {
     isCurrentDestination,
     arrivalAt: arrivalTime,
-    returnAt: Math.max(earliestDeparture, arrivalTime) + minutesFromHome(to) * 60_000,
+    returnAt: Math.max(earliestDeparture, arrivalTime) + minutesFromHome(targetCountry) * 60_000,
   };
 }
 
@@ -69,7 +74,7 @@ export const approachDurationMs = 120_000;
 const maxEarlyExitMs = 15_000;
 
 /** Returns the stage of the user's travel. */
-export function getTravelStage(flight: Flight, now: number): "home" | "flying" | "approaching" | "arrived" {
+export function getTravelStage(flight: LatestFlight, now: number): "home" | "flying" | "approaching" | "arrived" {
   const remainingMs = getLandingMs(flight) - now;
   const isFlyingHome = (flight.destination ?? homeCity) === homeCity;
   if (isFlyingHome && remainingMs <= 0) return "home";
@@ -81,7 +86,7 @@ export function getTravelStage(flight: Flight, now: number): "home" | "flying" |
  * Returns the country from which the user flies home, by the status text "Returning to Zendra from Japan". Returns ""
  * if the text names none.
  */
-export function getDepartureCountry(description: string): string {
+export function getReturnFlightOrigin(description: string): string {
   const country = /to Zendra from (.+?)\s*$/.exec(description)?.[1] ?? "";
   return CountryHelper.getCodeFromName(country) === null ? "" : country;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { getChartSamples, getItemsSoldPerSecond, predictRestock, readStockHistory } from "./restocks.ts";
-import { getProfit, getProfitPerHour } from "./stock_profit.ts";
+import { getProfitPerHour, getProfitPerItem } from "./stock_profit.ts";
 import { isTourismDay } from "./tourism_day.ts";
 
 const now = 1_700_000_000_000;
@@ -71,8 +71,8 @@ test("shortens the chart to twelve hours when there were many restocks", () => {
 });
 
 test("subtracts the fee from the selling price, and counts both flights in the hourly profit", () => {
-  const profit = getProfit(10_000, 7000, 10);
-  expect([profit, getProfitPerHour(profit, 26), getProfit(1, 1.5, 0)]).toEqual([2000, 2308, -1]);
+  const profit = getProfitPerItem(10_000, 7000, 10);
+  expect([profit, getProfitPerHour(profit, 26), getProfitPerItem(1, 1.5, 0)]).toEqual([2000, 2308, -1]);
 });
 
 test.each([

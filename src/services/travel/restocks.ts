@@ -88,8 +88,8 @@ const shortenedChartSeconds = 12 * 3600;
 
 /** Returns the samples for a small chart: the last 12 hours if there were many restocks, else all. */
 export function getChartSamples(samples: readonly StockSample[]): { samples: readonly StockSample[]; isCut: boolean } {
-  const restocks = findRestocks(samples).length + Number((samples[0]?.quantity ?? 0) > 0);
-  if (restocks < minRestocksToShortenChart) return { samples, isCut: false };
+  const restockCount = findRestocks(samples).length + Number((samples[0]?.quantity ?? 0) > 0);
+  if (restockCount < minRestocksToShortenChart) return { samples, isCut: false };
   const chartStart = samples.at(-1)!.at - shortenedChartSeconds;
   return { samples: samples.filter(({ at }) => at >= chartStart), isCut: true };
 }

@@ -5,7 +5,7 @@ const roundHalfAwayFromZero = (value: number) => Math.sign(value) * Math.round(M
  * Returns the profit in dollars for one item that is bought abroad and sold at home. The fee is in percent of the
  * selling price.
  */
-export const getProfit = (marketValue: number, cost: number, feePercent: number): number =>
+export const getProfitPerItem = (marketValue: number, cost: number, feePercent: number): number =>
   roundHalfAwayFromZero(marketValue - (marketValue * feePercent) / 100 - cost);
 
 /** Returns the profit per hour of flight, for the way there and back. */

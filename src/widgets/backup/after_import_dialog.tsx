@@ -20,7 +20,7 @@ export default function PrefsLocalAfterImportDialog() {
   return (
     <KuvoDialog
       title="READ THIS, ACTION NEEDED!"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={() => canClose && close()}
       actions={
         <Button disabled={!canClose} onClick={() => close()}>

@@ -17,7 +17,7 @@ import {
   showBackupSuccessToast,
 } from "./local_backup.ts";
 
-const getReminderTexts = (days: number) =>
+const getReminderParagraphs = (days: number) =>
   days < 1
     ? [
         "We recommend creating a backup of your settings to avoid losing your data.",
@@ -82,7 +82,7 @@ export default function BackupReminderDialog({ days }: { days: number }) {
       }
     >
       <div className="bk-content">
-        {getReminderTexts(days).map((text) => (
+        {getReminderParagraphs(days).map((text) => (
           <p key={text}>{text}</p>
         ))}
         <p>You can also manage backups anytime in Settings → Local Backup.</p>

@@ -9,7 +9,7 @@ export default function ConfirmBackupSavedDialog({ name }: { name: string }) {
   return (
     <KuvoDialog
       title="Is the file there?"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={() => close(false)}
       actions={
         <>

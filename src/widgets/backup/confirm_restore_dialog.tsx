@@ -5,9 +5,9 @@ import "./backup.css";
 import type { BackupSummary } from "./local_backup.ts";
 
 /** Warnings about what a backup file would change, such as userscripts that will run. */
-export const BackupWarnings = ({ hasScriptsOfOthers, runningScriptCount, oversizedEntryCount }: BackupSummary) => (
+export const BackupWarnings = ({ hasUntrustedScripts, runningScriptCount, oversizedEntryCount }: BackupSummary) => (
   <>
-    {hasScriptsOfOthers && (
+    {hasUntrustedScripts && (
       <p className="k-orange">
         Any user scripts in it take the place of yours. They come in switched off and without API keys: review them
         before you switch them on.

@@ -19,7 +19,7 @@ export default function CreateBackupDialog() {
   return (
     <KuvoDialog
       title="Create local backup"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={close}
       actions={
         <>

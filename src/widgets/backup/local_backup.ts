@@ -72,7 +72,7 @@ export async function createLocalBackup() {
 }
 
 /** Converts the bytes of a file to text. Returns null if the file isn't text or is larger than any backup. */
-export function decodeBackupText(bytes: Uint8Array): string | null {
+export function decodeFileAsText(bytes: Uint8Array): string | null {
   if (bytes.length > maxBackupBytes) return null;
   try {
     return decodeUtf8(bytes);
@@ -86,7 +86,7 @@ export interface BackupSummary {
   settingCount: number;
   isShareable: boolean;
   /** Whether the file contains userscripts that may be another player's, because it isn't encrypted. */
-  hasScriptsOfOthers: boolean;
+  hasUntrustedScripts: boolean;
   /** Number of scripts in the file that will run after the import. */
   runningScriptCount: number;
   /** Number of entries that aren't restored, because this version doesn't know them and they are larger than 1 MB. */
@@ -97,7 +97,7 @@ export interface BackupSummary {
 export const summarizeBackup = (text: string, content: BackupContent): BackupSummary => ({
   settingCount: content.entryCount,
   isShareable: inspectBackup(text).mode === "shareable",
-  hasScriptsOfOthers: hasScriptsOfOthers(content),
+  hasUntrustedScripts: hasScriptsOfOthers(content),
   runningScriptCount: countEnabledScripts(content),
   oversizedEntryCount: content.oversizedEntryCount,
 });
@@ -149,7 +149,7 @@ export async function restoreBackupFromFile() {
     return;
   }
   const invalidFileError = "Invalid key or corrupt file";
-  const text = decodeBackupText(file.bytes);
+  const text = decodeFileAsText(file.bytes);
   if (text === null) {
     showBackupErrorToast(file.bytes.length > maxBackupBytes ? "This file is too large for a backup" : invalidFileError);
     return;

@@ -18,7 +18,7 @@ import "./backup.css";
 export function useOnlineBackup(): OnlineBackup {
   const [backup] = useState(() => new OnlineBackup());
   useEffect(() => {
-    unawaited(backup.fetchOwnBackup(), "online backup");
+    unawaited(backup.loadOwnBackup(), "online backup");
     return backup.markDialogOpen();
   }, [backup]);
   return backup;

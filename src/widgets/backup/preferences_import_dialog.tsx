@@ -10,7 +10,7 @@ import { BackupKeyField } from "./backup_key_field.tsx";
 import { BackupWarnings } from "./confirm_restore_dialog.tsx";
 import {
   type BackupSummary,
-  decodeBackupText,
+  decodeFileAsText,
   readSummaryOrShowError,
   restoreBackupAndReload,
   showBackupErrorToast,
@@ -19,7 +19,7 @@ import {
 
 /** Returns what can be read from a file without its key, or null if the file isn't a backup. */
 function inspectBackupFile(bytes: Uint8Array) {
-  const text = decodeBackupText(bytes);
+  const text = decodeFileAsText(bytes);
   if (text === null || !looksLikeBackup(text)) return null;
   let summary: BackupSummary | null = null;
   try {
@@ -67,7 +67,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
   return (
     <KuvoDialog
       title="Import preferences"
-      dismissible={false}
+      closesOnOutsideTap={false}
       // Keeps the dialog open while the import is being sent to the host, because an import can't be cancelled.
       onClose={() => !isBusy && close()}
       actions={

@@ -23,6 +23,7 @@ declare module "../../config/pages.ts" {
   interface DialogResults {
     BackupKeyDialog: string;
     ConfirmBackupSavedDialog: boolean;
+    /** True after a backup was created, false for "Not now" and "Disable reminders". */
     BackupReminderDialog: boolean;
     ConfirmRestoreDialog: boolean;
     CreateBackupDialog: { to: "local" | "other"; mode: BackupExportMode; key: string };

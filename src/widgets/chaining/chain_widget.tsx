@@ -22,7 +22,7 @@ export const ChainWidget = observer(() => {
   const isSelectedTab = useContext(IsSelectedTabContext);
   const canBeVisible = !useIsAppHidden() && isSelectedTab;
   useEffect(
-    () => (canBeVisible ? runEffectWhileVisible(widgetRef.current!, chainStatus.keepChainUpdated) : undefined),
+    () => (canBeVisible ? runWhileElementVisible(widgetRef.current!, chainStatus.keepChainUpdated) : undefined),
     [chainStatus, canBeVisible],
   );
   const { apiFailed, watcherActive, panicModeActive, offersPanicMode, watchDefcon, pulseColor } = chainStatus;
@@ -56,7 +56,7 @@ export const ChainWidget = observer(() => {
       </span>
       <div>
         <ChainTimerAndHits />
-        <EnergyAndTickBars />
+        <EnergyBars />
       </div>
       <IconButton
         icon={mdiCogOutline}
@@ -71,15 +71,15 @@ export const ChainWidget = observer(() => {
  * Calls `onVisible` when the element becomes visible, and the function that it returns when the element is hidden
  * again. Hidden sections and pages stay mounted, but must not send requests to the game.
  */
-function runEffectWhileVisible(element: HTMLElement, onVisible: () => () => void): () => void {
+function runWhileElementVisible(element: HTMLElement, onVisible: () => () => void): () => void {
   let onHidden: (() => void) | undefined;
-  const observer = new IntersectionObserver((entries) => {
+  const visibilityObserver = new IntersectionObserver((entries) => {
     onHidden?.();
     onHidden = entries.at(-1)?.isIntersecting ? onVisible() : undefined;
   });
-  observer.observe(element);
+  visibilityObserver.observe(element);
   return () => {
-    observer.disconnect();
+    visibilityObserver.disconnect();
     onHidden?.();
   };
 }
@@ -132,7 +132,7 @@ const ChainTimerAndHits = observer(() => {
 const maxEnergyAgeSeconds = 90;
 
 /** Shows the user's energy, and a thin bar that fills until they get more energy. */
-const EnergyAndTickBars = observer(() => {
+const EnergyBars = observer(() => {
   const { statusModel } = the("OwnStatusController");
   const isEnergyOutdated = useClockValue((now) => now / 1000 - (statusModel?.serverTime ?? 0) > maxEnergyAgeSeconds);
   if (!statusModel) return null;

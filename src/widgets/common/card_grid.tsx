@@ -11,7 +11,7 @@ import {
 } from "react";
 import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { getRemPixels } from "../../utils/rem.ts";
-import { CardLayout, dividerId, findMostCommonNumber, getScrollShift } from "./card_layout.ts";
+import { CardLayout, dividerId, findMostCommonWithCount, getScrollShift } from "./card_layout.ts";
 import { useStableWhileTouched } from "./use_stable_while_touched.ts";
 
 /**
@@ -78,10 +78,10 @@ export function CardGrid<T>({
   const lastLayout = useRef<CardLayout>(null);
 
   // Draws the cards on the screen first, and the hidden ones around it in a second, deferred render.
-  const isFirstRender = useDeferredValue(layout, null) !== layout;
+  const isFirstRenderOfLayout = useDeferredValue(layout, null) !== layout;
   const drawnIds = useRef<ReadonlySet<string>>(new Set());
   let cardIndexes = layout.findIndexesBetween(drawnRange.from - renderMarginPx, drawnRange.to + renderMarginPx);
-  if (isFirstRender) {
+  if (isFirstRenderOfLayout) {
     // Draws only the first card until a card has been measured. Its height shows how many cards fit.
     const height = sizes.hasMeasuredCards ? scroller.clientHeight : 1;
     const visibleIndexes = new Set(layout.findIndexesBetween(scrollOffset.current, scrollOffset.current + height));
@@ -196,7 +196,7 @@ class CardSizes {
       if (height !== this.getHeight(id)) hasChanged = true;
       this._heights.set(id, height);
     }
-    if (hasChanged) [this._typicalHeight] = findMostCommonNumber(this._heights.values());
+    if (hasChanged) [this._typicalHeight] = findMostCommonWithCount(this._heights.values());
     return hasChanged;
   }
 }

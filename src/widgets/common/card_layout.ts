@@ -102,7 +102,7 @@ export class CardLayout {
 }
 
 /** Returns the most frequent value and how often it occurs. */
-export function findMostCommonNumber(values: Iterable<number>): [value: number, count: number] {
+export function findMostCommonWithCount(values: Iterable<number>): [value: number, count: number] {
   const counts = new Map<number, number>();
   for (const value of values) counts.set(value, (counts.get(value) ?? 0) + 1);
   return [...counts].reduce((most, one) => (one[1] > most[1] ? one : most), [0, 0]);
@@ -127,7 +127,7 @@ export function getScrollShift(
     });
   const findCommonShift = (ids: readonly string[]) => {
     const allShifts = getShifts(ids);
-    const [shift, count] = findMostCommonNumber(allShifts);
+    const [shift, count] = findMostCommonWithCount(allShifts);
     // Keeps the scroll position unless most of the cards have moved by the same distance.
     return count * 2 > allShifts.length ? shift : 0;
   };

@@ -37,7 +37,7 @@ interface Props {
 }
 
 const toOpaqueColor = (color: number) => (color | 0xff000000) >>> 0;
-const parseHexColor = (hex: string) => toOpaqueColor(Number.parseInt(hex.slice(1), 16));
+const parseHexToArgb = (hex: string) => toOpaqueColor(Number.parseInt(hex.slice(1), 16));
 const formatHexColor = (color: number) => `#${(color & 0xffffff).toString(16).padStart(6, "0")}`;
 
 /** Returns black or white, whichever is easier to read on this background. */
@@ -112,8 +112,8 @@ function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
       aria-label={name}
       aria-pressed={chosen}
       title={name}
-      style={{ background: hex, color: getReadableTextColor(parseHexColor(hex)) }}
-      onClick={() => onChange(parseHexColor(hex))}
+      style={{ background: hex, color: getReadableTextColor(parseHexToArgb(hex)) }}
+      onClick={() => onChange(parseHexToArgb(hex))}
     />
   );
   return (
@@ -139,7 +139,7 @@ function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
         <input
           type="color"
           value={formatHexColor(value)}
-          onChange={(event) => onChange(parseHexColor(event.target.value))}
+          onChange={(event) => onChange(parseHexToArgb(event.target.value))}
         />
       </label>
     </div>

@@ -12,7 +12,7 @@ interface Props {
   /** Whether the confirmed action can't be undone. Colours its button red and shows a bin icon. */
   isDestructive?: boolean;
   /** Whether a tap outside closes the dialog. */
-  dismissible?: boolean;
+  closesOnOutsideTap?: boolean;
   children: ReactNode;
 }
 
@@ -24,7 +24,7 @@ export function ConfirmDialog({
   onConfirm,
   onCancel,
   isDestructive,
-  dismissible = false,
+  closesOnOutsideTap = false,
   children,
 }: Props) {
   return (
@@ -32,7 +32,7 @@ export function ConfirmDialog({
       title={title}
       badge={isDestructive ? { icon: mdiDeleteForever } : undefined}
       onClose={onCancel}
-      dismissible={dismissible}
+      closesOnOutsideTap={closesOnOutsideTap}
       actions={
         <>
           <Button color={isDestructive ? "error" : "primary"} onClick={onConfirm}>

@@ -33,8 +33,8 @@ export function ConnectionNotice({ connection }: { connection: HostConnection })
   );
   if (state === "connecting") return null;
   if (state === "open") return <SlowHostNotice connection={connection} />;
-  if (state === "restarted") return <HostRestartedNotice />;
-  if (state === "overtaken") return <ReloadAfterUseElsewhereNotice />;
+  if (state === "restarted") return <ReloadAfterHostRestart />;
+  if (state === "overtaken") return <ReloadAfterUseElsewhere />;
   if (state === "lost") {
     return (
       <div className="k-lost" role="status">
@@ -53,7 +53,7 @@ export function ConnectionNotice({ connection }: { connection: HostConnection })
           </button>
         </>
       )}
-      {state === "refused" && <SignInForm connection={connection} />}
+      {state === "refused" && <SignInCodeForm connection={connection} />}
       {state === "barred" && <BlockedWebSocketNotice />}
     </FullScreenCover>
   );
@@ -65,8 +65,8 @@ export function ConnectionNotice({ connection }: { connection: HostConnection })
  */
 function SlowHostNotice({ connection }: { connection: HostConnection }) {
   const isHostSlow = useSyncExternalStore(
-    (onStoreChange) => connection.isStalled.listen(onStoreChange),
-    () => connection.isStalled.value,
+    (onStoreChange) => connection.isStalledStream.listen(onStoreChange),
+    () => connection.isStalledStream.value,
   );
   return (
     isHostSlow && (
@@ -86,7 +86,7 @@ const signInErrors = {
  * Lets the user enter the address or code that signs this browser in. An app on a phone's home screen needs the field:
  * it has no address bar and doesn't share the browser's sign-in.
  */
-function SignInForm({ connection }: { connection: HostConnection }) {
+function SignInCodeForm({ connection }: { connection: HostConnection }) {
   const [addressOrCode, setAddressOrCode] = useState("");
   const [signInState, setSignInState] = useState<keyof typeof signInErrors | "asking" | null>(null);
   const signIn = async () => {
@@ -189,7 +189,7 @@ const findLostWebPageDrafts = () =>
  * Reloads the app after the host was restarted, because the page belongs to the former host. If the user has
  * unsubmitted text, they can finish or copy it first.
  */
-function HostRestartedNotice() {
+function ReloadAfterHostRestart() {
   const [lostDrafts] = useState(findLostWebPageDrafts);
   const unsubmittedTextVisibility = useClockValue(getUnsubmittedTextVisibility);
   useEffect(() => {
@@ -227,7 +227,7 @@ function HostRestartedNotice() {
  * Shown when another device or window has used the app in the meantime. Nothing can be stored here any more, so the
  * user can copy unsubmitted text before the reload.
  */
-function ReloadAfterUseElsewhereNotice() {
+function ReloadAfterUseElsewhere() {
   // Leaves out passwords and keys: they would be readable on the screen, and the user can enter them again.
   const [unsubmittedTexts] = useState(() => [
     ...new Set(

@@ -15,7 +15,7 @@ const retryIntervalMs = 2000;
  * Retries a file that failed to load because the host couldn't be reached, as soon as the host answers again. Returns
  * whether it is waiting for that.
  */
-function useRetryWhenHostReachable({ error, needsReload, retry }: ViewError) {
+function useFileRetryOnReconnect({ error, needsReload, retry }: ViewError) {
   const isWaitingForHost = error instanceof FileLoadError && !needsReload;
   useEffect(() => {
     if (!isWaitingForHost) return;
@@ -30,7 +30,7 @@ function useRetryWhenHostReachable({ error, needsReload, retry }: ViewError) {
 
 /** Replaces a view that has failed. Shows the error and how to get the view back. */
 export function ViewErrorMessage({ viewError }: { viewError: ViewError }) {
-  const isWaitingForHost = useRetryWhenHostReachable(viewError);
+  const isWaitingForHost = useFileRetryOnReconnect(viewError);
   const { error, needsReload, retry } = viewError;
   const message = isWaitingForHost
     ? "Your computer can't be reached. This opens as soon as it can."
@@ -55,7 +55,7 @@ export function ViewErrorMessage({ viewError }: { viewError: ViewError }) {
 
 /** Replaces a part of the app that has no visible place of its own, such as a background component. */
 export function ErrorBar({ viewError, text }: { viewError: ViewError; text: string }) {
-  if (useRetryWhenHostReachable(viewError)) return null;
+  if (useFileRetryOnReconnect(viewError)) return null;
   return (
     <div className="k-lost k-fault" role="alert">
       {text}
@@ -99,7 +99,7 @@ export const ErrorDialog = ({ viewError, onClose }: { viewError: ViewError; onCl
 
 /** Replaces a dashboard card after an error. */
 export function ErrorCard({ viewError, name }: { viewError: ViewError; name: string }) {
-  useRetryWhenHostReachable(viewError);
+  useFileRetryOnReconnect(viewError);
   return (
     <section className="k-card k-fault">
       <CardErrorMessage text={`${name}: ${errorText(viewError.error)}`} />

@@ -11,7 +11,7 @@ interface Props {
   /** Seconds until the user can press the close button. "Back" and Escape close the dialog at once. */
   closeButtonLockSeconds?: number;
   /** Whether a tap outside closes the dialog, too. */
-  dismissible?: boolean;
+  closesOnOutsideTap?: boolean;
   /** Text of the close button. */
   closeLabel?: string;
 }
@@ -52,7 +52,7 @@ export function ExplanationDialog(props: Props) {
     title,
     paragraphs,
     closeButtonLockSeconds = 0,
-    dismissible = false,
+    closesOnOutsideTap = false,
     closeLabel = "Close",
   } = props;
   const { close } = usePageHandle();
@@ -63,7 +63,7 @@ export function ExplanationDialog(props: Props) {
     <KuvoDialog
       badge={icon === null ? undefined : { icon }}
       title={title}
-      dismissible={dismissible}
+      closesOnOutsideTap={closesOnOutsideTap}
       onClose={() => close()}
       actions={
         <>

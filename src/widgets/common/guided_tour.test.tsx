@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { registerMock } from "../../testing.ts";
-import { startGuidedTour } from "./guided_tour.ts";
+import { showUnseenTourSteps } from "./guided_tour.ts";
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -14,7 +14,7 @@ test("starts a tour only when nothing covers its target any more", async () => {
   registerMock("SettingsProvider", { showCases: [], addShowCase });
   registerMock("Navigation", { dialogs: [] });
   const recovery = registerMock("AuthRecovery", observable({ recoveryScreen: "waiting" as const }));
-  startGuidedTour([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
+  showUnseenTourSteps([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
   await new Promise((done) => setTimeout(done, 200));
   expect(addShowCase).not.toHaveBeenCalled();
   runInAction(() => {
@@ -48,7 +48,7 @@ test("continues a tour when its target is rendered again, and ends it when the t
   registerMock("SettingsProvider", { showCases: [], addShowCase: () => {} });
   registerMock("Navigation", { dialogs: [] });
   const formerTarget = renderTarget();
-  startGuidedTour([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
+  showUnseenTourSteps([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
   const newTarget = renderTarget();
   hideTarget(formerTarget);
@@ -66,7 +66,7 @@ test("moves a tour's highlight when its target moves", async () => {
   vi.stubGlobal("matchMedia", () => ({ matches: true }));
   let top = 100;
   document.querySelector("button")!.getBoundingClientRect = () => new DOMRect(10, top, 50, 20);
-  startGuidedTour([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
+  showUnseenTourSteps([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
   const expectHighlightAt = (targetTop: number) =>
     vi.waitFor(() =>
       expect(document.querySelector(".driver-overlay path")?.getAttribute("d")).toContain(`M11,${targetTop - 4} `),
@@ -94,7 +94,7 @@ test("repeats a tour that was interrupted by a dialog, from the step where it st
     title: `About ${id}`,
     text: "Tap",
   }));
-  startGuidedTour(tourSteps);
+  showUnseenTourSteps(tourSteps);
   await vi.waitFor(() => expect(document.body.textContent).toContain("About Bars"));
   document.querySelector<HTMLElement>(".driver-popover-next-btn")!.click();
   await vi.waitFor(() => expect(document.body.textContent).toContain("About Clock"));
@@ -102,7 +102,7 @@ test("repeats a tour that was interrupted by a dialog, from the step where it st
   expect(document.body.textContent).not.toContain("About Clock");
   expect([...shownStepIds]).toEqual(["Bars"]);
   setOpenDialogs([]);
-  startGuidedTour(tourSteps);
+  showUnseenTourSteps(tourSteps);
   await vi.waitFor(() => expect(document.body.textContent).toContain("About Clock"));
 });
 
@@ -112,7 +112,7 @@ test("ignores a tap outside that began before the tour appeared, and ends the to
   registerMock("Navigation", { dialogs: [] });
   const performanceNow = vi.spyOn(performance, "now").mockReturnValue(5000);
   onTestFinished(() => performanceNow.mockRestore());
-  startGuidedTour([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
+  showUnseenTourSteps([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
   const tapOutside = (tappedAt: number) => {
     const tap = new MouseEvent("click", { bubbles: true });

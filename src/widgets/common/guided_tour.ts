@@ -28,7 +28,7 @@ const isElementRendered = (target: string | Element) =>
  * Starts a guided tour of the steps that the user hasn't seen yet. Steps whose target is hidden are shown another time.
  * Does nothing while a dialog or menu is open.
  */
-export function startGuidedTour(tourSteps: readonly TourStep[]) {
+export function showUnseenTourSteps(tourSteps: readonly TourStep[]) {
   const settings = the("SettingsProvider");
   const navigation = the("Navigation");
   const getUnseenSteps = () => {

@@ -19,8 +19,9 @@ interface Props {
    */
   isSmall?: boolean;
   /**
-   * Visible text beside the icon, shown only in an app bar that is wide enough. True shows the label. A string must be
-   * part of the label, because users of voice control say what they see.
+   * Visible text. CSS shows it beside the icon in a wide app bar and below the icon in the trade panel, and hides it
+   * elsewhere. True shows the label. A string must be part of the label, because users of voice control say what they
+   * see.
    */
   caption?: boolean | string;
   className?: string;
@@ -51,7 +52,7 @@ export function IconButton(props: Props) {
 }
 
 /** Text with an icon button in it. A tap on the text activates the button, too. */
-export const TextWithIconButton = ({ className, children }: { className: string; children: ReactNode }) => (
+export const TappableTextWithButton = ({ className, children }: { className: string; children: ReactNode }) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the children include the button
   <label className={className}>{children}</label>
 );

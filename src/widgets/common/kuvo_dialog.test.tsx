@@ -17,10 +17,10 @@ test.each([
   ["a tap outside", tapOutside, false, 0],
   ["Escape", pressEscape, true, 1],
   ["Escape", pressEscape, false, 1],
-])("closes on %s as set (dismissible: %s)", (_, act, dismissible, closeCount) => {
+])("closes on %s as set (closesOnOutsideTap: %s)", (_, act, closesOnOutsideTap, closeCount) => {
   const onClose = vi.fn();
   render(
-    <KuvoDialog name="Dialog" onClose={onClose} dismissible={dismissible}>
+    <KuvoDialog name="Dialog" onClose={onClose} closesOnOutsideTap={closesOnOutsideTap}>
       Text
     </KuvoDialog>,
   );

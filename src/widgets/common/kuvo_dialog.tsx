@@ -27,20 +27,30 @@ type Props = TitleOrName & {
   /** Buttons at the lower right. Buttons that delete something have the colour "error". */
   actions?: ReactNode;
   /** Whether a tap outside closes the dialog. "Back" and Escape always do. */
-  dismissible?: boolean;
+  closesOnOutsideTap?: boolean;
   maxWidth?: number;
   children?: ReactNode;
 };
 
 export function KuvoDialog(props: Props) {
-  const { open = true, onClose, title, name, badge, actions, dismissible = true, maxWidth = 400, children } = props;
+  const {
+    open = true,
+    onClose,
+    title,
+    name,
+    badge,
+    actions,
+    closesOnOutsideTap = true,
+    maxWidth = 400,
+    children,
+  } = props;
   const nameId = useId();
   useRestoreFocus(open);
   return (
     <Dialog
       open={open}
       disableRestoreFocus
-      onClose={(_, reason) => (dismissible || reason !== "backdropClick") && onClose()}
+      onClose={(_, reason) => (closesOnOutsideTap || reason !== "backdropClick") && onClose()}
       aria-labelledby={name ? undefined : nameId}
       slotProps={{
         paper: { "aria-label": name, sx: { m: 3, width: "calc(100% - 48px)", maxWidth, overflow: "visible" } },

@@ -1,5 +1,5 @@
 import { type ComponentType, type ReactNode, useEffect, useState } from "react";
-import { linkDelayedChangeToAction } from "../../utils/last_action.ts";
+import { createDelayedResultMarker } from "../../utils/last_action.ts";
 import { importAppFile } from "../../utils/load_app_files.ts";
 
 /**
@@ -18,10 +18,10 @@ export function lazyView<P extends object>(
     const [loadError, setLoadError] = useState<unknown>();
     useEffect(() => {
       if (LoadedView) return;
-      const continueAction = linkDelayedChangeToAction();
+      const markDelayedResult = createDelayedResultMarker();
       importAppFile(loadModule).then((file) => {
         LoadedView = file.default;
-        continueAction();
+        markDelayedResult();
         setReady(true);
       }, setLoadError);
     }, []);

@@ -7,7 +7,7 @@ interface Props {
   title: string;
   onClose(): void;
   /** Whether a tap outside closes the dialog. "Back" and Escape always do. */
-  dismissible?: boolean;
+  closesOnOutsideTap?: boolean;
   /** Buttons at the lower right. */
   actions: ReactNode;
   /** One child must scroll and fill the remaining height (CSS class `k-grow`). */
@@ -17,12 +17,12 @@ interface Props {
 /**
  * Dialog for a long list. Its height depends only on the screen, so that it doesn't change while the list is filtered.
  */
-export function ListDialog({ title, onClose, dismissible = true, actions, children }: Props) {
+export function ListDialog({ title, onClose, closesOnOutsideTap = true, actions, children }: Props) {
   const id = useId();
   return (
     <Dialog
       open
-      onClose={(_, reason) => (dismissible || reason !== "backdropClick") && onClose()}
+      onClose={(_, reason) => (closesOnOutsideTap || reason !== "backdropClick") && onClose()}
       aria-labelledby={id}
       slotProps={{
         paper: { className: "k-list-dialog", sx: { m: 0, width: "calc(100% - 24px)", maxWidth: 600, height: "85%" } },

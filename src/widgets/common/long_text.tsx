@@ -1,7 +1,7 @@
 import { createContext, useContext, useState } from "react";
 
 /** Texts with fewer characters are shown whole. This is the length of about two lines on a phone. */
-const minShortenedCharacters = 116;
+const minLongTextCharacters = 116;
 const maxPreviewCharacters = 98;
 /** If fewer characters than this would remain of the sentence that is cut off, the whole sentence is left out. */
 const minPartialSentenceCharacters = 12;
@@ -22,7 +22,7 @@ function shortenText(text: string): string {
 export function LongText({ text }: { text: string }) {
   const [isExpanded, setIsExpanded] = useState(false);
   const searchText = useContext(SearchTextContext).toLowerCase();
-  if (isExpanded || text.length < minShortenedCharacters) return text;
+  if (isExpanded || text.length < minLongTextCharacters) return text;
   const beginning = shortenText(text);
   const matchesSearch = (text: string) => text.toLowerCase().includes(searchText);
   if (matchesSearch(text) && !matchesSearch(beginning)) return text;

@@ -116,7 +116,7 @@ test("shows an urgent page over an open dialog, and the dialog's state is kept",
   expect(screen.queryByRole("textbox")).toBeNull();
   act(() => void navigation.open("ShortcutsPage", {}));
   await screen.findByRole("button", { name: "Add" });
-  act(navigation.closeAll);
+  act(navigation.closeAllPages);
   expect((await screen.findByRole<HTMLInputElement>("textbox")).value).toBe("95");
 });
 

@@ -3,11 +3,11 @@ import { observer } from "mobx-react-lite";
 import { type ComponentType, type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { getPageLoader } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
-import type { OpenedPage } from "../../providers/navigation.ts";
+import type { OpenedPageOrDialog } from "../../providers/navigation.ts";
 import { isTypingText } from "../../utils/back_gesture.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { ErrorDialog, ErrorPage } from "./error_views.tsx";
-import { focusPage } from "./focus_page.ts";
+import { focusPageContent } from "./focus_page.ts";
 import { lazyView } from "./lazy_view.tsx";
 import { PageHandleContext, useBackHandler, usePageHandle } from "./page_handle.ts";
 import { LoadingPage } from "./status_messages.tsx";
@@ -79,7 +79,7 @@ function PageLayer({ name, isOnTop, coversDialogs, children }: PageLayerProps) {
   // afterwards and loses the focus.
   const [previousFocus] = useState(() => document.activeElement);
   useEffect(() => {
-    if (!layerRef.current?.contains(document.activeElement)) focusPage(layerRef.current);
+    if (!layerRef.current?.contains(document.activeElement)) focusPageContent(layerRef.current);
     return () => {
       if (previousFocus instanceof HTMLElement && document.activeElement === document.body)
         previousFocus.focus({ preventScroll: true });
@@ -124,7 +124,7 @@ export const OpenedDialogs = observer(() => {
 });
 
 interface OpenedPageViewProps {
-  page: OpenedPage;
+  page: OpenedPageOrDialog;
   close(id: number, result?: unknown): void;
   isDialog: boolean;
 }

@@ -17,7 +17,7 @@ interface Props {
   /** Content between the bar and the scrolling part. */
   fixedContent?: ReactNode;
   /** False if the content scrolls by itself, such as a long list. */
-  isScrollable?: boolean;
+  isScrolledByDialog?: boolean;
   /** Hides the dialog while the app shows another page, but keeps its state. */
   isHidden?: boolean;
   children: ReactNode;
@@ -28,7 +28,7 @@ interface Props {
  * window on larger screens. Opened with `Navigation.openDialog`.
  */
 export const PageDialog = observer(
-  ({ title, actions, fixedContent, isScrollable = true, isHidden = false, children }: Props) => {
+  ({ title, actions, fixedContent, isScrolledByDialog = true, isHidden = false, children }: Props) => {
     const { close } = usePageHandle();
     const isFullScreen = useMediaQuery("(max-width: 799px)");
     const titleId = useId();
@@ -58,8 +58,8 @@ export const PageDialog = observer(
           <main
             className="k-scroll"
             {...markLayoutPart("scroller")}
-            tabIndex={isScrollable ? -1 : undefined}
-            style={isScrollable ? undefined : { overflow: "hidden" }}
+            tabIndex={isScrolledByDialog ? -1 : undefined}
+            style={isScrolledByDialog ? undefined : { overflow: "hidden" }}
           >
             {children}
           </main>

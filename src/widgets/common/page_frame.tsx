@@ -4,7 +4,7 @@ import { type ReactNode, type Ref, useEffect, useId, useRef } from "react";
 import { the } from "../../config/registry.ts";
 import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { NotificationBell } from "../notifications/notification_bell.tsx";
-import { focusPage } from "./focus_page.ts";
+import { focusPageContent } from "./focus_page.ts";
 import { IconButton } from "./icon_button.tsx";
 import { KuvoBrowserIcon } from "./kuvo_browser_icon.tsx";
 import { useBackHandler, usePageHandle } from "./page_handle.ts";
@@ -16,7 +16,7 @@ interface Props {
   /** Icon buttons at the right end of the bar. */
   actions?: ReactNode;
   /** Replaces the bar's title and buttons, for example with a search field. */
-  barContent?: ReactNode;
+  customBarContent?: ReactNode;
   /** Content between the bar and the scrolling part. */
   fixedContent?: ReactNode;
   /** Content at the page's lower edge, such as a `FilterBar`. */
@@ -25,7 +25,7 @@ interface Props {
   onBack?(): void;
   scrollRef?: Ref<HTMLDivElement>;
   /** False if the content scrolls by itself, such as a long list. */
-  isScrollable?: boolean;
+  isScrolledByFrame?: boolean;
   children: ReactNode;
 }
 
@@ -34,7 +34,17 @@ interface Props {
  * as set by the user. Drawer sections have a menu button, pages opened over a section a back button.
  */
 export const PageFrame = observer((props: Props) => {
-  const { title, actions, barContent, fixedContent, footer, onBack, scrollRef, isScrollable = true, children } = props;
+  const {
+    title,
+    actions,
+    customBarContent,
+    fixedContent,
+    footer,
+    onBack,
+    scrollRef,
+    isScrolledByFrame = true,
+    children,
+  } = props;
   const settings = the("SettingsProvider");
   const { id, close } = usePageHandle();
   const goBack = onBack ?? close;
@@ -43,7 +53,7 @@ export const PageFrame = observer((props: Props) => {
 
   useEffect(() => {
     // Takes the focus only if the body or an element around the page has it, not a field elsewhere.
-    if (document.activeElement?.contains(pageRef.current)) focusPage(pageRef.current);
+    if (document.activeElement?.contains(pageRef.current)) focusPageContent(pageRef.current);
   }, []);
 
   useBackHandler(id, goBack);
@@ -51,7 +61,7 @@ export const PageFrame = observer((props: Props) => {
   return (
     <div ref={pageRef} className={`k-page ${settings.appBarTop ? "" : "k-low"}`}>
       <header className="k-bar" {...markLayoutPart("titleBar")}>
-        {barContent ?? (
+        {customBarContent ?? (
           <>
             {id === undefined ? (
               <IconButton icon={mdiMenu} label="Menu" onTap={() => settings.openDrawerRequests.emit("menu")} />
@@ -72,8 +82,8 @@ export const PageFrame = observer((props: Props) => {
         {...markLayoutPart("scroller")}
         aria-labelledby={titleId}
         ref={scrollRef}
-        tabIndex={isScrollable ? -1 : undefined}
-        style={isScrollable ? undefined : { overflow: "hidden" }}
+        tabIndex={isScrolledByFrame ? -1 : undefined}
+        style={isScrolledByFrame ? undefined : { overflow: "hidden" }}
       >
         {children}
       </main>

@@ -5,18 +5,18 @@ const progressBarMs = 1000;
 
 interface Props {
   /** The element that scrolls. */
-  scroller: RefObject<HTMLElement | null>;
+  scrollerRef: RefObject<HTMLElement | null>;
   onRefresh(): void;
 }
 
 /** Calls `onRefresh` when the user pulls down at the top of a list. Shows a progress bar for a second. */
-export function PullToRefresh({ scroller, onRefresh }: Props) {
+export function PullToRefresh({ scrollerRef, onRefresh }: Props) {
   const [isRefreshing, setIsRefreshing] = useState(false);
   const latestOnRefresh = useRef(onRefresh);
   latestOnRefresh.current = onRefresh;
 
   useEffect(() => {
-    const scrollElement = scroller.current;
+    const scrollElement = scrollerRef.current;
     if (!scrollElement) return;
     let startY: number | null = null;
     let timer = 0;
@@ -40,7 +40,7 @@ export function PullToRefresh({ scroller, onRefresh }: Props) {
       scrollElement.removeEventListener("touchstart", onTouchStart);
       scrollElement.removeEventListener("touchend", onTouchEnd);
     };
-  }, [scroller]);
+  }, [scrollerRef]);
 
   return isRefreshing ? (
     <span className="k-fill thin k-run k-pulled" role="status" aria-label="Refreshing">

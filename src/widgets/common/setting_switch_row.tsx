@@ -4,13 +4,15 @@ import { the } from "../../config/registry.ts";
 import type { BooleanSettingName } from "../../providers/settings_provider.ts";
 import { SwitchRow } from "./form.tsx";
 
-type Props = Omit<ComponentProps<typeof SwitchRow>, "value" | "onChange"> & { field: BooleanSettingName };
+type Props = Omit<ComponentProps<typeof SwitchRow>, "value" | "onChange"> & { settingName: BooleanSettingName };
 
 /**
  * A switch row for one of the app's settings. Each row observes its own setting, so that a change doesn't render the
  * whole section again.
  */
-export const SettingSwitchRow = observer(({ field, ...row }: Props) => {
+export const SettingSwitchRow = observer(({ settingName, ...row }: Props) => {
   const settings = the("SettingsProvider");
-  return <SwitchRow {...row} value={settings[field]} onChange={(on) => settings.setBooleanSetting(field, on)} />;
+  return (
+    <SwitchRow {...row} value={settings[settingName]} onChange={(on) => settings.setBooleanSetting(settingName, on)} />
+  );
 });

@@ -91,19 +91,19 @@ export function CardErrorMessage({ text }: { text: string }) {
 interface TryAgainProps {
   sendRequest(): Promise<unknown>;
   /** Name of the request in the log. */
-  requestName: string;
+  requestLogName: string;
   variant?: "outlined" | "text";
 }
 
 /** Button that repeats a failed request. It shows "Loading..." until the request has ended. */
-export function TryAgainButton({ sendRequest, requestName, variant = "outlined" }: TryAgainProps) {
+export function TryAgainButton({ sendRequest, requestLogName, variant = "outlined" }: TryAgainProps) {
   const [isBusy, setIsBusy] = useState(false);
   const tryAgain = async () => {
     setIsBusy(true);
     await sendRequest().finally(() => setIsBusy(false));
   };
   return (
-    <Button variant={variant} disabled={isBusy} onClick={() => unawaited(tryAgain, requestName)}>
+    <Button variant={variant} disabled={isBusy} onClick={() => unawaited(tryAgain, requestLogName)}>
       {isBusy ? "Loading..." : "Try again"}
     </Button>
   );

@@ -32,7 +32,7 @@ const maxWheelPauseMs = 150;
 let lastWheelEventAt = 0;
 
 /**
- * Returns whether the device has a mouse. `CardMenu` then offers the actions that are uncovered by a swipe on touch
+ * Returns whether the device has a mouse. `CardMenuForMouse` then offers the actions that are uncovered by a swipe on touch
  * screens.
  */
 const hasMouse = () => window.matchMedia("(any-hover: hover)").matches;
@@ -41,7 +41,7 @@ const hasMouse = () => window.matchMedia("(any-hover: hover)").matches;
 const getActionsFraction = (actions: readonly CardAction[]) => Math.min(actions.length, 2) / 4;
 
 /**
- * A card that the user swipes sideways to uncover actions, with a finger or on a trackpad. For mouse users, `CardMenu`
+ * A card that the user swipes sideways to uncover actions, with a finger or on a trackpad. For mouse users, `CardMenuForMouse`
  * offers the same actions. On devices without a mouse, a keyboard's Tab key uncovers them.
  */
 export function SwipeCard({ name, startActions = [], endActions = [], children }: Props) {
@@ -113,7 +113,7 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
 }
 
 /** Menu with the actions of a `SwipeCard`, for devices with a mouse. */
-export function CardMenu({ name, actions }: { name: string; actions: readonly CardAction[] }) {
+export function CardMenuForMouse({ name, actions }: { name: string; actions: readonly CardAction[] }) {
   const [firstAction, ...otherActions] = actions;
   // Renders nothing on touch devices, which don't need the menu. Long lists render faster without it.
   if (!firstAction || !hasMouse()) return null;

@@ -25,7 +25,7 @@ declare module "@mui/material/styles" {
 
 // Completes the colours of the app's own schemes. Material UI does that only for "light" and "dark".
 const { light, dark, ...ownSchemes } = tokens.colorSchemes;
-const completedColorSchemes = Object.entries(ownSchemes).map(([name, { palette }]) => [
+const extraColorSchemeEntries = Object.entries(ownSchemes).map(([name, { palette }]) => [
   name,
   { palette: createTheme({ palette } as ThemeOptions).palette },
 ]);
@@ -54,6 +54,6 @@ const dialogThemeOptions: ThemeOptions = {
 };
 
 export const theme = createTheme(
-  { ...tokens, colorSchemes: { light, dark, ...Object.fromEntries(completedColorSchemes) } } as ThemeOptions,
+  { ...tokens, colorSchemes: { light, dark, ...Object.fromEntries(extraColorSchemeEntries) } } as ThemeOptions,
   dialogThemeOptions,
 );

@@ -8,7 +8,7 @@ type RunRequest = (sendRequest: (cancelSignal: AbortSignal) => Promise<ToastRequ
  * and the dialog is still open; the dialog can then close itself. After a failure it should stay open with the user's
  * input, so that they can try again. Cancelled requests show no toast.
  */
-export function useRequestWithToast(
+export function useRequestWithResultToast(
   onCancel?: () => void,
 ): [isBusy: boolean, runRequest: RunRequest, cancelRequest: () => void] {
   const [isBusy, setIsBusy] = useState(false);

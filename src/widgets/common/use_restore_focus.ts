@@ -5,7 +5,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 /**
  * Ignores Enter on this element for half a second. After closing a dialog by Enter, a second press would open it again.
  */
-async function ignoreRepeatedEnter(element: HTMLElement) {
+async function ignoreEnterBriefly(element: HTMLElement) {
   const ignoreEnter = (event: KeyboardEvent) => event.key === "Enter" && event.preventDefault();
   element.addEventListener("keydown", ignoreEnter);
   await pauseAfterButtonChange();
@@ -30,7 +30,7 @@ export function useRestoreFocus(isOpen: boolean, rerenderedElement?: RefObject<H
       const element = previousFocus?.element.isConnected ? previousFocus.element : rerenderedElement?.current;
       if (!element) return;
       element.focus(options);
-      unawaited(ignoreRepeatedEnter(element), "focus");
+      unawaited(ignoreEnterBriefly(element), "focus");
     },
     [previousFocus, rerenderedElement],
   );

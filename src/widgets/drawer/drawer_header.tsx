@@ -25,7 +25,7 @@ const themeButtons: [AppTheme, string, string][] = [
 export const DrawerHeader = observer(() => {
   const theme = the("ThemeProvider");
   const user = the("UserController");
-  const { showApiRateInDrawer } = useStream(the("ApiCallerController").apiSettings);
+  const { showApiRateInDrawer } = useStream(the("ApiCallerController").apiSettingsStream);
   return (
     <div
       data-theme="extraDark"

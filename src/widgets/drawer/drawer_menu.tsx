@@ -5,7 +5,7 @@ import { DrawerHeader } from "./drawer_header.tsx";
 import { labelAndIconBySection } from "./section_labels.ts";
 
 /** Content of the drawer: the header, and links to all sections in the order that the user has chosen. */
-export const DrawerMenu = observer(() => {
+export const DrawerContent = observer(() => {
   const drawerState = the("DrawerPageState");
   return (
     <div style={{ height: "100%", display: "flex", flexDirection: "column" }}>

@@ -13,6 +13,7 @@ declare module "../../config/registry.ts" {
 declare module "../../config/pages.ts" {
   interface Pages {
     AnnouncementDialog: { text: string };
+    /** Lists what is new in this version, without earlier ones. */
     ChangelogDialog: object;
     UpdateDialog: { details: string };
   }

@@ -34,7 +34,7 @@ export function HourlyActivityBars({ hourlyActivity }: Props) {
 /**
  * Row with a field for each hour of the day. The more active somebody usually is in an hour, the stronger its colour.
  */
-export function HourlyActivityHeatmap({ hourlyActivity }: Props) {
+export function HourlyActivityColorStrip({ hourlyActivity }: Props) {
   const currentHour = useCurrentGameHour();
   const [minActivity, maxActivity] = [Math.min(...hourlyActivity), Math.max(...hourlyActivity)];
   return (

@@ -1,16 +1,16 @@
 import { observer } from "mobx-react-lite";
 import { find } from "../../config/registry.ts";
 import { LoadingSkeleton } from "../common/status_messages.tsx";
-import { HourlyActivityHeatmap } from "./activity_charts.tsx";
+import { HourlyActivityColorStrip } from "./activity_charts.tsx";
 import { useFFScouterData } from "./use_ffscouter_data.ts";
 
 /** Shows at which hours a faction is usually active. */
-export const FactionActivity = observer(({ factionId }: { factionId: number }) => {
+export const FactionActiveHours = observer(({ factionId }: { factionId: number }) => {
   const { isLoading, data: pattern } = useFFScouterData(
     find("FFScouterActivityController")?.factionActivityCache,
     factionId,
   );
   if (isLoading) return <LoadingSkeleton rows={1} />;
-  if (pattern?.hasData) return <HourlyActivityHeatmap hourlyActivity={pattern.hourly()} />;
+  if (pattern?.hasData) return <HourlyActivityColorStrip hourlyActivity={pattern.hourly()} />;
   return <p className="k-t12 k-quiet">{pattern ? "No activity data" : "FFScouter sent no data"}</p>;
 });

@@ -31,14 +31,14 @@ interface Props {
 export const FFScouterStatsDialog = ({ payload: { playerId }, onDisable }: Props) => (
   <section className="k-score">
     <h2>FFSCOUTER</h2>
-    <FFScouterStatsContent key={playerId} playerId={playerId} onDisable={onDisable} />
+    <StatsOrLoadState key={playerId} playerId={playerId} onDisable={onDisable} />
   </section>
 );
 
-const FFScouterStatsContent = observer(({ playerId, onDisable }: { playerId: number; onDisable(): void }) => {
+const StatsOrLoadState = observer(({ playerId, onDisable }: { playerId: number; onDisable(): void }) => {
   const [state] = useState(() => new FFScouterStatsState(playerId));
-  const { outcome } = state;
-  switch (outcome.is) {
+  const { loadState } = state;
+  switch (loadState.is) {
     case "loading":
       return <LoadingMessage text="Fetching from FFScouter" />;
     case "closed":
@@ -46,9 +46,9 @@ const FFScouterStatsContent = observer(({ playerId, onDisable }: { playerId: num
     case "consent":
       return <ConsentRequest state={state} onDisable={onDisable} />;
     case "error":
-      return <RequestErrorMessage state={state} message={outcome.message} code={outcome.code} />;
+      return <RequestErrorMessage state={state} message={loadState.message} code={loadState.code} />;
     case "stats":
-      return <BattleScoreDetails stats={outcome.stats} />;
+      return <BattleScoreDetails stats={loadState.stats} />;
   }
 });
 

@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../common/player_id_field.tsx";
-import { useRequestWithToast } from "../common/use_request_with_toast.ts";
+import { useRequestWithResultToast } from "../common/use_request_with_toast.ts";
 import { addIdToList } from "../player_lists/add_id_to_list.ts";
 
 interface Props {
@@ -16,7 +16,7 @@ interface Props {
 /** Adds a player to a list by their id. */
 export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
   const playerIdField = usePlayerIdField();
-  const [isBusy, runRequest, cancelRequest] = useRequestWithToast(onClose);
+  const [isBusy, runRequest, cancelRequest] = useRequestWithResultToast(onClose);
   const addTypedPlayer = async () => {
     const id = playerIdField.readValidId();
     if (id !== null && (await runRequest((cancelSignal) => addIdToList(listName, id, cancelSignal)))) onClose();
@@ -25,7 +25,7 @@ export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
     <KuvoDialog
       name="Add a player"
       badge={{ icon }}
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={cancelRequest}
       actions={
         <>

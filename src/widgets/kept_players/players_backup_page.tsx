@@ -7,11 +7,11 @@ import { useEffect, useRef, useState } from "react";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import {
-  createPlayerListBackup,
+  createPlayerBackupText,
   type PlayerBackup,
   type PlayerBackupKey,
   type PlayerWithNoteBackup,
-  readPlayerBackup,
+  parsePlayerBackups,
 } from "../../providers/kept_players/players_backup.ts";
 import type { ImportedPlayer, StoredPlayerList } from "../../providers/kept_players/stored_player_list.ts";
 import type { RefreshRun } from "../../providers/refresh/player_refresher.ts";
@@ -46,7 +46,7 @@ async function exportListTo<P extends PlayerWithNoteBackup>(
   saveText: (text: string) => Promise<unknown>,
 ) {
   await list.whenLoaded;
-  if (list.players.length > 0) await saveText(createPlayerListBackup(jsonKey, list));
+  if (list.players.length > 0) await saveText(createPlayerBackupText(jsonKey, list));
   else showToast({ text: `No ${list.name} to export!`, color: toastColors.red });
 }
 
@@ -80,7 +80,7 @@ interface ImportOutcome {
 }
 
 /** Imports the players of a backup. The import continues if the user leaves the page. */
-async function importBackup<P extends PlayerWithNoteBackup>(
+async function importBackupPlayers<P extends PlayerWithNoteBackup>(
   { list, importPlayers, formatFailedCount, clearsFieldOnWrongIds = false }: Props<P>,
   backup: PlayerBackup[],
   replacesAll: boolean,
@@ -132,8 +132,8 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
   const { list, jsonKey } = props;
   const { runningImport, name } = list;
   // Stores the text until it has been imported, because phones may unload the app in the background.
-  const storedText = createSessionStorageValue<string>(`kuvo_importText_${name}`);
-  const [text, setText] = useState(() => (runningImport ? "" : (storedText.get() ?? "")));
+  const importTextStorage = createSessionStorageValue<string>(`kuvo_importText_${name}`);
+  const [text, setText] = useState(() => (runningImport ? "" : (importTextStorage.get() ?? "")));
   const [error, setError] = useState("");
   const [outcome, setOutcome] = useState<ImportOutcome | null>(null);
   const [foundPlayers, setFoundPlayers] = useState<PlayerBackup[]>([]);
@@ -154,7 +154,7 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
       setError("Cannot be empty!");
       return;
     }
-    const backup = readPlayerBackup(jsonKey, text);
+    const backup = parsePlayerBackups(jsonKey, text);
     if (backup.length > 0) setFoundPlayers(backup);
     else showToast({ text: `No ${name} to import! Is the file structure correct?`, color: toastColors.red });
   };
@@ -163,13 +163,13 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
     setOutcome(null);
     setIsBusy(true);
     unawaited(async () => {
-      const importOutcome = await importBackup(props, foundPlayers, replacesAll).finally(() => setIsBusy(false));
+      const importOutcome = await importBackupPlayers(props, foundPlayers, replacesAll).finally(() => setIsBusy(false));
       const { message, tone, canClearText } = importOutcome;
       setOutcome(importOutcome);
       // Keeps the text if the user has changed it meanwhile.
       if (canClearText) {
         setText((current) => (current === text ? "" : current));
-        if (storedText.get() === text) storedText.set(null);
+        if (importTextStorage.get() === text) importTextStorage.set(null);
       }
       if (!isMounted.current) showToast({ text: message, color: toastColors[tone || "grey"], seconds: 5 });
     }, `import ${name}`);
@@ -218,7 +218,7 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
             onChange={(event) => {
               setText(event.target.value);
               setError("");
-              storedText.set(event.target.value || null);
+              importTextStorage.set(event.target.value || null);
             }}
             slotProps={{ htmlInput: { "aria-label": "Exported data", spellCheck: false, "data-unsent": true } }}
           />
@@ -258,7 +258,7 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
       {foundPlayers.length > 0 && (
         <KuvoDialog
           title="How would you like to import?"
-          dismissible={false}
+          closesOnOutsideTap={false}
           onClose={() => setFoundPlayers([])}
           actions={
             <>

@@ -23,7 +23,7 @@ test("shows both directions of a sort order side by side in wide windows, except
       selectedSort="hospitalDes"
       favoriteSorts={["nameAsc"]}
       help={{ statsDes: "Spied first", statsAsc: "Spied first" }}
-      hospitalOptions={<p>Options</p>}
+      hospitalSortOptions={<p>Options</p>}
       onChoose={() => undefined}
       onToggleFavorite={() => undefined}
     />,

@@ -35,14 +35,14 @@ interface SortOptionsProps<T extends string> {
   /** Help texts below the labels. */
   help?: Partial<Record<T, string>>;
   /** Shown below an order by hospital time while that order is selected. */
-  hospitalOptions: ReactNode;
+  hospitalSortOptions: ReactNode;
   onChoose(sort: T): void;
   onToggleFavorite(sort: T): void;
 }
 
 /** Radio buttons for the sort orders of a list, with the user's favourites first. */
 export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
-  const { sorts, selectedSort, favoriteSorts, help, hospitalOptions, onChoose, onToggleFavorite } = props;
+  const { sorts, selectedSort, favoriteSorts, help, hospitalSortOptions, onChoose, onToggleFavorite } = props;
   const isWide = useMediaQuery("(min-width: 700px)", { noSsr: true });
   const renderOption = ([sort, label]: SortOption<T>) => {
     const isFavorite = favoriteSorts.includes(sort);
@@ -71,7 +71,7 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
   const renderSortRow = (sorts: SortOptionList<T>) => (
     <Fragment key={sorts[0]![0]}>
       {sorts.length > 1 ? <div className="ls-two">{sorts.map(renderOption)}</div> : sorts.map(renderOption)}
-      {sorts.some(([sort]) => sort === selectedSort && isHospitalSort(sort)) && hospitalOptions}
+      {sorts.some(([sort]) => sort === selectedSort && isHospitalSort(sort)) && hospitalSortOptions}
     </Fragment>
   );
   const renderSeparately = (sorts: SortOptionList<T>) => sorts.map((sort) => renderSortRow([sort]));

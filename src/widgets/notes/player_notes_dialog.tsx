@@ -17,9 +17,9 @@ import { usePageHandle } from "../common/page_handle.ts";
 type NoteDraft = NonNullable<Pages["PlayerNotesDialog"]["draft"]>;
 
 /** The unsaved note, stored in the browser tab: phones may unload the app while the user looks something up. */
-const storedDraft = createSessionStorageValue<NoteDraft & { playerId: string }>("kuvo_noteDraft");
+const noteDraftStorage = createSessionStorageValue<NoteDraft & { playerId: string }>("kuvo_noteDraft");
 const getStoredDraft = (playerId: string) => {
-  const draft = storedDraft.get();
+  const draft = noteDraftStorage.get();
   return draft?.playerId === playerId ? draft : undefined;
 };
 
@@ -37,10 +37,10 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
   );
   const updateDraft = (typed: NoteDraft) => {
     setDraft(typed);
-    storedDraft.set({ ...typed, playerId });
+    noteDraftStorage.set({ ...typed, playerId });
   };
   const discardDraftAndClose = () => {
-    if (getStoredDraft(playerId)) storedDraft.set(null);
+    if (getStoredDraft(playerId)) noteDraftStorage.set(null);
     pageHandle.close();
   };
 
@@ -62,7 +62,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
   return (
     <KuvoDialog
       title={`${playerName || "Player"} [${playerId}]`}
-      dismissible={false}
+      closesOnOutsideTap={false}
       maxWidth={600}
       onClose={closeWithoutSaving}
     >

@@ -26,7 +26,7 @@ import { ListDialog } from "../common/list_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import { SearchField } from "../common/search_field.tsx";
 import { EmptyMessage } from "../common/status_messages.tsx";
-import { CardMenu, SwipeCard } from "../common/swipe_card.tsx";
+import { CardMenuForMouse, SwipeCard } from "../common/swipe_card.tsx";
 import { StatsLine } from "../stats/stats_line.tsx";
 import { type NoteSort, NotesListState } from "./notes_list_state.ts";
 
@@ -121,7 +121,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
           <p className="k-line">
             <StatsLine player={{ playerId: Number(playerId), playerName }} />
             <span className="k-line k-end" style={{ gap: 0 }}>
-              <CardMenu name={getPlayerDisplayName(note)} actions={cardActions} />
+              <CardMenuForMouse name={getPlayerDisplayName(note)} actions={cardActions} />
               <IconButton icon={mdiAccountArrowRight} label="Open profile" onTap={openProfile} />
             </span>
           </p>

@@ -28,7 +28,7 @@ export default function AlarmPermissionsDialog({ settingsForAnswer }: Pages["Ala
     <KuvoDialog
       badge={{ icon: mdiAlarm }}
       title="Exact Alarm Permissions"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={close}
       actions={
         <>

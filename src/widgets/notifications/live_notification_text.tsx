@@ -1,7 +1,7 @@
 import { mdiHome } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { ShownNotification } from "../../platform/notifications.ts";
-import { formatTimeLeft } from "../../services/travel/flights.ts";
+import { formatHoursAndMinutes } from "../../services/travel/flights.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
@@ -35,7 +35,7 @@ export const LiveNotificationText = observer(({ body, live: { from, to, flight }
 
 /** Shows the time until `to`. Without a start time, the progress bar stays empty. */
 function NotificationCountdown({ body, from, to }: { body: string; from?: number; to: number }) {
-  const text = useClockValue((now) => formatTimeLeft(to - now + 59_999));
+  const text = useClockValue((now) => formatHoursAndMinutes(to - now + 59_999));
   const progress = useClockValue((now) =>
     from === undefined ? 0 : Math.round((1000 * (now - from)) / (to - from)) / 1000,
   );

@@ -4,9 +4,9 @@ import type { DeviceNotifications } from "../../platform/device_notifications.ts
 import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
 import { startSendingQueuedReminders } from "../../providers/notifications/reminder_queue.ts";
 import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
-import { StockAlerts } from "../../providers/notifications/stock_alerts.ts";
+import { StockAlertsDialogOpener } from "../../providers/notifications/stock_alerts.ts";
 import type { ExactAlarmSettings } from "../../services/exact_alarms.ts";
-import { cancelNotificationsOfOtherPlayers } from "../../services/notifications_of_other_players.ts";
+import { cancelAllExceptUserReminders } from "../../services/notifications_of_other_players.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
@@ -15,7 +15,7 @@ declare module "../../config/registry.ts" {
     NotificationTray: NotificationTray;
     RingingAlarms: RingingAlarms;
     /** Shows the stock alerts that arrived while the app was closed. */
-    StockAlerts: StockAlerts;
+    StockAlertsDialogOpener: StockAlertsDialogOpener;
   }
 }
 
@@ -39,18 +39,18 @@ export const notificationsFeature: Feature = {
   providers: {
     NotificationTray: () => new NotificationTray(),
     RingingAlarms: () => new RingingAlarms(),
-    StockAlerts: () => new StockAlerts(),
+    StockAlertsDialogOpener: () => new StockAlertsDialogOpener(),
   },
   onStarted() {
     startSendingQueuedReminders();
-    return showMissedAndDismissSeen();
+    return showStockAlertsAndDismissSeen();
   },
-  onResumed: showMissedAndDismissSeen,
+  onResumed: showStockAlertsAndDismissSeen,
   async onDifferentPlayerSignedIn(id) {
     const { closeAllToasts } = await import("../common/toasts.tsx");
     // Toasts without a time limit, e.g. about a message that couldn't be sent, would otherwise stay for the new player.
     closeAllToasts();
-    await cancelNotificationsOfOtherPlayers(id);
+    await cancelAllExceptUserReminders(id);
   },
 };
 
@@ -58,7 +58,7 @@ export const notificationsFeature: Feature = {
  * Shows stock alerts that arrived while the app was closed. Removes notifications that the user has already seen, if
  * that is enabled in the settings.
  */
-async function showMissedAndDismissSeen() {
-  unawaited(the("StockAlerts").showMissedAlerts(), "stock alerts");
+async function showStockAlertsAndDismissSeen() {
+  unawaited(the("StockAlertsDialogOpener").showMissedAlerts(), "stock alerts");
   if (the("SettingsProvider").removeNotificationsOnLaunch) await the("NotificationTray").dismissSeen();
 }

@@ -30,7 +30,7 @@ const RingingDialog = observer(() => {
       key={coveringPageId}
       badge={{ icon: hasOnlyTimers ? mdiTimerOutline : mdiAlarm }}
       title={hasOnlyTimers ? "Time is up" : "Alarm"}
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={alarms.stopAllAlarms}
       actions={
         <Button variant="contained" fullWidth size="large" onClick={alarms.stopAllAlarms}>

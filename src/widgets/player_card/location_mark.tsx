@@ -1,7 +1,7 @@
 import { mdiAirplane, mdiCity, mdiEarth } from "@mdi/js";
 import type { Status } from "../../models/profile/shared_blocks.ts";
 import { countryCheck, getTravelDirection, homeCity, isAtLocation } from "../../services/player_location.ts";
-import { getDepartureCountry } from "../../services/travel/flights.ts";
+import { getReturnFlightOrigin } from "../../services/travel/flights.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { Icon } from "../common/icon.tsx";
 import { Flag, hasFlag } from "../travel/flag.tsx";
@@ -21,7 +21,7 @@ export function LocationMark({ status }: { status: Status | null }) {
   const { description, state, color } = status;
   const location = countryCheck(description, state);
   if (color !== "blue" && state !== "Traveling" && state !== "Abroad" && location === homeCity) return null;
-  const country = location === homeCity ? getDepartureCountry(description) : location;
+  const country = location === homeCity ? getReturnFlightOrigin(description) : location;
   const hasArrived = isAtLocation(description);
   return (
     <button

@@ -23,5 +23,5 @@ export const playerListsFeature: Feature = {
     },
   },
   onStarted: addPendingIds,
-  onSignedInPlayerChanged: discardPendingIds,
+  onSignInOrOut: discardPendingIds,
 };

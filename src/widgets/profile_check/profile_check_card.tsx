@@ -21,8 +21,8 @@ import { StrengthRow } from "./strength_row.tsx";
  * web page below doesn't move.
  */
 export const ProfileCheckCard = observer(({ check }: { check: ProfileCheckState }) => {
-  const { isCardEnabled, profileOrError, isAttackPage } = check;
-  if (!isCardEnabled) return null;
+  const { canShowCard, profileOrError, isAttackPage } = check;
+  if (!canShowCard) return null;
   return (
     <KeepHeightWhileLoading>
       {profileOrError instanceof ApiError ? (

@@ -14,7 +14,7 @@ function readPlayerId(): number | undefined {
 }
 
 export function profileCheckModule(page: TabPage): PageModule {
-  const playerIdQuery = page.watchValue({
+  const playerIdQuery = page.watchPageValue({
     gamePages: ["profile"],
     readValue: readPlayerId,
     isEnabled: () => page.gamePage?.id === null,

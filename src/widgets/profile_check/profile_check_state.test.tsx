@@ -14,7 +14,7 @@ import { ProfileCache } from "../../providers/strength/profile_cache.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { createTestPage, runInTestDocument } from "../webviews/page/testing.ts";
+import { createTestPage, runScriptInTestDocument } from "../webviews/page/testing.ts";
 import { profileCheckModule } from "./profile_check_module.tsx";
 import { getRelationsToUser } from "./relations.ts";
 
@@ -63,7 +63,7 @@ afterEach(async () => {
 function openTab(path: string) {
   const getUrl = (path: string) => `${platform.config.gameSite}/${path}`;
   const runScript = (source: string) =>
-    runInTestDocument(source.replace("location.href", JSON.stringify(page.currentUrl)));
+    runScriptInTestDocument(source.replace("location.href", JSON.stringify(page.currentUrl)));
   const { page, reader } = createTestPage({ currentUrl: getUrl(path), runScript });
   const { View } = profileCheckModule(page).panel!;
   render(<View />);

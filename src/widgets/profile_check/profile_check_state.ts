@@ -51,7 +51,7 @@ export class ProfileCheckState {
   }
 
   /** Whether the open web page is about a player and the user has enabled the card for it. */
-  get isCardEnabled(): boolean {
+  get canShowCard(): boolean {
     const { extraPlayerInformation, profileCheckAttackEnabled } = the("SettingsProvider");
     if (!extraPlayerInformation || !the("UserController").isApiKeyValid) return false;
     const { gamePage } = this._browserPage;
@@ -60,7 +60,7 @@ export class ProfileCheckState {
   }
   /** Null until the web page shows the player's id. */
   get playerId(): number | null {
-    return this.isCardEnabled ? (this._browserPage.gamePage?.id ?? this._readPlayerId?.() ?? null) : null;
+    return this.canShowCard ? (this._browserPage.gamePage?.id ?? this._readPlayerId?.() ?? null) : null;
   }
 
   /** The player's data, or the error of the failed request. Null while loading. */

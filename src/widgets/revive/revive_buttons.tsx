@@ -15,7 +15,7 @@ import { reviveTexts } from "./revive_texts.ts";
  * Returns an action for each revive service that the user has enabled. Only for `observer` components. Without a
  * profile, the dialog loads it from the game when the user requests a revive.
  */
-export function getReviveActions(profile: OwnProfileExtended | null) {
+export function getEnabledReviveActions(profile: OwnProfileExtended | null) {
   const settings = the("SettingsProvider");
   const enabledServices = reviveServiceNames.filter(
     (name) => settings[enablingSettingByReviveService[name]] && hasReviveServiceAddress(name),
@@ -30,7 +30,7 @@ export function getReviveActions(profile: OwnProfileExtended | null) {
 /** A button for each enabled revive service, while the user is in hospital. */
 export const ReviveButtons = observer(({ profile }: { profile: OwnProfileExtended }) => {
   if (profile.status?.state !== "Hospital") return null;
-  return getReviveActions(profile).map(({ icon, label, run }) => (
+  return getEnabledReviveActions(profile).map(({ icon, label, run }) => (
     <button
       key={label}
       type="button"

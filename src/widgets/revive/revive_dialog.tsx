@@ -57,7 +57,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
   return (
     <KuvoDialog
       onClose={close}
-      dismissible={false}
+      closesOnOutsideTap={false}
       badge={{ icon, color: "var(--red)" }}
       title={`REQUEST A REVIVE FROM ${getReviveServiceLabel(service).toUpperCase()}`}
       actions={

@@ -21,7 +21,7 @@ export default function RevivingServicesDialog() {
       {reviveServiceNames.map((name) => (
         <SettingSwitchRow
           key={name}
-          field={enablingSettingByReviveService[name]}
+          settingName={enablingSettingByReviveService[name]}
           label={`${getReviveServiceLabel(name)} Reviving Services`}
           help={
             hasReviveServiceAddress(name) ? undefined : "Not offered: the app's configuration has no address for it."

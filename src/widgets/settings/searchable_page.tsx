@@ -10,7 +10,7 @@ import { type SearchableSection, SearchableSections } from "./searchable_rows.ts
 interface Props {
   title: string;
   /** Functions that create the sections, from top to bottom. Null: the section has nothing to show at the moment. */
-  sections: readonly (() => SearchableSection | null)[];
+  sectionFactories: readonly (() => SearchableSection | null)[];
   /** Shown above the sections, but hidden during a search. */
   header?: ReactNode;
   /** Shown below `header`, also during a search. */
@@ -23,8 +23,8 @@ interface Props {
 const initialSectionCount = 1;
 
 /** A settings page with a search through labels and help texts. */
-export const SearchablePage = observer(({ title, sections, header, alwaysVisibleContent, actions }: Props) => {
-  const [computedSections] = useState(() => sections.map((section) => computed(section)));
+export const SearchablePage = observer(({ title, sectionFactories, header, alwaysVisibleContent, actions }: Props) => {
+  const [computedSections] = useState(() => sectionFactories.map((createSection) => computed(createSection)));
   const [renderedCount, setRenderedCount] = useState(initialSectionCount);
   /** Null while the search field is closed. */
   const [query, setQuery] = useState<string | null>(null);
@@ -39,7 +39,7 @@ export const SearchablePage = observer(({ title, sections, header, alwaysVisible
   return (
     <PageFrame
       title={title}
-      barContent={searchField || undefined}
+      customBarContent={searchField || undefined}
       onBack={query === null ? undefined : () => setQuery(null)}
       actions={
         <>
@@ -51,7 +51,7 @@ export const SearchablePage = observer(({ title, sections, header, alwaysVisible
       <div className="k-form">
         {query === null && header}
         {alwaysVisibleContent}
-        <SearchableSections sections={computedSections.slice(0, renderedCount)} query={query ?? ""} />
+        <SearchableSections computedSections={computedSections.slice(0, renderedCount)} query={query ?? ""} />
       </div>
     </PageFrame>
   );

@@ -17,12 +17,12 @@ export interface SearchableSection {
 }
 
 /** Returns the texts inside a row's view, such as help texts, so that the search finds them, too. */
-function getSearchableText(node: ReactNode): string {
+function getNodeText(node: ReactNode): string {
   if (typeof node === "string") return node;
-  if (Array.isArray(node)) return node.map(getSearchableText).join("");
+  if (Array.isArray(node)) return node.map(getNodeText).join("");
   if (!isValidElement<{ help?: ReactNode; text?: ReactNode; children?: ReactNode }>(node)) return "";
   const { help, text, children } = node.props;
-  return getSearchableText(help) + getSearchableText(text) + getSearchableText(children);
+  return getNodeText(help) + getNodeText(text) + getNodeText(children);
 }
 
 /** Returns for each row whether the search shows it. If the section's title matches, all its rows are shown. */
@@ -32,15 +32,14 @@ function getRowVisibilities({ rows, title }: SearchableSection, query: string): 
   let isRowAboveVisible = false;
   return rows.map(({ label, isSearchable = true, view }) => {
     if (query === "") return true;
-    if (isSearchable)
-      isRowAboveVisible = matchesQuery(title) || matchesQuery(label) || matchesQuery(getSearchableText(view));
+    if (isSearchable) isRowAboveVisible = matchesQuery(title) || matchesQuery(label) || matchesQuery(getNodeText(view));
     return isRowAboveVisible;
   });
 }
 
 interface Props {
   /** Computed values, which create a section again only when its data has changed. */
-  sections: readonly { get(): SearchableSection | null }[];
+  computedSections: readonly { get(): SearchableSection | null }[];
   query: string;
 }
 
@@ -48,10 +47,10 @@ interface Props {
  * Shows the sections with lines between them. Rows that don't match the search are only hidden, because slow phones
  * can't render them again before the next key press.
  */
-export const SearchableSections = observer(({ sections, query }: Props) => {
+export const SearchableSections = observer(({ computedSections, query }: Props) => {
   let visibleSectionCount = 0;
-  const sectionViews = sections.map((one) => {
-    const section = one.get();
+  const sectionViews = computedSections.map((computedSection) => {
+    const section = computedSection.get();
     if (!section) return null;
     const areRowsVisible = getRowVisibilities(section, query);
     const isFirst = visibleSectionCount === 0;

@@ -29,7 +29,7 @@ export const createSettingSwitchRow = (
   isIndented?: boolean,
 ): SearchableRow => ({
   label,
-  view: <SettingSwitchRow field={field} label={label} help={help} isIndented={isIndented} />,
+  view: <SettingSwitchRow settingName={field} label={label} help={help} isIndented={isIndented} />,
 });
 
 export const createBrowserSettingSwitchRow = (

@@ -66,7 +66,7 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
     <KuvoDialog
       name="Custom shortcut"
       onClose={onClose}
-      dismissible={false}
+      closesOnOutsideTap={false}
       badge={<ShortcutIcon iconUrl={fields.iconUrl} color={fields.iconColor} size="l" />}
       actions={
         <>

@@ -10,10 +10,10 @@ import { SwitchRow } from "../common/form.tsx";
 import { ShortcutIcon } from "./shortcut_icon.tsx";
 
 /** Colour that the icon gets when the user switches "Icon color overlay" on. */
-const initialOverlayColor = 0xff212121;
+const initialIconOverlayColor = 0xff212121;
 
 const colorOptions: readonly (readonly [color: number, name: string])[] = [
-  [initialOverlayColor, "Black"],
+  [initialIconOverlayColor, "Black"],
   [0xfff5f5f5, "White"],
   [0xffff8f00, "Amber"],
   [0xff757575, "Grey"],
@@ -53,9 +53,9 @@ export function ShortcutIconPicker({
     onIconChange(option);
     if (option.isFullColor) onIconColorChange(null);
   };
-  const renderIconTiles = (fullColor: boolean) =>
+  const renderIconTiles = (wantsFullColor: boolean) =>
     shortcutIconOptions
-      .filter(({ isFullColor }) => isFullColor === fullColor)
+      .filter(({ isFullColor }) => isFullColor === wantsFullColor)
       .map((option) => (
         <button
           key={option.path}
@@ -85,7 +85,7 @@ export function ShortcutIconPicker({
           <SwitchRow
             label="Icon color overlay:"
             value={iconColor !== null}
-            onChange={(on) => onIconColorChange(on ? initialOverlayColor : null)}
+            onChange={(on) => onIconColorChange(on ? initialIconOverlayColor : null)}
           />
           {iconColor !== null && <ColorChoice label="Icon color" value={iconColor} onChange={onIconColorChange} />}
         </>

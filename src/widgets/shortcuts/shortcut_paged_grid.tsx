@@ -14,18 +14,18 @@ interface Props {
 
 /** Shows tiles on pages of two rows with five tiles each. The user scrolls sideways from page to page. */
 export function ShortcutPagedGrid({ tiles, maxTileWidthRem, tileHeightRem }: Props) {
-  const [visiblePage, setVisiblePage] = useState(0);
+  const [visiblePageIndex, setVisiblePageIndex] = useState(0);
   const scrollerRef = useRef<HTMLDivElement>(null);
-  const pages = Array.from({ length: Math.ceil(tiles.length / tilesPerPage) }, (_, page) =>
-    tiles.slice(page * tilesPerPage, (page + 1) * tilesPerPage),
+  const pages = Array.from({ length: Math.ceil(tiles.length / tilesPerPage) }, (_, pageIndex) =>
+    tiles.slice(pageIndex * tilesPerPage, (pageIndex + 1) * tilesPerPage),
   );
-  const currentPage = Math.min(visiblePage, pages.length - 1);
-  const rowCount = (pages[currentPage]?.length ?? 0) > columnCount ? 2 : 1;
+  const currentPageIndex = Math.min(visiblePageIndex, pages.length - 1);
+  const rowCount = (pages[currentPageIndex]?.length ?? 0) > columnCount ? 2 : 1;
   const updateVisiblePage = ({ currentTarget: { scrollLeft, clientWidth } }: UIEvent) => {
-    if (clientWidth > 0) setVisiblePage(Math.round(scrollLeft / clientWidth));
+    if (clientWidth > 0) setVisiblePageIndex(Math.round(scrollLeft / clientWidth));
   };
-  const scrollToPage = (page: number) =>
-    scrollerRef.current?.scrollTo({ left: page * scrollerRef.current.clientWidth, behavior: "smooth" });
+  const scrollToPage = (pageIndex: number) =>
+    scrollerRef.current?.scrollTo({ left: pageIndex * scrollerRef.current.clientWidth, behavior: "smooth" });
   return (
     <div>
       <div
@@ -57,7 +57,7 @@ export function ShortcutPagedGrid({ tiles, maxTileWidthRem, tileHeightRem }: Pro
               type="button"
               className="k-tap"
               aria-label={`Page ${index + 1} of ${pages.length}`}
-              aria-current={index === currentPage}
+              aria-current={index === currentPageIndex}
               onClick={() => scrollToPage(index)}
             >
               <i />

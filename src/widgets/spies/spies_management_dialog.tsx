@@ -24,7 +24,7 @@ async function updateSpies() {
   // The source that is being loaded. The user may switch to the other one meanwhile.
   const { spiesSource } = the("SettingsProvider");
   const isSamePlayer = createSamePlayerCheck();
-  const isUpdated = await spies.fetchSpies();
+  const isUpdated = await spies.refreshSpyList();
   if (!isSamePlayer()) return;
   showToast({
     text: isUpdated
@@ -43,7 +43,7 @@ const SpiesManagementDialog = observer(() => {
   return (
     <ListDialog
       title="SPIES MANAGEMENT"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={() => close()}
       actions={
         <>

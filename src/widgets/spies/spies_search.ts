@@ -15,7 +15,7 @@ export class SpiesSearch {
   }
 
   /** Sorted only when the reports change, not on every key press. */
-  private get _spiesSortedByName() {
+  private get _sortedSearchEntries() {
     return the("SpiesController")
       .selectedList.spies.map((spy) => ({
         spy,
@@ -27,7 +27,7 @@ export class SpiesSearch {
 
   get matchingSpies(): Spy[] {
     const searchText = this.query.trim().toLowerCase();
-    return this._spiesSortedByName
+    return this._sortedSearchEntries
       .filter(({ spy, lowerCaseName }) => lowerCaseName.includes(searchText) || spy.playerId.includes(searchText))
       .map(({ spy }) => spy);
   }

@@ -22,7 +22,7 @@ export const TimeSinceSpiesUpdate = observer(() => {
   return <span className={isOlderThanMonth(seconds) ? "k-red" : ""}>{statsOld(seconds)}</span>;
 });
 
-const SelectedSpiesSource = observer(() => (
+const SpiesSourceWithUpdateTime = observer(() => (
   <>
     <SpiesSourceIcon source={the("SettingsProvider").spiesSource} size="s" />
     <TimeSinceSpiesUpdate />
@@ -30,9 +30,9 @@ const SelectedSpiesSource = observer(() => (
 ));
 
 /** Menu action that opens the dialog for spy reports. Used in lists that show spied stats. */
-export const manageSpiesAction: MenuAction = {
+export const manageSpiesMenuAction: MenuAction = {
   icon: mdiIncognito,
   label: "Manage Spies",
-  details: <SelectedSpiesSource />,
+  details: <SpiesSourceWithUpdateTime />,
   run: () => unawaited(the("Navigation").openDialog("SpiesManagementDialog", {}), "spies"),
 };

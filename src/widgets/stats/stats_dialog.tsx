@@ -30,7 +30,7 @@ function hasBattleScoreTab(): boolean {
 }
 
 /** The service's logo, which consists of letters. */
-const battleScoreLogo = <b aria-hidden="true">F F S</b>;
+const battleScoreLogoElement = <b aria-hidden="true">F F S</b>;
 
 /** Shows everything that the app knows about a player's strength, with a tab for each source. */
 const StatsDialog = observer(({ playerId, playerName, profileSummary }: Pages["StatsDialog"]) => {
@@ -43,7 +43,7 @@ const StatsDialog = observer(({ playerId, playerName, profileSummary }: Pages["S
     ["spied", "Spied", <Icon key="icon" path={mdiIncognito} />],
     ["estimated", "Estimated", <Icon key="icon" path={mdiChartBoxOutline} />],
   ];
-  if (hasBattleScoreTab()) tabs.push(["battleScore", "FFScouter", battleScoreLogo]);
+  if (hasBattleScoreTab()) tabs.push(["battleScore", "FFScouter", battleScoreLogoElement]);
   if (canFetchOvikEstimates()) tabs.push(["ovik", "Ovik", <SpiesSourceIcon key="icon" source="ovik" />]);
   // Falls back to the "Estimated" tab if the open tab's service is disabled meanwhile.
   const visibleTab = tabs.some(([tab]) => tab === selectedTab) ? selectedTab : "estimated";

@@ -31,19 +31,19 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   const departureReminders = the("DepartureReminders");
   const { reminders } = departureReminders;
   const reminderId = getDepartureReminderId(departure);
-  const [selectedDelay, setSelectedDelay] = useState<number | null>(null);
+  const [selectedDelayMinutes, setSelectedDelayMinutes] = useState<number | null>(null);
   const validDelays = getPossibleDelayMinutes(departure.departureTime, clock.now());
   // An existing reminder keeps its time, even if the forecast has changed since it was set.
   const existingReminder = reminders.plannedReminders.find((one) => one.subject === reminderId);
-  const existingDelay = existingReminder
+  const existingDelayMinutes = existingReminder
     ? Math.round((existingReminder.eventTime - departure.departureTime) / 60_000)
     : 0;
   const delays =
-    existingReminder && !validDelays.includes(existingDelay)
-      ? [...validDelays, existingDelay].sort((one, other) => one - other)
+    existingReminder && !validDelays.includes(existingDelayMinutes)
+      ? [...validDelays, existingDelayMinutes].sort((one, other) => one - other)
       : validDelays;
-  const wantedDelay = selectedDelay ?? existingDelay;
-  const delay = delays.includes(wantedDelay) ? wantedDelay : delays[0]!;
+  const wantedDelayMinutes = selectedDelayMinutes ?? existingDelayMinutes;
+  const delayMinutes = delays.includes(wantedDelayMinutes) ? wantedDelayMinutes : delays[0]!;
   useEffect(() => {
     unawaited(reminders.loadReminders(), "planned departures");
     return () => unawaited(departureReminders.clearDialogDeparture(reminderId), "departure plan");
@@ -51,13 +51,13 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   const formatTime = (at: number) => createFormatterForTime(at).formatHour;
 
   const toggleReminder = async (kind: NotificationType) => {
-    departureReminders.setDialogDeparture(departure, delay);
+    departureReminders.setDialogDeparture(departure, delayMinutes);
     const wasSet = reminders.isReminderSet(reminderId, kind);
     await reminders.toggleReminder(reminderId, kind);
     if (kind === "notification" && !wasSet && reminders.isReminderSet(reminderId, kind)) close();
   };
   const changeDelay = (minutes: number) => {
-    setSelectedDelay(minutes);
+    setSelectedDelayMinutes(minutes);
     departureReminders.setDialogDeparture(departure, minutes);
     unawaited(reminders.rescheduleReminder(reminderId), "departures");
   };
@@ -65,13 +65,13 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
     <KuvoDialog
       title="Departure notification"
       badge={{ icon: mdiAirplaneClock }}
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={close}
       actions={<Button onClick={() => close()}>Close</Button>}
     >
       <SelectRow
-        label={`Leave at ${formatTime(departure.departureTime + delay * 60_000)}`}
-        value={delay}
+        label={`Leave at ${formatTime(departure.departureTime + delayMinutes * 60_000)}`}
+        value={delayMinutes}
         options={delays.map((minutes) => [minutes, formatDelay(minutes)] as const)}
         onChange={changeDelay}
         help="Be aware that the restock time calculation might not be exact. You can shift your notification earlier or later here"

@@ -3,7 +3,12 @@ import { observer } from "mobx-react-lite";
 import type { ComponentProps, CSSProperties } from "react";
 import { homeCity } from "../../services/player_location.ts";
 import { isChristmasPeriod } from "../../services/travel/christmas.ts";
-import { type Flight, formatTimeLeft, getFlightProgress, getLandingMs } from "../../services/travel/flights.ts";
+import {
+  formatHoursAndMinutes,
+  getFlightProgress,
+  getLandingMs,
+  type LatestFlight,
+} from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { GameLinkButton } from "../common/game_link_button.tsx";
@@ -12,11 +17,11 @@ import { useClockValue } from "../common/use_clock_value.ts";
 import "./flight_bar.css";
 
 interface Props extends Pick<ComponentProps<typeof GameLinkButton>, "openLink"> {
-  flight: Flight;
+  flight: LatestFlight;
 }
 
 const FlightProgress = observer(({ flight }: Pick<Props, "flight">) => {
-  const timeLeftText = useClockValue((now) => formatTimeLeft(getLandingMs(flight) - now));
+  const timeLeftText = useClockValue((now) => formatHoursAndMinutes(getLandingMs(flight) - now));
   const progress = useClockValue((now) => Math.round(getFlightProgress(flight, now) * 1000) / 1000);
   return (
     <>
@@ -37,11 +42,11 @@ const FlightProgress = observer(({ flight }: Pick<Props, "flight">) => {
   );
 });
 
-const getClassName = ({ destination }: Flight) => `fl-bar ${destination === homeCity ? "home" : ""}`;
+const getClassName = ({ destination }: LatestFlight) => `fl-bar ${destination === homeCity ? "home" : ""}`;
 
 /** Shows the progress of a flight and the time left. The home city is at the left end. A tap opens the game. */
 export const FlightBar = observer(({ flight, openLink }: Props) => {
-  const timeLeftText = useClockValue((now) => formatTimeLeft(getLandingMs(flight) - now));
+  const timeLeftText = useClockValue((now) => formatHoursAndMinutes(getLandingMs(flight) - now));
   return (
     <GameLinkButton
       openLink={openLink}

@@ -3,11 +3,11 @@ import { the } from "../../config/registry.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
 import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
 import { homeCity } from "../../services/player_location.ts";
-import { type Flight, findEarliestTrip, getLandingMs } from "../../services/travel/flights.ts";
+import { findEarliestTrip, getLandingMs, type LatestFlight } from "../../services/travel/flights.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
 
 interface Props {
-  flight: Flight;
+  flight: LatestFlight;
 }
 
 /** Shows when the user could be home at the earliest, from where they are or from where they are flying to. */

@@ -72,7 +72,7 @@ const CustomApiKeyDialog = observer(({ state }: Props) => {
     <KuvoDialog
       title="Custom API Key"
       onClose={close}
-      dismissible={key === state.customApiKey}
+      closesOnOutsideTap={key === state.customApiKey}
       actions={
         <>
           <Button onClick={close}>Cancel</Button>

@@ -65,7 +65,7 @@ export class UserScriptsAddDialogState {
   private _latestFetchNumber = 0;
   private _closeKeyWarning: (() => void) | undefined;
   /** Whether this dialog has written or restored the stored draft. Only then it deletes the draft on closing. */
-  private _usesStoredDraft = false;
+  private _hasStoredDraft = false;
 
   constructor({ script, url, close }: { script?: UserScriptModel; url?: string; close(): void }) {
     this.script = script;
@@ -76,15 +76,15 @@ export class UserScriptsAddDialogState {
     this.url = url ?? script?.url ?? "";
     this.customApiKey = script?.customApiKey ?? "";
     this._closeDialog = () => {
-      if (this._usesStoredDraft) storedScriptDraft.set(null);
+      if (this._hasStoredDraft) storedScriptDraft.set(null);
       close();
     };
     this._initialInputJson = this._currentInputJson;
     const restoredDraft = url === undefined ? storedScriptDraft.get() : null;
     if (restoredDraft?.editedScriptName === this._editedScriptName) {
-      const { editedScriptName, ...typed } = restoredDraft;
-      Object.assign(this, typed);
-      this._usesStoredDraft = true;
+      const { editedScriptName, ...draftInput } = restoredDraft;
+      Object.assign(this, draftInput);
+      this._hasStoredDraft = true;
     }
     makeAutoObservable<
       this,
@@ -94,7 +94,7 @@ export class UserScriptsAddDialogState {
       | "_keyWarningShownAt"
       | "_latestFetchNumber"
       | "_closeKeyWarning"
-      | "_usesStoredDraft"
+      | "_hasStoredDraft"
     >(
       this,
       {
@@ -107,7 +107,7 @@ export class UserScriptsAddDialogState {
         _keyWarningShownAt: false,
         _latestFetchNumber: false,
         _closeKeyWarning: false,
-        _usesStoredDraft: false,
+        _hasStoredDraft: false,
       },
       { autoBind: true },
     );
@@ -166,7 +166,7 @@ export class UserScriptsAddDialogState {
     if (this._currentInputJson === this._initialInputJson) return;
     const { name, source, time, url } = this;
     storedScriptDraft.set({ name, source, time, url, editedScriptName: this._editedScriptName });
-    this._usesStoredDraft = true;
+    this._hasStoredDraft = true;
   }
 
   /** Closes the dialog, but asks first if there are unsaved changes. */
@@ -324,11 +324,11 @@ export class UserScriptsAddDialogState {
     }
   }
 
-  private _showVersionResult(version: string, { version: current }: UserScriptModel) {
-    const isNewer = UserScriptModel.isNewerVersion(version, current);
+  private _showVersionResult(fetchedVersion: string, { version: currentVersion }: UserScriptModel) {
+    const isNewer = UserScriptModel.isNewerVersion(fetchedVersion, currentVersion);
     const text = isNewer
-      ? `Newer version found: ${version}\nPlease review changes and save!`
-      : `No newer version found. Current: ${current}`;
+      ? `Newer version found: ${fetchedVersion}\nPlease review changes and save!`
+      : `No newer version found. Current: ${currentVersion}`;
     log(text);
     if (isNewer) showSuccessToast(text);
     else showWarningToast(text);

@@ -6,7 +6,7 @@ import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
 const createErrorToast = (text: string): ToastRequest => ({ text, color: toastColors.orange });
 
-/** Adds a faction to the war page. Returns a toast with the result. */
+/** Adds a faction to the war page. Returns a toast with the result, which the caller shows. */
 export async function addFactionToWar(id: string): Promise<ToastRequest> {
   const addResult = await the("WarController").addFaction(id);
   const subject = `war faction ${id}`;
@@ -21,7 +21,7 @@ export async function addFactionToWar(id: string): Promise<ToastRequest> {
   return { ...createErrorToast(failureMessage), subject };
 }
 
-/** Adds the faction of this player to the war page. Returns a toast with the result. */
+/** Adds the faction of this player to the war page. Returns a toast with the result, which the caller shows. */
 export async function addFactionOfPlayerToWar(playerId: string): Promise<ToastRequest> {
   const player = await ApiCallsV1.getTarget(playerId);
   if (player instanceof ApiError)

@@ -6,13 +6,13 @@ import { MemoryInfo } from "../../services/memory_info.ts";
 import { ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
-import { formatMemoryUse } from "./memory_use.ts";
+import { getMemoryUseTexts } from "./memory_use.ts";
 
 const refreshSeconds = 10;
 
 /** Shows how much memory the app uses. Updated only while the browser is visible. */
 export function MemoryWidgetBrowser() {
-  const [memoryTexts, setMemoryTexts] = useState<ReturnType<typeof formatMemoryUse> | null>(null);
+  const [memoryTexts, setMemoryTexts] = useState<ReturnType<typeof getMemoryUseTexts> | null>(null);
   const [failed, setFailed] = useState(false);
 
   useEffect(() => {
@@ -22,7 +22,7 @@ export function MemoryWidgetBrowser() {
       const app = await MemoryInfo.getMemoryInfoDetailed();
       const device = await MemoryInfo.getDeviceMemoryInfo();
       if (!isMounted) return;
-      if (app && device) setMemoryTexts(formatMemoryUse(app, device));
+      if (app && device) setMemoryTexts(getMemoryUseTexts(app, device));
       setFailed(!app || !device);
     };
     unawaited(updateMemoryTexts, "memory");

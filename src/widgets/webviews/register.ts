@@ -112,7 +112,7 @@ export const browserFeature: Feature = {
     if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.attackedIdsToRefresh);
     else await the("TargetsProvider").updateTargetsAfterAttacks(series.attackedIdsToRefresh);
   },
-  onSignedInPlayerChanged() {
+  onSignInOrOut() {
     // Ends the previous player's series of attacks, which the new player doesn't continue.
     savedAttackSeries.set(null);
     findCreatedInstance("WebViewProvider")?.cancelChainingBrowser();

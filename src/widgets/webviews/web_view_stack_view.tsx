@@ -17,7 +17,7 @@ import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
 import { bottomBarHeight } from "./screen/bar_heights.ts";
-import { BrowserErrorView, EmptyBrowser } from "./screen/empty_browser.tsx";
+import { BrowserErrorView, BrowserPlaceholder } from "./screen/empty_browser.tsx";
 import { TabBar } from "./screen/tab_bar.tsx";
 import { useBrowserTours } from "./screen/tours.ts";
 
@@ -69,9 +69,9 @@ const WebViewStackView = observer((options: BrowserViewOptions) => {
         {isReady ? (
           <BrowserContent />
         ) : (
-          <EmptyBrowser>
+          <BrowserPlaceholder>
             <LoadingMessage text="" />
-          </EmptyBrowser>
+          </BrowserPlaceholder>
         )}
       </ErrorBoundary>
     </BrowserFrame>

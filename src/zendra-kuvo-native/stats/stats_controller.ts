@@ -6,6 +6,7 @@ import { log } from "../../utils/log.ts";
 export class StatsController {
   private _appUseStartedAt: number | undefined;
 
+  /** Stores the time of the first valid API key and starts the timer. Later calls do nothing. */
   async logFirstLoginEver() {
     if ((await prefs.getStatsFirstLoginTimestamp()) !== 0) return;
     await prefs.setStatsFirstLoginTimestamp(clock.now());
@@ -20,7 +21,7 @@ export class StatsController {
   }
 
   /** Stops the timer and adds its seconds to the stored total. */
-  async saveAppUseTime() {
+  async stopAndSaveTimer() {
     const startedAt = this._appUseStartedAt;
     if (startedAt === undefined) return;
     this._appUseStartedAt = undefined;

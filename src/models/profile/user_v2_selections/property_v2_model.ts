@@ -1,25 +1,25 @@
 import { asIs, int, listOf, nullable, type RecordOf, type RecordType, record, text } from "../../record.ts";
-import { omitNulls, withFallback } from "../../with_fallback.ts";
+import { omitNulls, withFallbackRecord } from "../../with_fallback.ts";
 
 /** Returns the same record type, except that written JSON lacks the fields that are null. */
-function omitNullFields<T>(recordType: RecordType<T>): RecordType<T> {
+function withNullsOmitted<T>(recordType: RecordType<T>): RecordType<T> {
   const toJson = (value: T) => omitNulls(recordType.toJson(value));
   return { ...recordType, toJson, writeValue: toJson };
 }
 
 const idAndNameFields = { id: nullable(int), name: nullable(text) };
-const Owner = omitNullFields(record(idAndNameFields));
-const PropertyInfo = omitNullFields(record(idAndNameFields));
-const UsedBy = omitNullFields(record(idAndNameFields));
-const RentedBy = omitNullFields(record(idAndNameFields));
-const RenterAsked = omitNullFields(record(idAndNameFields));
-const Upkeep = omitNullFields(record({ property: nullable(int), staff: nullable(int) }));
-const StaffMember = omitNullFields(record({ type: nullable(text), amount: nullable(int) }));
+const Owner = withNullsOmitted(record(idAndNameFields));
+const PropertyInfo = withNullsOmitted(record(idAndNameFields));
+const UsedBy = withNullsOmitted(record(idAndNameFields));
+const RentedBy = withNullsOmitted(record(idAndNameFields));
+const RenterAsked = withNullsOmitted(record(idAndNameFields));
+const Upkeep = withNullsOmitted(record({ property: nullable(int), staff: nullable(int) }));
+const StaffMember = withNullsOmitted(record({ type: nullable(text), amount: nullable(int) }));
 
 /** A house or other property of the user. If it is unreadable, all fields are null. */
-export const PropertyV2 = withFallback(
+export const PropertyV2 = withFallbackRecord(
   "PropertyV2",
-  omitNullFields(
+  withNullsOmitted(
     record({
       id: nullable(int),
       owner: nullable(Owner),
@@ -43,6 +43,6 @@ export const PropertyV2 = withFallback(
 export type PropertyV2 = RecordOf<typeof PropertyV2>;
 
 /** The game's URLs for the previous and the next part of a long list. */
-export const Links = withFallback("Links", record({ prev: asIs, next: asIs }));
-export const Metadata = withFallback("Metadata", record({ links: nullable(Links) }));
+export const Links = withFallbackRecord("Links", record({ prev: asIs, next: asIs }));
+export const Metadata = withFallbackRecord("Metadata", record({ links: nullable(Links) }));
 export type Metadata = RecordOf<typeof Metadata>;

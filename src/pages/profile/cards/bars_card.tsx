@@ -5,7 +5,7 @@ import { useState } from "react";
 import { the } from "../../../config/registry.ts";
 import type { PersonalBars } from "../../../models/profile/shared_blocks.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
-import { toDate } from "../../../utils/days.ts";
+import { msToClampedDate } from "../../../utils/days.ts";
 import { Card, ReminderColumnHeading } from "../../../widgets/common/card.tsx";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
@@ -92,7 +92,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
  */
 function formatBarFullTime(page: CardProps["page"], bar: PersonalBars | null): string {
   if (!bar?.fulltime || (bar.current ?? 0) > (bar.maximum ?? 0)) return "";
-  return `Full at ${page.formatTime(toDate(page.serverTime.getTime() + bar.fulltime * 1000))}`;
+  return `Full at ${page.formatTime(msToClampedDate(page.serverTime.getTime() + bar.fulltime * 1000))}`;
 }
 
 interface BarButtonProps {

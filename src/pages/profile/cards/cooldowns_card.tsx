@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TimeZoneSetting } from "../../../models/clock_settings.ts";
 import { getTimeParts } from "../../../services/time_formatter.ts";
-import { toDate } from "../../../utils/days.ts";
+import { msToClampedDate } from "../../../utils/days.ts";
 import { padToTwoDigits } from "../../../utils/numbers.ts";
 import { Card, ReminderColumnHeading } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
@@ -39,7 +39,7 @@ const isAtLeastOneDayAway = (endTime: Date, serverTime: Date) =>
   endTime.getTime() - serverTime.getTime() >= 24 * hourSeconds * 1000;
 
 /** Adds the weekday to a time at least a day away: "14:05 LT in 3 days (Friday)". */
-function addWeekday(endTime: Date, serverTime: Date, text: string, timeZone: TimeZoneSetting): string {
+function addWeekdayIfFar(endTime: Date, serverTime: Date, text: string, timeZone: TimeZoneSetting): string {
   return isAtLeastOneDayAway(endTime, serverTime) && !text.includes("tomorrow")
     ? `${text} (${getTimeParts(endTime, timeZone).weekday})`
     : text;
@@ -115,7 +115,7 @@ interface CooldownLineProps extends CardProps {
 }
 
 const CooldownLine = observer(({ page, event, name, endAt, icon }: CooldownLineProps) => {
-  const endTime = toDate(endAt);
+  const endTime = msToClampedDate(endAt);
   const { serverTime } = page;
   return (
     <div className={isAtLeastOneDayAway(endTime, serverTime) ? "p-wait p-far" : "p-wait"} data-line={event}>
@@ -123,7 +123,7 @@ const CooldownLine = observer(({ page, event, name, endAt, icon }: CooldownLineP
       <span>
         {name}{" "}
         <small>
-          @ {addWeekday(endTime, serverTime, page.formatTime(endTime), the("SettingsProvider").currentTimeZone)}
+          @ {addWeekdayIfFar(endTime, serverTime, page.formatTime(endTime), the("SettingsProvider").currentTimeZone)}
           <span className="k-heard">, </span>
         </small>
       </span>

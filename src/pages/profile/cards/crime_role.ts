@@ -1,4 +1,4 @@
-import { toDate } from "../../../utils/days.ts";
+import { msToClampedDate } from "../../../utils/days.ts";
 import type { JsonObject } from "../../../utils/exact_json.ts";
 
 const hourMs = 3_600_000;
@@ -20,14 +20,14 @@ export function parseCrimeRole(crime: JsonObject, playerId: number): CrimeRole |
   const slots = crime.objects("slots", []);
   const userSlot = slots.find((slot) => slot.object("user", null)?.int("id", null) === playerId);
   if (!userSlot) return null;
-  const openSlotCount = slots.filter((slot) => !slot.has("user")).length;
+  const openSlotCount = slots.filter((slot) => !slot.hasValue("user")).length;
   const readyAt = crime.int("ready_at", null);
   return {
     crimeName: crime.text("name", "OC"),
     position: userSlot.text("position", ""),
     passRatePercent: userSlot.number("checkpoint_pass_rate", 0),
     openSlotCount,
-    earliestStart: readyAt === null ? null : toDate(readyAt * 1000 + openSlotCount * 24 * hourMs),
+    earliestStart: readyAt === null ? null : msToClampedDate(readyAt * 1000 + openSlotCount * 24 * hourMs),
     isItemAvailable: userSlot.object("item_requirement", null)?.bool("is_available", false) ?? null,
   };
 }

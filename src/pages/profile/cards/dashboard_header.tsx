@@ -39,13 +39,13 @@ const CashButton = observer(({ page }: CardProps) => {
         <Icon path={mdiWallet} className="k-brown" />
         <span className="k-green">${formatInteger(cashOnHand)}</span>
       </button>
-      {isWalletDialogOpen && <WalletDialog page={page} onClose={() => setIsWalletDialogOpen(false)} />}
+      {isWalletDialogOpen && <MoneyOverviewDialog page={page} onClose={() => setIsWalletDialogOpen(false)} />}
     </>
   );
 });
 
 /** Lists where the user's money is, with a button that opens the property vault. */
-const WalletDialog = observer(({ page, onClose }: CardProps & { onClose(): void }) => {
+const MoneyOverviewDialog = observer(({ page, onClose }: CardProps & { onClose(): void }) => {
   const { profile, miscProfile } = page;
   const moneyAmounts: [string, number | null | undefined][] = [
     ["Wallet", profile?.moneyOnhand],

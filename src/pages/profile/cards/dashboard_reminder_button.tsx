@@ -11,19 +11,19 @@ interface Props {
   /** What the reminder is for, e.g. "energy" or "travel". */
   event: ProfileNotification;
   /** Notification type to use instead of the one from the settings. The button then shows the type as its caption. */
-  notificationType?: NotificationType;
+  notificationTypeOverride?: NotificationType;
 }
 
 /** Turns an event's name into words for screen readers: "rankedWar" becomes "ranked war". */
 const formatEventName = (event: ProfileNotification) => event.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
 
 /** Sets or cancels the reminder for one of the dashboard's events. */
-export const DashboardReminderButton = observer(({ event, notificationType }: Props) => (
+export const DashboardReminderButton = observer(({ event, notificationTypeOverride }: Props) => (
   <ReminderButton
     reminders={the("OwnStatusController").ownReminders.reminders}
     eventId={profileNotificationIds[event]}
     eventName={formatEventName(event)}
-    kind={notificationType}
-    hasCaption={notificationType !== undefined}
+    kind={notificationTypeOverride}
+    hasCaption={notificationTypeOverride !== undefined}
   />
 ));

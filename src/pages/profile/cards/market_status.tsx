@@ -109,7 +109,7 @@ function OffersDialog({ channel, offers, page, onClose }: Props & { onClose(): v
   return (
     <KuvoDialog
       onClose={onClose}
-      dismissible={false}
+      closesOnOutsideTap={false}
       badge={{ icon }}
       title={
         <span className="k-line" style={{ justifyContent: "center" }}>

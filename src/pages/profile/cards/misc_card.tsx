@@ -6,7 +6,7 @@ import type { ZendraEducationModel } from "../../../models/education/zendra_educ
 import type { OwnProfileMisc } from "../../../models/profile/own_profile_misc.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
-import { toDate } from "../../../utils/days.ts";
+import { msToClampedDate } from "../../../utils/days.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { formatDollars, formatInteger } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
@@ -82,14 +82,14 @@ const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
     return <OrganizedCrimeWidget crimeResponse={newSystemCrime} playerId={the("UserController").playerId} />;
   }
   if (!oldSystemStatus || isCrimeDisregarded(oldSystemStatus)) return null;
-  const { ocTime, ocNamedStatusText, ocEventsKnown, ocEventsText, ocReady, ocEventsReady } = oldSystemStatus;
-  const text = ocNamedStatusText || (ocEventsKnown && ocEventsText);
+  const { ocTime, ocNameAndStatusText, ocEventsKnown, ocEventsText, ocReady, ocEventsReady } = oldSystemStatus;
+  const text = ocNameAndStatusText || (ocEventsKnown && ocEventsText);
   if (!text) return null;
   return (
     <div className="k-line">
       <Icon path={mdiFingerprint} />
       <span className={`k-grow ${ocReady || ocEventsReady ? "k-orange" : ""}`}>{text}</span>
-      {!ocNamedStatusText && (
+      {!ocNameAndStatusText && (
         <IconButton icon={mdiClose} size="s" label="Disregard this crime" onTap={() => setIsDialogOpen(true)} />
       )}
       {isDialogOpen && (
@@ -103,7 +103,7 @@ const InvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
   const cityBankInvestment = page.miscProfile?.money.cityBank;
   if (!cityBankInvestment?.amount) return null;
   // Converts `until` to a time if it holds the seconds left, as in responses of the older API version.
-  const investmentEnd = toDate(
+  const investmentEnd = msToClampedDate(
     cityBankInvestment.until * 1000 + (cityBankInvestment.until < 1e9 ? page.miscFetchedAt : 0),
   );
   return (
@@ -120,7 +120,7 @@ const InvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
 
 const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
   const currentCourse = page.miscProfile?.education.current;
-  const courseEnd = currentCourse && toDate(currentCourse.until * 1000);
+  const courseEnd = currentCourse && msToClampedDate(currentCourse.until * 1000);
   return (
     <LabeledRow label="Education:">
       {courseEnd && courseEnd > page.serverTime ? (
@@ -139,7 +139,7 @@ const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
 
 /** Shows the virus in progress, even if the setting for its line in the Cooldowns card is off. */
 const VirusLine = observer(({ page: { virus, serverTime, formatTime } }: { page: ProfilePageState }) => {
-  const virusEnd = virus && toDate(virus.until * 1000);
+  const virusEnd = virus && msToClampedDate(virus.until * 1000);
   if (!virusEnd || virusEnd <= serverTime) return null;
   return (
     <LabeledRow label="Virus:">

@@ -11,7 +11,7 @@ import { battleStatLabelsAndColors, getStatPercentages } from "./stats_history.t
  * Whether two histories have the same length and the same first and last time. The dashboard reloads the saved history
  * each minute, and only a changed one is redrawn.
  */
-const hasSameHistoryData = (a: readonly Datum[], b: readonly Datum[]) =>
+const hasSameTimeRange = (a: readonly Datum[], b: readonly Datum[]) =>
   a.length === b.length && a[0]?.timestamp === b[0]?.timestamp && a.at(-1)?.timestamp === b.at(-1)?.timestamp;
 
 function formatPointDate(point: Datum | undefined, withYear: boolean): string {
@@ -70,7 +70,7 @@ export const StatsLineChart = memo(
       />
     );
   },
-  (a, b) => hasSameHistoryData(a.data, b.data),
+  (a, b) => hasSameTimeRange(a.data, b.data),
 );
 
 export const StatsPieChart = memo(
@@ -97,5 +97,5 @@ export const StatsPieChart = memo(
       />
     );
   },
-  (a, b) => hasSameHistoryData([a.point], [b.point]),
+  (a, b) => hasSameTimeRange([a.point], [b.point]),
 );

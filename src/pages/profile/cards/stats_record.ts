@@ -16,24 +16,24 @@ export interface RecordingResult {
 }
 
 const recordingErrorPrefix = "Error updating stats: ";
-const isRecordRequestRunning = observable.box(false);
+const isRecordingBox = observable.box(false);
 
 /** Whether a request to record the stats is in progress. */
-export const isRecordingStats = (): boolean => isRecordRequestRunning.get();
+export const isRecordingStats = (): boolean => isRecordingBox.get();
 
 /**
  * Asks Zendra Stats to record the user's current battle stats. Returns null if a request is already in progress, or
  * if a different player has signed in before the response.
  */
 export async function recordStats(): Promise<RecordingResult | null> {
-  if (isRecordRequestRunning.get()) return null;
-  runInAction(() => isRecordRequestRunning.set(true));
+  if (isRecordingBox.get()) return null;
+  runInAction(() => isRecordingBox.set(true));
   const isSamePlayer = createSamePlayerCheck();
   try {
     const recordingResult = await sendRecordRequestSafely();
     return isSamePlayer() ? recordingResult : null;
   } finally {
-    runInAction(() => isRecordRequestRunning.set(false));
+    runInAction(() => isRecordingBox.set(false));
   }
 }
 

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import type { CSSProperties } from "react";
 import { the } from "../../../config/registry.ts";
-import { toDate } from "../../../utils/days.ts";
+import { msToClampedDate } from "../../../utils/days.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import { GameLinkButton } from "../../../widgets/common/game_link_button.tsx";
@@ -105,7 +105,7 @@ const NextRaceLine = observer(({ page }: CardProps) => {
   return (
     <div className="k-row">
       <span className="k-key">Race:</span>
-      starts @ {page.formatTime(toDate(startAt))}
+      starts @ {page.formatTime(msToClampedDate(startAt))}
       <span className="k-end">
         <DashboardReminderButton event="raceStart" />
       </span>

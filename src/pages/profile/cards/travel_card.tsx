@@ -48,7 +48,7 @@ const FlightActions = observer(({ page }: CardProps) => {
       <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
       <span className="k-line">
         {notificationTypes.map((type) => (
-          <DashboardReminderButton key={type} event="travel" notificationType={type} />
+          <DashboardReminderButton key={type} event="travel" notificationTypeOverride={type} />
         ))}
       </span>
     </div>

@@ -1,8 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { homeCity } from "../../../services/player_location.ts";
-import { getDepartureCountry, getLandingMs } from "../../../services/travel/flights.ts";
-import { toDate } from "../../../utils/days.ts";
+import { getLandingMs, getReturnFlightOrigin } from "../../../services/travel/flights.ts";
+import { msToClampedDate } from "../../../utils/days.ts";
 import { Flag } from "../../../widgets/travel/flag.tsx";
 import { FlightBar } from "../../../widgets/travel/flight_bar.tsx";
 import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
@@ -22,7 +22,7 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
         <FlightBar flight={travel} openLink={launchBrowser} />
         <Flag
           roundDiameter={32}
-          country={destination === homeCity ? getDepartureCountry(profile.status?.description ?? "") : destination}
+          country={destination === homeCity ? getReturnFlightOrigin(profile.status?.description ?? "") : destination}
         />
         {!dedicatedTravelCard && !repatriated && (
           <span className="k-end">
@@ -31,7 +31,7 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
         )}
       </div>
       <p className="p-arriving">
-        Arriving in {destination} at {page.formatTime(toDate(getLandingMs(travel)))}
+        Arriving in {destination} at {page.formatTime(msToClampedDate(getLandingMs(travel)))}
       </p>
       <TravelReturnWidget flight={travel} />
     </div>

@@ -36,7 +36,7 @@ const cloudUnreachableMessage =
  * still contains the old token and can't be deleted any more, so every notification would otherwise arrive twice.
  */
 async function renewPushToken() {
-  await platform().push.deleteToken();
+  await platform().push.deleteAllTokens();
   await Promise.all([find("DrawerPageState")?.uploadProfileIfDue(), find("SendbirdController")?.register()]);
 }
 

@@ -92,7 +92,7 @@ export class RecoveryTrace {
     this._sendCrashReport(
       success ? "auth_recovery_fallback_success" : (failure ?? "auth_recovery_failed"),
       `Auth recovery ${success ? "success" : "failed"} via ${recoverySource}`,
-      toLogLines({ ...outcomeFields, isOriginalUser, totalTimeMs, initialUserState, apiKeyState }),
+      formatDetailsAsLines({ ...outcomeFields, isOriginalUser, totalTimeMs, initialUserState, apiKeyState }),
     );
   }
 
@@ -110,7 +110,7 @@ export class RecoveryTrace {
     this._sendCrashReport(`auth_recovery_trace_${outcome}`, "Auth recovery trace", [
       `AUTH_RECOVERY_TRACE: outcome=${outcome}`,
       ...this._logLines.slice(-maxReportedLines),
-      ...toLogLines({
+      ...formatDetailsAsLines({
         ...traceDetails,
         totalTimeMs,
         initialUserState,
@@ -132,5 +132,5 @@ export class RecoveryTrace {
   }
 }
 
-const toLogLines = (details: Record<string, unknown>) =>
+const formatDetailsAsLines = (details: Record<string, unknown>) =>
   Object.entries(details).map(([name, value]) => `${name}: ${value}`);

@@ -45,28 +45,28 @@ const factRows: readonly (readonly [OptionalFact, label: string, icon: string])[
 export default function FactionAssistDialog({ playerId }: { playerId: number }) {
   const { close } = usePageHandle<"FactionAssistDialog">();
   const [facts, setFacts] = useState<AttackAssistRequest | null>(null);
-  const [chosen, setChosen] = useState<ReadonlyMap<string, boolean>>(new Map());
-  const isFactChosen = (choice: OptionalFact) => chosen.get(choice) ?? true;
+  const [selectionByFact, setSelectionByFact] = useState<ReadonlyMap<string, boolean>>(new Map());
+  const isFactChosen = (choice: OptionalFact) => selectionByFact.get(choice) ?? true;
 
   useEffect(() => {
     const loadFacts = async () => {
       const factsRequest = fetchOpponentFacts(playerId);
-      setChosen(await prefs.getFactionAssistPrefs());
+      setSelectionByFact(await prefs.getFactionAssistPrefs());
       setFacts(await factsRequest);
     };
     unawaited(loadFacts, "faction assistance");
   }, [playerId]);
 
-  const sendFacts = async (known: AttackAssistRequest) => {
+  const sendFacts = async (loadedFacts: AttackAssistRequest) => {
     const factSelection = new Map(optionalFacts.map((choice) => [choice, isFactChosen(choice)]));
     unawaited(prefs.setFactionAssistPrefs(factSelection), "faction assistance");
-    close(removeDeselectedFacts(known, isFactChosen));
+    close(removeDeselectedFacts(loadedFacts, isFactChosen));
   };
   return (
     <KuvoDialog
       badge={{ icon: mdiAccountGroupOutline }}
       title="Faction assistance"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={() => close()}
       actions={
         <>
@@ -92,7 +92,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
           </p>
           <div className="k-line" style={{ minHeight: 44, gap: 12 }}>
             <Icon path={mdiAccount} className="k-quiet" />
-            <FactText label="Name & Level" text={formatPlayer(facts)} />
+            <FactText label="Name & Level" text={formatNameAndLevel(facts)} />
             <Icon path={mdiLock} size="s" className="k-quiet" label="Always told" />
           </div>
           {factRows.map(([choice, label, icon]) => {
@@ -106,7 +106,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
                     id={`assist-${choice}`}
                     size="small"
                     checked={isFactChosen(choice)}
-                    onChange={(_, on) => setChosen(new Map(chosen).set(choice, on))}
+                    onChange={(_, on) => setSelectionByFact(new Map(selectionByFact).set(choice, on))}
                   />
                 </label>
               )
@@ -118,7 +118,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
   );
 }
 
-const formatPlayer = ({ attackId, attackName, attackLevel }: AttackAssistRequest) =>
+const formatNameAndLevel = ({ attackId, attackName, attackLevel }: AttackAssistRequest) =>
   `${attackName || `ID ${attackId}`}${attackLevel && ` (Lv ${attackLevel})`}`;
 
 const FactText = ({ label, text }: { label: string; text: string }) => (

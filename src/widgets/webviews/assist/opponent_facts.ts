@@ -43,7 +43,7 @@ function formatSpyStats({ total, strength, speed, defense, dexterity, updatedAt:
   return `${formatStat(total.value)} (STR ${str}, SPD ${spd}, DEF ${def}, DEX ${dex})${age}`;
 }
 
-function getProfileFacts(profile: OtherProfileKuvo) {
+function getProfileAndSpyFacts(profile: OtherProfileKuvo) {
   const { name, level, age, lifeCurrent, lifeMaximum, personalStats } = profile;
   const xanax = String(personalStats?.xanax ?? "?");
   const refills = String(personalStats?.energyRefills ?? "?");
@@ -79,14 +79,19 @@ async function fetchFfScouterFacts(playerId: number) {
 export async function fetchOpponentFacts(playerId: number): Promise<AttackAssistRequest> {
   const resolveNullOnTimeout = <T>(work: Promise<T>) =>
     withTimeout(work, maxFetchMs, new Error("late")).catch(() => null);
-  const [profile, scores] = await Promise.all([
+  const [profile, ffScouterFacts] = await Promise.all([
     resolveNullOnTimeout(ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) })),
     resolveNullOnTimeout(fetchFfScouterFacts(playerId)),
     // Waits for the saved spy reports, which may not be loaded yet.
     resolveNullOnTimeout(Promise.resolve(find("SpiesController")?.whenLoaded)),
   ]);
   const hasProfile = profile !== null && !(profile instanceof ApiError);
-  return { attackId: String(playerId), ...emptyFacts, ...(hasProfile && getProfileFacts(profile)), ...scores };
+  return {
+    attackId: String(playerId),
+    ...emptyFacts,
+    ...(hasProfile && getProfileAndSpyFacts(profile)),
+    ...ffScouterFacts,
+  };
 }
 
 /** Returns the text for one kind of data in the dialog; empty if it is unknown. */

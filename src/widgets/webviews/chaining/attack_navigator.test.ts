@@ -16,7 +16,7 @@ import { AttackNavigator } from "./attack_navigator.ts";
 const secondsPerHour = 3600;
 const nowSeconds = Date.UTC(2026, 4, 1) / 1000;
 const profilesById: Record<string, { color: string; description?: string; seen?: number; faction?: string }> = {};
-const skipRules = { first: true, later: true };
+const skipRules = { skipsAtStart: true, skipsLater: true };
 
 let platform: TestPlatform;
 let toastTexts: string[];
@@ -67,7 +67,7 @@ beforeEach(async () => {
     setBackButtonClosesBrowser: () => undefined,
   });
   navigator = new AttackNavigator(page, { areToastsShownOverBrowser: true, getSkipSettings: () => skipRules });
-  Object.assign(skipRules, { first: true, later: true });
+  Object.assign(skipRules, { skipsAtStart: true, skipsLater: true });
 });
 afterEach(async () => {
   vi.restoreAllMocks();
@@ -104,10 +104,10 @@ test("skips targets in hospital, and shows notes for and refreshes only the atta
   series.attackNameList.reverse();
   navigator.skipFirstTargetIfUnavailable();
   await waitUntilIdle();
-  const shownTitles = [navigator.targetTitle];
+  const shownTitles = [navigator.visibleTargetName];
   for (let move = 0; move < 2; move++) {
     await openNextTarget();
-    shownTitles.push(navigator.targetTitle);
+    shownTitles.push(navigator.visibleTargetName);
   }
   expect(page.openedPages).toEqual(["12", "13", "15"]);
   expect(shownTitles).toEqual(["B", "C", "E"]);
@@ -134,13 +134,13 @@ test("stays on a healing page that the user opened during the search for a targe
   await waitUntilIdle();
   expect([page.currentUrl, navigator.targetIndex, toastTexts]).toEqual([healingPage.url, 0, []]);
   await openNextTarget();
-  expect(navigator.targetTitle).toBe("B");
+  expect(navigator.visibleTargetName).toBe("B");
   navigator.openNextTarget();
   navigator.openHealingPage(healingPage);
   await waitUntilIdle();
   expect([page.currentUrl, navigator.targetIndex]).toEqual([healingPage.url, 1]);
   await openNextTarget();
-  expect(navigator.targetTitle).toBe("C");
+  expect(navigator.visibleTargetName).toBe("C");
 });
 
 test("stays on a page that the user opened by a link during the search for a target", async () => {
@@ -152,7 +152,7 @@ test("stays on a page that the user opened by a link during the search for a tar
   expect([page.openedPages, navigator.targetIndex]).toEqual([["11"], 0]);
   page.requestedByPage = "";
   await openNextTarget();
-  expect(navigator.targetTitle).toBe("B");
+  expect(navigator.visibleTargetName).toBe("B");
 });
 
 test("returns from a healing page to the current target, and doesn't skip a target whose page hadn't loaded", async () => {
@@ -170,7 +170,7 @@ test("returns from a healing page to the current target, and doesn't skip a targ
   expect(navigator.returnToAttack()).toBe(false);
   page.load = load;
   await openNextTarget();
-  expect(navigator.targetTitle).toBe("C");
+  expect(navigator.visibleTargetName).toBe("C");
 });
 
 test("opens and shows nothing after the browser was closed during the search, and continues later", async () => {
@@ -186,7 +186,7 @@ test("opens and shows nothing after the browser was closed during the search, an
     [],
     [["12"]],
   ]);
-  skipRules.later = false;
+  skipRules.skipsLater = false;
   profilesById["12"] = { color: "green", seen: nowSeconds };
   navigator.openNextTarget();
   navigator.onBrowserClosed();
@@ -217,7 +217,7 @@ test("refreshes targets that were attacked before a reload of the app", async ()
     getSkipSettings: () => skipRules,
   });
   reloadedNavigator.startSeries(structuredClone(navigator.remainingSeriesForReload!));
-  expect(reloadedNavigator.targetTitle).toBe("C");
+  expect(reloadedNavigator.visibleTargetName).toBe("C");
   reloadedNavigator.openNextTarget();
   await vi.waitFor(() => expect(reloadedNavigator.isLoadingTarget).toBe(false));
   reloadedNavigator.endSeries();
@@ -228,7 +228,7 @@ test("refreshes targets that were attacked before a reload of the app", async ()
 test.each([true, false])(
   "refreshes each target when the user goes on to the next in split screen (skipping: %s)",
   async (later) => {
-    skipRules.later = later;
+    skipRules.skipsLater = later;
     registerMock("WebViewProvider", { webViewSplitActive: true });
     const series = createSeries(4);
     series.attackIdList = ["11", "12", "14", "15"];
@@ -274,7 +274,7 @@ test("stops the search of the previous series when another starts, and refreshes
   navigator.startSeries({ ...createSeries(1), attackIdList: ["99"], attackNameList: ["Z"] });
   resolveProfile(new ApiError({ errorId: 5 }));
   await new Promise((done) => setTimeout(done));
-  expect([page.openedPages, navigator.targetTitle, refreshedIds, navigator.isLoadingTarget]).toEqual([
+  expect([page.openedPages, navigator.visibleTargetName, refreshedIds, navigator.isLoadingTarget]).toEqual([
     [],
     "Z",
     [["11"]],
@@ -283,7 +283,7 @@ test("stops the search of the previous series when another starts, and refreshes
 });
 
 test("doesn't skip a target after a second tap during loading, and keeps other pages' own titles", async () => {
-  skipRules.later = false;
+  skipRules.skipsLater = false;
   const { load } = page;
   runInAction(() => load(getAttackUrl(11)));
   page.load = () => undefined;
@@ -295,8 +295,8 @@ test("doesn't skip a target after a second tap during loading, and keeps other p
   expect(navigator.remainingSeriesForReload?.attackNameList).toEqual(["A", "B", "C"]);
   runInAction(() => load(getGameUrl("page.php?sid=attack&user2ID=12")));
   await waitUntilIdle();
-  expect(navigator.targetTitle).toBe("B");
+  expect(navigator.visibleTargetName).toBe("B");
   runInAction(() => load(getGameUrl("item.php#medical-items")));
-  expect(navigator.targetTitle).toBeNull();
+  expect(navigator.visibleTargetName).toBeNull();
   expect(navigator.remainingSeries?.attackNameList).toEqual(["B", "C"]);
 });

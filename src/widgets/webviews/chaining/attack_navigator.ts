@@ -21,7 +21,7 @@ export interface NavigablePage {
 
 interface Options {
   /** Returns whether targets that can't be attacked are skipped: at the start of a series, and later. */
-  getSkipSettings: () => { first: boolean; later: boolean };
+  getSkipSettings: () => { skipsAtStart: boolean; skipsLater: boolean };
   /** Text that explains how to end the series manually. */
   endSeriesInstructions?: string;
   /** Whether the toasts appear over the browser in split screen, not over the app. */
@@ -109,7 +109,7 @@ export class AttackNavigator {
   }
 
   /** The target's name while their page is shown or the first page is loading; null on other pages. */
-  get targetTitle(): string | null {
+  get visibleTargetName(): string | null {
     if (!this.series) return null;
     const index = this._page.currentUrl === "" ? this.targetIndex : this._visibleTargetIndex;
     return index < 0 ? null : getTargetName(this.series, index);
@@ -153,7 +153,7 @@ export class AttackNavigator {
   }
 
   /** Marks the visible target as attacked again, as the user may fight them only after returning to the browser. */
-  onBrowserShown() {
+  markTargetAsAttacked() {
     const id = this.series?.attackIdList[this.targetIndex];
     const isTargetVisible = id !== undefined && this._visibleTargetIndex === this.targetIndex;
     if (isTargetVisible && !this._attackedIdsToRefresh.includes(id))
@@ -165,8 +165,8 @@ export class AttackNavigator {
    * user's note about the target.
    */
   skipFirstTargetIfUnavailable() {
-    const { first } = this._options.getSkipSettings();
-    unawaited(this._findAndOpenTarget(0, first ? maxSkippedAtStart : 0), "first attack");
+    const { skipsAtStart } = this._options.getSkipSettings();
+    unawaited(this._findAndOpenTarget(0, skipsAtStart ? maxSkippedAtStart : 0), "first attack");
   }
 
   openNextTarget() {
@@ -177,8 +177,8 @@ export class AttackNavigator {
     }
     // Refreshes the last target at once in split screen, where the target list is visible.
     if (find("WebViewProvider")?.webViewSplitActive) this.refreshAttackedTargets(true);
-    const { later } = this._options.getSkipSettings();
-    unawaited(this._findAndOpenTarget(this.targetIndex + 1, later ? maxSkippedLater : 0), "next attack");
+    const { skipsLater } = this._options.getSkipSettings();
+    unawaited(this._findAndOpenTarget(this.targetIndex + 1, skipsLater ? maxSkippedLater : 0), "next attack");
   }
 
   toggleChainPanel() {

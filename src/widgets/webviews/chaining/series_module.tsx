@@ -19,7 +19,7 @@ export function attackSeriesModule(page: TabPage): PageModule {
   });
   const stopReaction = reaction(
     () => page.isVisible,
-    (isVisible) => isVisible && attackNavigator.onBrowserShown(),
+    (isVisible) => isVisible && attackNavigator.markTargetAsAttacked(),
   );
   const dispose = () => {
     stopReaction();

@@ -19,7 +19,7 @@ test(`doesn't end the series by a second tap on "Next attack" while the last tar
   });
   const navigator = new AttackNavigator(page, {
     areToastsShownOverBrowser: true,
-    getSkipSettings: () => ({ first: false, later: false }),
+    getSkipSettings: () => ({ skipsAtStart: false, skipsLater: false }),
   });
   const seriesLists = { attackNameList: ["A", "B"], attackNotesList: [null, null], attackNotesColorList: [null, null] };
   const noteSettings = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
@@ -54,7 +54,7 @@ test("refreshes a target again that is attacked after the user has returned to t
   const page = observable({ ...attackPage, isVisible: true });
   const navigator = new AttackNavigator(page, {
     areToastsShownOverBrowser: true,
-    getSkipSettings: () => ({ first: false, later: false }),
+    getSkipSettings: () => ({ skipsAtStart: false, skipsLater: false }),
   });
   const seriesLists = { attackNameList: ["A"], attackNotesList: [null], attackNotesColorList: [null] };
   const noteSettings = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };

@@ -15,7 +15,7 @@ export default function FullScreenHeaderDoubleTapWarningDialog() {
     <KuvoDialog
       badge={{ icon: mdiAlert }}
       title="Warning!"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={() => close(false)}
       actions={
         <>

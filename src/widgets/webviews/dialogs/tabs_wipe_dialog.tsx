@@ -20,7 +20,7 @@ export default function TabsWipeDialog() {
     <KuvoDialog
       badge={{ icon: mdiTabRemove }}
       title="Wipe Tabs"
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={() => close()}
       actions={
         <>

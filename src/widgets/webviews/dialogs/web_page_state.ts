@@ -24,9 +24,9 @@ export class WebPageState {
   /** Why the web page can't be shown, as text for the user; null if it can. */
   errorMessage: string | null = null;
   /** The address that the app has requested and that hasn't loaded yet; empty if there is none. */
-  private _urlRequestedByApp = "";
+  private _pendingUrlFromApp = "";
   /** The address that the web page itself has requested and that hasn't loaded yet; empty if there is none. */
-  private _urlRequestedByPage = "";
+  private _pendingUrlFromPage = "";
   private readonly _options: Options;
   private readonly _viewCreation: Promise<void>;
   /** Limits how often a crashed web page is reloaded automatically. */
@@ -36,7 +36,7 @@ export class WebPageState {
     this._options = options;
     makeAutoObservable<
       WebPageState,
-      "_options" | "_viewCreation" | "_reloadLimiter" | "_urlRequestedByApp" | "_urlRequestedByPage"
+      "_options" | "_viewCreation" | "_reloadLimiter" | "_pendingUrlFromApp" | "_pendingUrlFromPage"
     >(
       this,
       {
@@ -44,8 +44,8 @@ export class WebPageState {
         _options: false,
         _viewCreation: false,
         _reloadLimiter: false,
-        _urlRequestedByApp: false,
-        _urlRequestedByPage: false,
+        _pendingUrlFromApp: false,
+        _pendingUrlFromPage: false,
       },
       { autoBind: true },
     );
@@ -54,7 +54,7 @@ export class WebPageState {
       ...userPromptHandlers,
       "webView.navigate": ({ url, isMainFrame }) => {
         const isAllowed = /^https?:/i.test(url);
-        if (isAllowed && isMainFrame) this._urlRequestedByPage = url;
+        if (isAllowed && isMainFrame) this._pendingUrlFromPage = url;
         return isAllowed;
       },
       // Opens links to a new window in this view, as it has no tabs.
@@ -80,17 +80,17 @@ export class WebPageState {
   }
   /** Reloads the web page. While another address is loading, that one is requested again. */
   reload() {
-    if (this._urlRequestedByApp !== "") this.load(this._urlRequestedByApp);
+    if (this._pendingUrlFromApp !== "") this.load(this._pendingUrlFromApp);
     else unawaited(this.controller.view.reload(), "reload");
   }
 
   /** The address that is being requested, else the current one. */
   get destinationUrl(): string {
-    return this._urlRequestedByApp || this._urlRequestedByPage || this.currentUrl;
+    return this._pendingUrlFromApp || this._pendingUrlFromPage || this.currentUrl;
   }
 
   load(url: string) {
-    this._urlRequestedByApp = url;
+    this._pendingUrlFromApp = url;
     unawaited(async () => {
       // Waits until the view has been created with its first address, as an address that is requested earlier would be
       // lost.
@@ -122,14 +122,14 @@ export class WebPageState {
     if (event.is === "loadStart" || event.is === "address") this.currentUrl = event.url;
     if (event.is === "loadStart") {
       this.errorMessage = null;
-      this._urlRequestedByApp = "";
+      this._pendingUrlFromApp = "";
     }
     // Resets the requested address also if loading ends without a new document, e.g. for a download.
-    if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this._urlRequestedByPage = "";
+    if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this._pendingUrlFromPage = "";
     if (event.is === "progress") this.progress = event.percent / 100;
     else if (event.is === "loadStop") {
       this.progress = 1;
-      if (onSuccess) unawaited(this._reportIfSuccessPage(onSuccess), "success");
+      if (onSuccess) unawaited(this._reportIfSuccessInHtml(onSuccess), "success");
     } else if (event.is === "rendererGone") {
       if (this._reloadLimiter.tryAcquire()) this.reload();
       else this.errorMessage = "It crashes each time it loads.";
@@ -137,7 +137,7 @@ export class WebPageState {
     onEvent?.(event);
   }
 
-  private async _reportIfSuccessPage(onSuccess: () => void) {
+  private async _reportIfSuccessInHtml(onSuccess: () => void) {
     const html = await this.controller.view.getHtml();
     if (html?.includes('"success"') && !this.controller.isDisposed) onSuccess();
   }

@@ -35,7 +35,7 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
           style={{ width: "100%" }}
           onClick={() => {
             close();
-            unawaited(openShortcutsPage(page), "shortcuts");
+            unawaited(openShortcutsPageThenReturn(page), "shortcuts");
           }}
         >
           <Icon path={mdiHeartPlusOutline} size="xl" />
@@ -71,7 +71,7 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
 export default WebviewShortcutsDialog;
 
 /** Opens the app's page for shortcuts, then returns to this dialog unless the user has gone to another section. */
-async function openShortcutsPage(page: Props["page"]) {
+async function openShortcutsPageThenReturn(page: Props["page"]) {
   const browser = the("WebViewProvider");
   const drawerState = the("DrawerPageState");
   const { currentSection: section } = drawerState;

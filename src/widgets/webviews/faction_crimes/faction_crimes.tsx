@@ -13,7 +13,7 @@ import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { SpiesSourceIcon, spiesSourceNames } from "../../spies/spies_source.tsx";
 import type { PageModule, TabPage } from "../page/page_module.ts";
-import { withPageScriptHelpers } from "../page/page_script_helpers.ts";
+import { bindPageScriptHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 import { addNerveColumn } from "./nerve_column.ts";
 
@@ -88,7 +88,7 @@ export function naturalNerveColumnModule(page: TabPage): PageModule {
     gamePages: ["factionCrimes"],
     getArguments: () =>
       nerveColumn.naturalNerveByPlayerId && [nerveColumn.naturalNerveByPlayerId, the("UserController").playerId],
-    script: withPageScriptHelpers(addNerveColumn),
+    script: bindPageScriptHelpers(addNerveColumn),
   })(page);
   const stopReaction = reaction(
     () => nerveColumn.sourceAndApiKey,

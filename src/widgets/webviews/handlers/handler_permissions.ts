@@ -50,9 +50,9 @@ const createHandlerRegistrar =
   };
 
 /** Registers handlers that the game's pages and pages with an active userscript may call. */
-export const registerPageHandlers = createHandlerRegistrar(canCallApp);
+export const registerTrustedPageHandlers = createHandlerRegistrar(canCallApp);
 /** Registers handlers that the test page for notifications may call, too, besides the pages of `canCallApp`. */
-export const registerTestPageHandlers = createHandlerRegistrar(
+export const registerTrustedOrTestPageHandlers = createHandlerRegistrar(
   (caller) => canCallApp(caller) || isCalledByNotificationTestPage(caller),
 );
 /** Registers handlers that only the game's own web pages may call. */

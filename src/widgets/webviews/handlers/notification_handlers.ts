@@ -10,7 +10,7 @@ import {
   type StatusReply,
   type UncheckedFields,
 } from "./arguments.ts";
-import { registerTestPageHandlers } from "./handler_permissions.ts";
+import { registerTrustedOrTestPageHandlers } from "./handler_permissions.ts";
 import {
   findPendingPageNotification,
   pageNotificationPurpose,
@@ -74,7 +74,7 @@ export function addNotificationHandlers(
   const createUnknownIdReply = (id: number) =>
     createErrorReply(`Notification with ID ${id} does not exist`, "Notification");
 
-  return registerTestPageHandlers(controller, {
+  return registerTrustedOrTestPageHandlers(controller, {
     scheduleNotification: (args) => scheduleNotification(assessPermissions, args),
     cancelNotification: (args) =>
       withCheckedId(args, async (id) => {

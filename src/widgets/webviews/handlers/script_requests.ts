@@ -25,7 +25,7 @@ function decodeLatin1(bytes: Uint8Array): string {
   return textParts.join("");
 }
 
-function encodeBody(body: unknown): { text?: string; type?: string; isForm?: boolean } {
+function getBodyTextAndType(body: unknown): { text?: string; type?: string; isForm?: boolean } {
   if (body === undefined || body === null) return {};
   if (typeof body === "string") return { text: body, type: "text/plain; charset=utf-8" };
   if (!isPlainObject(body) || !Object.values(body).every((value) => typeof value === "string")) {
@@ -62,7 +62,7 @@ export async function sendScriptRequest(
 ): Promise<ScriptReply> {
   if (typeof url !== "string") throw new Error("The address must be a text");
   const headers = readHeaders(givenHeaders);
-  const { text, type, isForm } = encodeBody(body);
+  const { text, type, isForm } = getBodyTextAndType(body);
   const contentTypeHeaderName = Object.keys(headers).find((name) => name.toLowerCase() === "content-type");
   if (type && isForm && contentTypeHeaderName) delete headers[contentTypeHeaderName];
   if (type && (isForm || !contentTypeHeaderName)) headers["content-type"] = type;

@@ -26,7 +26,7 @@ let server: Server | undefined;
 
 /** Calls a handler as the engine does, with the caller's address. */
 const callHandlerFrom = (caller: typeof gamePageCaller, name: string, ...args: unknown[]) =>
-  platform.callClientHandler(
+  platform.requestFromClient(
     "webView.handler",
     ["tab", { name, args, ...caller }] as never,
     1000,

@@ -7,7 +7,7 @@ import { isPlainObject } from "../../../utils/is_plain_object.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { createErrorReply, createSuccessReply, isInt, type UncheckedFields } from "./arguments.ts";
-import { registerPageHandlers, registerTestPageHandlers } from "./handler_permissions.ts";
+import { registerTrustedOrTestPageHandlers, registerTrustedPageHandlers } from "./handler_permissions.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
 import { sendBinaryRequest, sendScriptRequest } from "./script_requests.ts";
 
@@ -27,7 +27,7 @@ function createFailureReply(error: string) {
 }
 
 /** Converts a colour object from a web page to 32-bit ARGB. Channel values wrap around at 256. */
-function parseColor(given: unknown, defaultColor: number): number | undefined {
+function parseColorObject(given: unknown, defaultColor: number): number | undefined {
   if (!isPlainObject(given)) return undefined;
   const colorChannels = (["a", "r", "g", "b"] as const).map((name, n) => {
     const value = given[name];
@@ -76,7 +76,7 @@ async function shareFile({ base64Data, fileName }: UncheckedFields) {
 /** Registers the handlers that web pages and userscripts can call. */
 export const WebviewHandlers = {
   addTabStateHandler(uid: string, tabs: TabVisibility, controller: WebViewController) {
-    return registerPageHandlers(controller, {
+    return registerTrustedPageHandlers(controller, {
       KUVO_getTabState: () => ({
         uid,
         isActiveTab: tabs.isTabUidActive(uid),
@@ -86,22 +86,22 @@ export const WebviewHandlers = {
   },
 
   addZendraKuvoCheckHandler(controller: WebViewController) {
-    return registerTestPageHandlers(controller, { isZendraKuvo: () => ({ isZendraKuvo: true }) });
+    return registerTrustedOrTestPageHandlers(controller, { isZendraKuvo: () => ({ isZendraKuvo: true }) });
   },
 
   addCopyToClipboardHandler(controller: WebViewController) {
-    return registerPageHandlers(controller, {
+    return registerTrustedPageHandlers(controller, {
       copyToClipboard: (args) => platform().clientDevice.copyText(joinArguments(args)),
     });
   },
 
   addPageReloadHandler(controller: WebViewController) {
-    return registerPageHandlers(controller, { reloadPage: () => controller.view.reload() });
+    return registerTrustedPageHandlers(controller, { reloadPage: () => controller.view.reload() });
   },
 
   /** Changes the app's theme when the user changes the theme of the game's website. */
   addThemeChangeHandler(settings: SettingsProvider, theme: ThemeProvider, controller: WebViewController) {
-    return registerPageHandlers(controller, {
+    return registerTrustedPageHandlers(controller, {
       webThemeChange: (args) => {
         if (!settings.syncZendraWebTheme) return;
         if (args.includes("dark")) {
@@ -119,7 +119,7 @@ export const WebviewHandlers = {
 
   /** Tells the user whether the game has switched to another loadout, i.e. a saved set of equipped items. */
   addLoadoutChangeHandler(controller: WebViewController) {
-    return registerPageHandlers(controller, {
+    return registerTrustedPageHandlers(controller, {
       loadoutChangeHandler: ([reply]) => {
         if (typeof reply !== "string") throw new Error("The reply must be a text");
         const loadout = /"equippedSet":(\d)/.exec(reply)?.[1];
@@ -134,7 +134,7 @@ export const WebviewHandlers = {
 
   /** Registers the handlers by which userscripts send HTTP requests and run code in their web page. */
   addScriptApiHandlers(controller: WebViewController) {
-    return registerPageHandlers(controller, {
+    return registerTrustedPageHandlers(controller, {
       KUVO_httpGet: ([url, headers]) => sendScriptRequest("GET", url, headers),
       KUVO_httpPost: ([url, headers, body]) => sendScriptRequest("POST", url, headers, body),
       KUVO_httpPut: ([url, headers, body]) => sendScriptRequest("PUT", url, headers, body),
@@ -153,7 +153,7 @@ export const WebviewHandlers = {
   },
 
   addToastHandler(controller: WebViewController) {
-    return registerPageHandlers(controller, {
+    return registerTrustedPageHandlers(controller, {
       showToast: ([given]) => {
         const { text, clickClose, seconds, bgColor, textColor } = isPlainObject(given) ? given : {};
         if (typeof text !== "string" || text.trim() === "") {
@@ -163,8 +163,8 @@ export const WebviewHandlers = {
           text,
           closesOnTap: clickClose === true,
           seconds: isInt(seconds) ? seconds : 3,
-          color: parseColor(bgColor, opaqueBlue) ?? toastColors.blue,
-          textColor: parseColor(textColor, opaqueWhite),
+          color: parseColorObject(bgColor, opaqueBlue) ?? toastColors.blue,
+          textColor: parseColorObject(textColor, opaqueWhite),
         });
         return createSuccessReply("Toast displayed successfully");
       },
@@ -173,11 +173,11 @@ export const WebviewHandlers = {
 
   /** Lets web pages open another app on the user's device. */
   addLaunchIntentHandler(controller: WebViewController) {
-    return registerPageHandlers(controller, { launchIntent: ([url]) => openInOtherApp(url) });
+    return registerTrustedPageHandlers(controller, { launchIntent: ([url]) => openInOtherApp(url) });
   },
 
   addExitFullScreenHandler(exitFullScreen: () => unknown, controller: WebViewController) {
-    return registerPageHandlers(controller, {
+    return registerTrustedPageHandlers(controller, {
       zendraKuvoExitFullScreen: async ([command]) => {
         if (command !== "exit") return createFailureReply("Invalid command");
         try {
@@ -191,7 +191,7 @@ export const WebviewHandlers = {
   },
 
   addShareFileHandler(controller: WebViewController) {
-    return registerPageHandlers(controller, {
+    return registerTrustedPageHandlers(controller, {
       shareFile: ([given]) => (isPlainObject(given) ? shareFile(given) : createErrorReply("Invalid arguments")),
     });
   },

@@ -1,4 +1,4 @@
-import { type PageScriptHelpers, withPageScriptHelpers } from "./page_script_helpers.ts";
+import { bindPageScriptHelpers, type PageScriptHelpers } from "./page_script_helpers.ts";
 import { defineScriptModule } from "./script_module.ts";
 
 /** Runs in players' profiles. Shows a player's age, which the game gives in days, also in years, months and days. */
@@ -25,5 +25,5 @@ export const ageInWordsModule = defineScriptModule({
   name: "ageInWords",
   gamePages: ["profile"],
   getArguments: () => [],
-  script: withPageScriptHelpers(showAgeInWords),
+  script: bindPageScriptHelpers(showAgeInWords),
 });

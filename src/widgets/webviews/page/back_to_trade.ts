@@ -18,7 +18,7 @@ const isMoneyOrItemPageUrl = (url: string) => moneyAndItemPages.includes(getGame
  * Makes the app bar's back button return directly to the trade while the user fetches money or items for it on other
  * pages.
  */
-export function backToTradeModule(page: TabPage): PageModule {
+export function backButtonToTradeModule(page: TabPage): PageModule {
   const isFetchingForTrade = () => {
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.properties.tabUid);

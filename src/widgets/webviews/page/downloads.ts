@@ -2,7 +2,7 @@ import { createElement } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
-import { showToastAfterReloadIfPending } from "../../../services/reload_client.ts";
+import { showToastIfReloadInterrupts } from "../../../services/reload_client.ts";
 import { toSecureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
@@ -43,7 +43,7 @@ export function downloadsModule(page: TabPage): PageModule {
       }
       if (!mime.includes("image/") || !/^https?:/i.test(url))
         return runDownload(download, async () => ({
-          bytes: await readDownloadedFile(await downloadedFileName, download),
+          bytes: await readAndDeleteDownload(await downloadedFileName, download),
           mime,
         }));
       unawaited(platform().webViews.cancelDownload(id), "image");
@@ -106,7 +106,7 @@ function waitForEngineDownload(id: string, download: FileDownload): Promise<stri
 export const maxFilePartBytes = 2_000_000;
 
 /** Reads the file from the host in parts. One large message would block the connection until it counts as lost. */
-async function readDownloadedFile(fileName: string, download: FileDownload): Promise<Uint8Array> {
+async function readAndDeleteDownload(fileName: string, download: FileDownload): Promise<Uint8Array> {
   const { files } = platform();
   const fileParts: Uint8Array[] = [];
   let receivedBytes = 0;
@@ -138,7 +138,7 @@ async function runDownload(download: FileDownload, fetchFile: () => Promise<{ by
   const interruptedMessage = `Could not complete download: the app was reloaded before ${name} had arrived`;
   const interruptedToast = { text: interruptedMessage, color: toastColors.orange, seconds: 6 };
   try {
-    const { bytes, mime } = await showToastAfterReloadIfPending(
+    const { bytes, mime } = await showToastIfReloadInterrupts(
       Promise.race([fetchFile(), cancellation]),
       interruptedToast,
     ).finally(closeProgressToast);

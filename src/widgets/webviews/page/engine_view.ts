@@ -24,14 +24,14 @@ const [recoveryToastColor, recoveryToastBorderColor] = [0xff388e3c, 0xff1b5e20];
 interface EngineViewOwner {
   readonly properties: WebViewFull;
   /** False once the tab has been removed, put to sleep or got a new page. */
-  readonly isAlive: boolean;
+  readonly isStillInUse: boolean;
   readonly attackNavigator: AttackNavigator;
   /** Connects the event and request handlers, before the engine has created the view. */
   connectHandlers(controller: WebViewController): void;
   setRequestedUrl(url: string): void;
   publishTabState(): Promise<void>;
   /** Continues with a view that was open before the app was reloaded, without loading its web page again. */
-  adoptView(controller: WebViewController): Promise<void>;
+  resumeViewAfterReload(controller: WebViewController): Promise<void>;
 }
 
 /** Returns the engine's settings for a tab, from the user's settings. */
@@ -65,7 +65,7 @@ export class EngineView {
   /** Why the browser can't run on this host, as text for the user; null if it can. */
   unavailableReason: string | null = null;
   /** Whether the view has failed too often for another automatic attempt. Reloading starts a new one. */
-  hasViewFailed = false;
+  needsManualReload = false;
   private readonly _page: EngineViewOwner;
   private readonly _stopSettingsReaction: () => void;
   private _creationTimer: ReturnType<typeof setTimeout> | undefined;
@@ -92,7 +92,7 @@ export class EngineView {
    * Creates the view. `existingViewId`: the id of a view that was open before the app was reloaded. That view
    * continues, with everything typed into its web page.
    */
-  async createOrResumeView(existingViewId?: Promise<string | undefined>) {
+  async createOrResumeView(existingViewIdPromise?: Promise<string | undefined>) {
     const page = this._page;
     const { webViews } = platform();
     try {
@@ -103,12 +103,12 @@ export class EngineView {
     } catch (error) {
       this._setUnavailableReason(errorText(error));
     }
-    if (this.unavailableReason !== null || !page.isAlive) return;
+    if (this.unavailableReason !== null || !page.isStillInUse) return;
     this._creationTimer = setTimeout(this._onCreationFailed, maxViewCreationMs);
 
-    const existingId = await existingViewId;
+    const existingId = await existingViewIdPromise;
     // Checks whether the first target can be attacked, unless a view from before the reload has already done so.
-    if (existingId === undefined && page.isAlive) page.attackNavigator.skipFirstTargetIfUnavailable();
+    if (existingId === undefined && page.isStillInUse) page.attackNavigator.skipFirstTargetIfUnavailable();
     const controller = new WebViewController(existingId ?? `${page.properties.tabUid}.${page.properties.key}`);
     page.connectHandlers(controller);
     // Resumes the view, which may have been paused while the app was reloading. A paused view sends no pictures.
@@ -128,16 +128,16 @@ export class EngineView {
       else {
         this._onCreationFailed();
         // Marks the page as failed unless the tab has got a new page, which then makes the next attempt.
-        if (page.isAlive) this._markAsFailed();
+        if (page.isStillInUse) this._markAsFailed();
       }
       return;
     }
-    if (!page.isAlive) {
+    if (!page.isStillInUse) {
       controller.dispose();
       return;
     }
     this._onCreated(controller);
-    if (existingId !== undefined) await page.adoptView(controller);
+    if (existingId !== undefined) await page.resumeViewAfterReload(controller);
   }
 
   private async _createView(controller: WebViewController) {
@@ -182,7 +182,7 @@ export class EngineView {
    */
   private _onCreationFailed() {
     clearTimeout(this._creationTimer);
-    if (!this._page.isAlive || this.controller) return;
+    if (!this._page.isStillInUse || this.controller) return;
     const browser = the("WebViewProvider");
     const tab = this._tab;
     const rebuildCount = tab?.recoveryRebuilds ?? 0;
@@ -211,7 +211,7 @@ export class EngineView {
   private _markAsFailed() {
     const tab = this._tab;
     if (tab && !the("WebViewProvider").isTabUidActive(tab.tabUid)) tab.webViewUnresponsive = true;
-    else this.hasViewFailed = true;
+    else this.needsManualReload = true;
   }
 
   onRendererGone(didCrash: boolean) {
@@ -230,13 +230,13 @@ export class EngineView {
         : "marked, will reload on focus";
     logToUser(`💥 Android renderer gone (didCrash=${didCrash}): ${actionText}`, undefined, undefined, 6);
     if (shouldRebuild) this.replacePage();
-    else if (needsNewView) this.hasViewFailed = true;
+    else if (needsNewView) this.needsManualReload = true;
     else if (tab) tab.webViewUnresponsive = true;
   }
 
   /** Whether only a new page can show anything: the browser couldn't run, or the view has failed too often. */
   get needsNewPage() {
-    return this.unavailableReason !== null || this.hasViewFailed;
+    return this.unavailableReason !== null || this.needsManualReload;
   }
 
   /** Gives the tab a new page in place of this one, and returns the new page. */

@@ -11,8 +11,8 @@ let lastUploadNumber = 0;
 /** Uploads a file to the host in parts. */
 async function uploadFile({ name, bytes }: { name: string; bytes: Uint8Array }): Promise<UploadedFile> {
   const upload = { id: `${performance.timeOrigin}_${++lastUploadNumber}`, name };
-  for (let from = 0; from === 0 || from < bytes.length; from += maxFilePartBytes) {
-    await platform().webViews.appendToUpload(upload, bytes.subarray(from, from + maxFilePartBytes));
+  for (let offset = 0; offset === 0 || offset < bytes.length; offset += maxFilePartBytes) {
+    await platform().webViews.appendToUpload(upload, bytes.subarray(offset, offset + maxFilePartBytes));
   }
   return upload;
 }

@@ -58,31 +58,31 @@ export class PageNavigation {
 
   // Handlers of navigation requests. They must not wait for the web page, which responds only after the decision.
 
-  private _handleNavigation(target: string, byTap: boolean): boolean {
+  private _handleNavigation(targetUrl: string, byTap: boolean): boolean {
     const page = this._page;
-    if (this.refuseIfFullyLocked(target)) return false;
+    if (this.refuseIfFullyLocked(targetUrl)) return false;
     page.historyReporter.onPageNavigation();
-    if (isUserScriptUrl(target)) {
-      unawaited(this._offerUserScript(target, byTap), "offer script");
+    if (isUserScriptUrl(targetUrl)) {
+      unawaited(this._offerUserScript(targetUrl, byTap), "offer script");
       return false;
     }
-    const secureUrl = toSecureAddress(target);
-    if (secureUrl !== target) {
+    const secureUrl = toSecureAddress(targetUrl);
+    if (secureUrl !== targetUrl) {
       page.load(secureUrl);
       return false;
     }
-    const imageUrl = removeImageVersion(target);
-    if (imageUrl !== target) {
+    const imageUrl = removeImageVersion(targetUrl);
+    if (imageUrl !== targetUrl) {
       page.load(imageUrl);
       return false;
     }
     return true;
   }
 
-  private async _openInOtherApp(target: string, byTap: boolean) {
+  private async _openInOtherApp(targetUrl: string, byTap: boolean) {
     const { clientDevice } = platform();
-    const urlScheme = /^[a-z][a-z0-9+.-]*:/i.exec(target)?.[0];
-    const canOpenApp = clientDevice.canOpenUrl(target);
+    const urlScheme = /^[a-z][a-z0-9+.-]*:/i.exec(targetUrl)?.[0];
+    const canOpenApp = clientDevice.canOpenUrl(targetUrl);
     // Asks the user unless they tapped on this web page. The device only knows that there was some tap in the app.
     if (
       canOpenApp &&
@@ -90,8 +90,8 @@ export class PageNavigation {
       !(await confirmPageRequest(this._page, `This page wants to open another app: ${urlScheme}`, "Open"))
     )
       return;
-    if (canOpenApp && clientDevice.openUrlExternally(target)) return;
-    log(`Error launching intent: no app for ${target.split(":")[0]}`);
+    if (canOpenApp && clientDevice.openUrlExternally(targetUrl)) return;
+    log(`Error launching intent: no app for ${targetUrl.split(":")[0]}`);
     const text = urlScheme
       ? `Cannot find a compatible app for link ${urlScheme}`
       : "Cannot find a compatible app for this link!";
@@ -102,23 +102,23 @@ export class PageNavigation {
    * Opens the dialog for a userscript file if the user tapped a link to the file, else asks first. Otherwise a web page
    * could open one dialog after another and block the app.
    */
-  private async _offerUserScript(target: string, byTap: boolean) {
+  private async _offerUserScript(targetUrl: string, byTap: boolean) {
     // Ignores requests while the dialog is open, as no tap can come from the web page behind it.
     if (the("Navigation").dialogs.some(({ name }) => name === "UserScriptsAddDialog")) return;
-    const text = `This page wants to add a script: ${new URL(target).host}`;
-    if (byTap || (await confirmPageRequest(this._page, text, "Look"))) this._page.load(target);
+    const text = `This page wants to add a script: ${new URL(targetUrl).host}`;
+    if (byTap || (await confirmPageRequest(this._page, text, "Look"))) this._page.load(targetUrl);
   }
 
   /** Opens the dialog for new userscripts if the address is a userscript file. Returns false for other addresses. */
-  openDialogIfUserScript(target: string): boolean {
-    if (!isUserScriptUrl(target)) return false;
+  openDialogIfUserScript(targetUrl: string): boolean {
+    if (!isUserScriptUrl(targetUrl)) return false;
     const scriptsProvider = find("UserScriptsProvider");
     if (!scriptsProvider) return false;
-    const existingScript = scriptsProvider.userScriptList.find((script) => script.url === target);
+    const existingScript = scriptsProvider.userScriptList.find((script) => script.url === targetUrl);
     const text = existingScript ? "UserScript already exists, redirecting!" : "UserScript detected, redirecting!";
     showBrowserToast({ text, color: toastColors.blue });
     unawaited(
-      the("Navigation").openDialog("UserScriptsAddDialog", { script: existingScript, url: target }),
+      the("Navigation").openDialog("UserScriptsAddDialog", { script: existingScript, url: targetUrl }),
       "add script",
     );
     return true;
@@ -133,17 +133,17 @@ export class PageNavigation {
     url: string | null;
     byTap: boolean;
   }): boolean {
-    const target = toSecureAddress(url ?? "");
+    const targetUrl = toSecureAddress(url ?? "");
     if (!byTap) {
-      if (target !== "") unawaited(this._offerNewTab(target), "offer tab");
+      if (targetUrl !== "") unawaited(this._offerNewTab(targetUrl), "offer tab");
       return false;
     }
-    if (this.openDialogIfUserScript(target)) return false;
+    if (this.openDialogIfUserScript(targetUrl)) return false;
     if (!the("SettingsProvider").useTabsFullBrowser) {
-      if (target !== "") this._page.load(target);
+      if (targetUrl !== "") this._page.load(targetUrl);
       return false;
     }
-    the("WebViewProvider").addTab({ url: target, windowId, shouldActivate: true });
+    the("WebViewProvider").addTab({ url: targetUrl, windowId, shouldActivate: true });
     return true;
   }
 
@@ -165,15 +165,15 @@ export class PageNavigation {
    * tab, as the user has chosen. A full lock keeps the visible tab on its page, except for the pairs of pages that the
    * user has allowed.
    */
-  refuseIfFullyLocked(target: string): boolean {
+  refuseIfFullyLocked(targetUrl: string): boolean {
     const page = this._page;
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.properties.tabUid);
     if (!tab?.isLocked || !tab.isLockFull || !browser.isTabUidActive(tab.tabUid)) return false;
-    if (target === "" || this._isLockOverridden || !page.hasLoadedPage || page.currentUrl === "") return false;
+    if (targetUrl === "" || this._isLockOverridden || !page.hasLoadedPage || page.currentUrl === "") return false;
     const settings = the("SettingsProvider");
-    if (isAllowedException(settings.lockedTabsNavigationExceptions, page.currentUrl, target)) return false;
-    if (hasSamePath(page.currentUrl, target)) return false;
+    if (isAllowedException(settings.lockedTabsNavigationExceptions, page.currentUrl, targetUrl)) return false;
+    if (hasSamePath(page.currentUrl, targetUrl)) return false;
 
     // Uses the machine's monotonic time, because the app's clock may be corrected in between.
     const now = performance.now();
@@ -182,23 +182,23 @@ export class PageNavigation {
       now - (browser.lastLockWarningTime ?? -minLockWarningIntervalMs) >= minLockWarningIntervalMs
     ) {
       browser.lastLockWarningTime = now;
-      this._showLockWarning(target);
+      this._showLockWarning(targetUrl);
     }
     if (settings.fullLockNavigationAttemptOpensNewTab && now - this._lastLockNewTabAt >= minLockNewTabIntervalMs) {
       this._lastLockNewTabAt = now;
-      browser.addTab({ url: target });
+      browser.addTab({ url: targetUrl });
     }
     return true;
   }
 
-  private _showLockWarning(target: string) {
+  private _showLockWarning(targetUrl: string) {
     showBrowserToast({
       text: "This tab is locked!",
       action: {
         text: "Override!",
         run: () => {
           this._isLockOverridden = true;
-          this._page.load(target);
+          this._page.load(targetUrl);
           setTimeout(() => {
             this._isLockOverridden = false;
           }, lockOverrideMs);
@@ -235,10 +235,10 @@ function matchesPattern(pattern: string, url: string): boolean {
 }
 
 /** Removes the version from a profile picture's address, which otherwise doesn't open. */
-function removeImageVersion(target: string): string {
-  if (!URL.canParse(target)) return target;
-  const { hostname } = new URL(target);
-  return hostname === getProfileImageHost() ? target.replaceAll(/\?v=\d+/g, "") : target;
+function removeImageVersion(targetUrl: string): string {
+  if (!URL.canParse(targetUrl)) return targetUrl;
+  const { hostname } = new URL(targetUrl);
+  return hostname === getProfileImageHost() ? targetUrl.replaceAll(/\?v=\d+/g, "") : targetUrl;
 }
 
 const getProfileImageHost = () => new URL(platform().config.gameSite).hostname.replace(/^www\./, "profileimages.");

@@ -7,11 +7,11 @@ import { pauseForSeconds } from "../../../utils/pause.ts";
  */
 export async function openDevTools(tabUid: string) {
   const browser = the("WebViewProvider");
-  let initialTab = 0;
+  let initialTabIndex = 0;
   while (browser.getTabByUid(tabUid) && browser.isBrowserOnScreen) {
-    const hideRequest = await the("Navigation").openDialog("DevToolsMainPage", { tabUid, initialTabIndex: initialTab });
+    const hideRequest = await the("Navigation").openDialog("DevToolsMainPage", { tabUid, initialTabIndex });
     if (!hideRequest) return;
-    initialTab = hideRequest.tabIndex;
+    initialTabIndex = hideRequest.tabIndex;
     await pauseForSeconds(hideRequest.hiddenSeconds);
   }
 }

@@ -3,14 +3,14 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import { registerMock } from "../../../testing.ts";
-import { preventAmountFocus } from "../travel/foreign_shop.ts";
+import { preventAmountAutofocus } from "../travel/foreign_shop.ts";
 import { ageInWordsModule } from "./age_in_words.ts";
-import { backToTradeModule } from "./back_to_trade.ts";
+import { backButtonToTradeModule } from "./back_to_trade.ts";
 import { openPageOnBarDoubleTap } from "./bar_double_tap.ts";
 import { retiredAddressRedirectModule } from "./retired_address.ts";
 import { defineScriptModule } from "./script_module.ts";
-import { createTestPage, runInTestDocument } from "./testing.ts";
-import { scrollFocusedFieldToCenter } from "./text_fields.ts";
+import { createTestPage, runScriptInTestDocument } from "./testing.ts";
+import { centerFieldsOnFocus } from "./text_fields.ts";
 
 let platform: TestPlatform;
 const toGameUrl = (path: string) => `${platform.config.gameSite}/${path}`;
@@ -64,7 +64,7 @@ test.each([
       isCloseButton = closesBrowser;
     },
   });
-  const module = backToTradeModule(page);
+  const module = backButtonToTradeModule(page);
   runInAction(() => Object.assign(page, { currentUrl: toGameUrl(now) }));
   expect(isCloseButton).toBe(expected);
   // Adds the new page to the tab's history, as the app does a moment later.
@@ -81,7 +81,7 @@ test.each([
   document.body.innerHTML = `<div class="age"><ul class="box-value">${days}</ul><div class="box-name">Days</div></div>`;
   const { page } = createTestPage({
     currentUrl: toGameUrl("profiles.php?XID=5"),
-    runScript: (source) => runInTestDocument(source.replace(/; 123;$/, "")),
+    runScript: (source) => runScriptInTestDocument(source.replace(/; 123;$/, "")),
   });
   await ageInWordsModule(page).onLoadStop?.("");
   expect(document.querySelector(".box-name")!.textContent).toBe(expected);
@@ -102,7 +102,7 @@ test("focuses an amount field abroad only after a tap or the Tab key", () => {
   document.body.innerHTML = `<input class="input-money"><input id="search">`;
   const [amount, search] = document.querySelectorAll("input");
   const abortController = new AbortController();
-  preventAmountFocus(abortController.signal, true);
+  preventAmountAutofocus(abortController.signal, true);
   amount!.focus();
   expect(document.activeElement).toBe(document.body);
   search!.focus();
@@ -123,7 +123,7 @@ test("scrolls only a field that still has the focus to the middle", () => {
   document.body.innerHTML = `<input id="left"><input id="kept">`;
   const scrolledFieldIds: string[] = [];
   const abortController = new AbortController();
-  scrollFocusedFieldToCenter(abortController.signal);
+  centerFieldsOnFocus(abortController.signal);
   for (const field of document.querySelectorAll("input")) {
     field.scrollIntoView = () => void scrolledFieldIds.push(field.id);
     field.focus();
@@ -145,7 +145,7 @@ test("runs the server's newer script in place of the app's own, with the same va
     remoteSnippet: { id: "replaced", version: "1.0.0" },
   });
   const getTitleAfterLoad = async () => {
-    const { page } = createTestPage({ runScript: (source) => runInTestDocument(source.replace(/; 123;$/, "")) });
+    const { page } = createTestPage({ runScript: (source) => runScriptInTestDocument(source.replace(/; 123;$/, "")) });
     await createModule(page).onLoadStop?.("");
     return document.title;
   };

@@ -19,7 +19,7 @@ export interface TabPage extends WebViewPage {
   readonly progress: number;
   readonly attackNavigator: AttackNavigator;
   /** Reads a value from the web page, and again after each change of the page. */
-  watchValue<A, G = undefined>(source: PageValueSource<A, G>): WatchedPageValue<A>;
+  watchPageValue<A, G = undefined>(source: PageValueSource<A, G>): WatchedPageValue<A>;
   load(url: string): void;
   reload(): Promise<void>;
   setChatRemovalActive(active: boolean): void;
@@ -59,7 +59,7 @@ export interface PageModule {
    * Called when the app continues with a web page that was already open before the app was reloaded. The web page may
    * still have the scripts it got then.
    */
-  onAdoptView?(): void | Promise<void>;
+  onAppReloaded?(): void | Promise<void>;
   /** Called when the web page writes to its console. Common messages without a meaning are left out. */
   onConsoleMessage?(text: string, isError: boolean): void;
   /** Called for the engine's other events, such as downloads and file choosers. */

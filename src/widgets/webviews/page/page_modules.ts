@@ -16,7 +16,7 @@ import { terminalModule } from "../terminal/terminal_module.tsx";
 import {
   foreignShopMaxButtonModule,
   hideForeignItemDetailsModule,
-  preventAmountFocusModule,
+  preventAmountAutofocusModule,
 } from "../travel/foreign_shop.ts";
 import { gymWarningsModule } from "../travel/gym_warnings.ts";
 import { stockUploadModule } from "../travel/stock_upload.ts";
@@ -24,7 +24,7 @@ import { travelHomeModule } from "../travel/travel_home.tsx";
 import { hideTravelPlaneModule } from "../travel/travel_plane.ts";
 import { travelWarningsModule } from "../travel/travel_warnings.tsx";
 import { ageInWordsModule } from "./age_in_words.ts";
-import { backToTradeModule } from "./back_to_trade.ts";
+import { backButtonToTradeModule } from "./back_to_trade.ts";
 import { barDoubleTapModule } from "./bar_double_tap.ts";
 import { bugReportWarningModule } from "./bug_report_warning.ts";
 import { hideChatModule } from "./chat.tsx";
@@ -71,7 +71,7 @@ export const pageModules: readonly CreatePageModule[] = [
   downloadsModule,
   fileChooserModule,
   retiredAddressRedirectModule,
-  backToTradeModule,
+  backButtonToTradeModule,
   barDoubleTapModule,
   ageInWordsModule,
   bugReportWarningModule,
@@ -81,7 +81,7 @@ export const pageModules: readonly CreatePageModule[] = [
   travelWarningsModule,
   hideTravelPlaneModule,
   hideForeignItemDetailsModule,
-  preventAmountFocusModule,
+  preventAmountAutofocusModule,
   foreignShopMaxButtonModule,
   stockUploadModule,
   terminalModule,

@@ -1,7 +1,7 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { createTestPage, runInTestDocument } from "./testing.ts";
+import { createTestPage, runScriptInTestDocument } from "./testing.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -12,20 +12,20 @@ afterEach(() => platform.end());
 test("reads all values with one script, repeats that until they are there, and resets them for another trade", async () => {
   const toGameUrl = (path: string) => `${platform.config.gameSite}/${path}`;
   const runScript = vi.fn((source: string) =>
-    runInTestDocument(source.replace("location.href", JSON.stringify(page.currentUrl))),
+    runScriptInTestDocument(source.replace("location.href", JSON.stringify(page.currentUrl))),
   );
   const { page, reader } = createTestPage({ runScript });
   const tradeQuery = { gamePages: ["trade"] as const };
-  const moneyQuery = page.watchValue({
+  const moneyQuery = page.watchPageValue({
     ...tradeQuery,
     readValue: () => document.querySelector(".money")?.textContent ?? undefined,
   });
-  const lineCountQuery = page.watchValue({
+  const lineCountQuery = page.watchPageValue({
     ...tradeQuery,
     getArgument: () => "li",
     readValue: (tag: string) => document.querySelectorAll(tag).length,
   });
-  const jailQuery = page.watchValue({ gamePages: ["jail"], readValue: () => 1 });
+  const jailQuery = page.watchPageValue({ gamePages: ["jail"], readValue: () => 1 });
   const openPage = (path: string) => runInAction(() => Object.assign(page, { currentUrl: toGameUrl(path) }));
 
   document.body.innerHTML = "<li></li>";
@@ -54,7 +54,7 @@ test("reads all values with one script, repeats that until they are there, and r
 test("ignores a response from a page that has been left", async () => {
   const resolveScripts: ((answer: unknown) => void)[] = [];
   const { page, reader } = createTestPage({ runScript: () => new Promise((done) => resolveScripts.push(done)) });
-  const nameQuery = page.watchValue({ gamePages: ["profile"], readValue: () => "" });
+  const nameQuery = page.watchPageValue({ gamePages: ["profile"], readValue: () => "" });
   const openProfile = (id: number) =>
     runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/profiles.php?XID=${id}` }));
   openProfile(1);
@@ -74,7 +74,7 @@ test("forgets a value 10 seconds after the page has stopped showing it", async (
   let scriptResult: object = { it: "$7" };
   const runScript = vi.fn(async () => [scriptResult]);
   const { page, reader } = createTestPage({ runScript });
-  const moneyQuery = page.watchValue({ gamePages: ["trade"], readValue: () => "" });
+  const moneyQuery = page.watchPageValue({ gamePages: ["trade"], readValue: () => "" });
   runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/trade.php#step=view&ID=5` }));
   await vi.waitFor(() => expect(moneyQuery.value).toBe("$7"));
   scriptResult = {};

@@ -80,7 +80,7 @@ export class PageReader {
     ];
   }
 
-  watchValue<A, G>(source: PageValueSource<A, G>): WatchedPageValue<A> {
+  watchPageValue<A, G>(source: PageValueSource<A, G>): WatchedPageValue<A> {
     const trackedValue = new TrackedPageValue(source as PageValueSource<unknown, unknown>);
     runInAction(() => this._trackedValues.push(trackedValue));
     return trackedValue as WatchedPageValue<A>;

@@ -29,7 +29,7 @@ interface PageTitleTexts {
  * name. `displayedTitle`: the title for the tab's bar; error and captcha pages are shown as "Zendra". `heading`: tells
  * the game's pages apart; empty until the game has added its heading.
  */
-export function parsePageTitle(titleTexts: unknown): { title: string; displayedTitle: string; heading: string } {
+export function parseTitleData(titleTexts: unknown): { title: string; displayedTitle: string; heading: string } {
   const { headingHtml, documentTitle, isErrorPage } = (titleTexts ?? {}) as Partial<PageTitleTexts>;
   let title = headingHtml ? HtmlParser.fix(headingHtml).trim() : "";
   if (!headingHtml) title = (documentTitle ?? "").split(" |")[0] ?? "";

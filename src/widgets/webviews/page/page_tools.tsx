@@ -9,7 +9,7 @@ import type { PagePanel } from "./page_module.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 /** The buttons in a tab's bar: those of the page's tools, "Reload" and the buttons for a series of attacks. */
-export const PageToolButtons = observer(({ page }: { page: WebViewFullState }) => (
+export const PageBarButtons = observer(({ page }: { page: WebViewFullState }) => (
   <>
     {page.visibleTools.map(
       ({ moduleIndex, BarButton }) =>

@@ -1,4 +1,4 @@
-import { isConnectionLost } from "../../../providers/notifications/reminder_queue.ts";
+import { isHostConnectionLost } from "../../../providers/notifications/reminder_queue.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
 
@@ -15,7 +15,7 @@ const pendingScriptStartTimes = new Set<number>();
  */
 export async function runScriptWithoutQueueing(page: Pick<TabPage, "runScript">, source: string): Promise<unknown> {
   const startedAt = performance.now();
-  if (isConnectionLost()) {
+  if (isHostConnectionLost()) {
     const text = "Not done: your computer can't be reached. Tap again once it answers";
     showBrowserToast({ text, subject: toastSubject, color: toastColors.orange, seconds: 4 });
     return undefined;

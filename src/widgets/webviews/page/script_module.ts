@@ -39,33 +39,33 @@ export function defineScriptModule<A extends unknown[]>(options: Options<A>): Cr
   const builtInScript = `(${script})(signal, ...given);`;
   if (remoteSnippet)
     RemoteSnippets.register(remoteSnippet.id, { version: remoteSnippet.version, getSource: () => builtInScript });
-  const createStartScript = (values: A) => `
+  const createStartScript = (scriptArguments: A) => `
     const { signal } = (running.${name} = new AbortController());
-    const given = ${JSON.stringify(values)};
+    const given = ${JSON.stringify(scriptArguments)};
     ${remoteSnippet ? RemoteSnippets.resolve(remoteSnippet.id) : builtInScript}
   `;
-  const createScript = (values: A | null) => `(() => {
+  const createScript = (scriptArguments: A | null) => `(() => {
     const running = ((window.__zendrakuvo ??= {}).running ??= {});
     running.${name}?.abort();
-    ${values && createStartScript(values)}
+    ${scriptArguments && createStartScript(scriptArguments)}
   })(); 123;`;
   return (page) => {
-    const applyToPage = async (values: A | null) => {
-      if (page.isOnGame || !isGameOnly) await page.runScript(createScript(values));
+    const applyToPage = async (scriptArguments: A | null) => {
+      if (page.isOnGame || !isGameOnly) await page.runScript(createScript(scriptArguments));
     };
     const getWantedArguments = () =>
       gamePages && !(page.gamePage && gamePages.includes(page.gamePage.name)) ? null : getArguments();
     const stopReaction = reaction(
       getWantedArguments,
-      (values) => {
+      (scriptArguments) => {
         // Runs the script only if the web page already has a document.
-        if (page.progress * 100 >= documentReadyPercent) unawaited(applyToPage(values), name);
+        if (page.progress * 100 >= documentReadyPercent) unawaited(applyToPage(scriptArguments), name);
       },
       { equals: compareStructural },
     );
     const runScript = async () => {
-      const values = getWantedArguments();
-      if (values) await applyToPage(values);
+      const scriptArguments = getWantedArguments();
+      if (scriptArguments) await applyToPage(scriptArguments);
     };
     return {
       async onProgress(percent) {
@@ -73,7 +73,7 @@ export function defineScriptModule<A extends unknown[]>(options: Options<A>): Cr
       },
       onLoadStop: runScript,
       // Applies the setting again, as it may have changed while no app was connected to the web page.
-      onAdoptView: () => applyToPage(getWantedArguments()),
+      onAppReloaded: () => applyToPage(getWantedArguments()),
       dispose: stopReaction,
     };
   };

@@ -12,7 +12,7 @@ interface HistoryStep {
   fromUrl: string;
   toUrl: string;
   /** Addresses of the steps just before this one whose pages hadn't loaded yet. They may still load first. */
-  skippedUrls: readonly string[];
+  unloadedStepUrls: readonly string[];
   /** Whether the address to which the step has led was reported to the tab manager. */
   isReported: boolean;
 }
@@ -42,11 +42,9 @@ export class TabHistoryReporter {
     if (isHistoryStep) this.discardPendingUrl();
     else this.reportPendingUrl();
     const previousStep = this._historyStep;
-    const skippedUrls =
-      previousStep && !previousStep.isReported ? [...previousStep.skippedUrls, previousStep.toUrl] : [];
-    this._historyStep = isHistoryStep
-      ? { fromUrl: from, toUrl: to, skippedUrls: skippedUrls, isReported: false }
-      : null;
+    const unloadedStepUrls =
+      previousStep && !previousStep.isReported ? [...previousStep.unloadedStepUrls, previousStep.toUrl] : [];
+    this._historyStep = isHistoryStep ? { fromUrl: from, toUrl: to, unloadedStepUrls, isReported: false } : null;
   }
 
   /** Called when the web page itself opens an address. Ends a history step whose page never loaded. */
@@ -115,7 +113,7 @@ export class TabHistoryReporter {
     if (step.isReported && url === this._reportedUrl) return;
     const browser = the("WebViewProvider");
     if (browser.areUrlsEquivalent(url, step.toUrl)) this._historyStep = null;
-    else if (step.skippedUrls.includes(url)) return;
+    else if (step.unloadedStepUrls.includes(url)) return;
     step.isReported = true;
     this._storeReportedUrl(url);
     browser.reportTabHistoryStep(this._webViewKey, url);

@@ -18,18 +18,18 @@ const maxTabUnusedMs = 86_400_000;
  * its own view, with everything typed into it, even if it is opened much later. Views without a tab are closed.
  */
 export class TabPageFactory implements WebViewPageFactory {
-  private readonly _leftoverViewIds: Promise<Set<string>>;
+  private readonly _leftoverViewIdsPromise: Promise<Set<string>>;
 
   constructor() {
     // Resumes all views, as they may have been paused while the app was in the background before the reload.
     unawaited(platform().webViews.resumeAllTabs(), "resume");
-    this._leftoverViewIds = platform()
+    this._leftoverViewIdsPromise = platform()
       .webViews.getViewIds()
       .then(
         (views) => new Set(views),
         () => new Set<string>(),
       );
-    setTimeout(() => void this._closeUnusedViews(), viewCleanupIntervalMs);
+    setTimeout(() => void this._cleanUpLeftoverViews(), viewCleanupIntervalMs);
   }
 
   create(properties: WebViewFull) {
@@ -37,14 +37,14 @@ export class TabPageFactory implements WebViewPageFactory {
   }
 
   private async _takeLeftoverViewId(tabUid: string): Promise<string | undefined> {
-    const leftoverViewIds = await this._leftoverViewIds;
+    const leftoverViewIds = await this._leftoverViewIdsPromise;
     const tabViewId = [...leftoverViewIds].find((viewId) => viewId.startsWith(tabUid));
     if (tabViewId !== undefined) leftoverViewIds.delete(tabViewId);
     return tabViewId;
   }
 
-  private async _closeUnusedViews() {
-    const leftoverViewIds = await this._leftoverViewIds;
+  private async _cleanUpLeftoverViews() {
+    const leftoverViewIds = await this._leftoverViewIdsPromise;
     const { webViews } = platform();
     for (const viewId of leftoverViewIds) {
       if (belongsToRecentSleepingTab(viewId)) {
@@ -57,7 +57,7 @@ export class TabPageFactory implements WebViewPageFactory {
       if (!hasControllerForView(viewId))
         await webViews.dispose(viewId).catch((error) => log(`Old view ${viewId}: ${error}`));
     }
-    if (leftoverViewIds.size > 0) setTimeout(() => void this._closeUnusedViews(), viewCleanupIntervalMs);
+    if (leftoverViewIds.size > 0) setTimeout(() => void this._cleanUpLeftoverViews(), viewCleanupIntervalMs);
   }
 }
 

@@ -7,9 +7,9 @@ import type { PageValueSource } from "./page_value.ts";
 
 /**
  * A tab's page for testing one module. It records the scripts that it should run and the addresses that it should load.
- * With `runScript: runInTestDocument`, scripts run in the test's own document.
+ * With `runScript: runScriptInTestDocument`, scripts run in the test's own document.
  */
-export function createTestPage(start: Partial<TabPage> = {}) {
+export function createTestPage(overrides: Partial<TabPage> = {}) {
   const executedScripts: string[] = [];
   const loadedUrls: string[] = [];
   const page: TabPage = observable(
@@ -25,13 +25,13 @@ export function createTestPage(start: Partial<TabPage> = {}) {
       chatRemovalActive: false,
       controller: null,
       runScript: vi.fn(async (source: string): Promise<unknown> => void executedScripts.push(source)),
-      watchValue: <A, G>(source: PageValueSource<A, G>) => reader.watchValue(source),
+      watchPageValue: <A, G>(source: PageValueSource<A, G>) => reader.watchPageValue(source),
       load: (url: string) => void loadedUrls.push(url),
       reload: async () => void loadedUrls.push("again"),
       setChatRemovalActive(active: boolean) {
         Object.assign(page, { chatRemovalActive: active });
       },
-      ...start,
+      ...overrides,
     },
     {},
     { deep: false },
@@ -41,4 +41,4 @@ export function createTestPage(start: Partial<TabPage> = {}) {
   return { page, reader, executedScripts, loadedUrls };
 }
 
-export const runInTestDocument = async (source: string): Promise<unknown> => new Function(`return ${source}`)();
+export const runScriptInTestDocument = async (source: string): Promise<unknown> => new Function(`return ${source}`)();

@@ -1,9 +1,9 @@
 import { the } from "../../../config/registry.ts";
-import { withPageScriptHelpers } from "./page_script_helpers.ts";
+import { bindPageScriptHelpers } from "./page_script_helpers.ts";
 import { defineScriptModule } from "./script_module.ts";
 
 /** Runs in web pages. Scrolls a focused text field to the middle of the screen. */
-export function scrollFocusedFieldToCenter(signal: AbortSignal) {
+export function centerFieldsOnFocus(signal: AbortSignal) {
   const scrollToCenter = ({ target }: Event) => {
     const field = target as HTMLElement;
     if (field.tagName !== "INPUT" || String(field.className).includes("checkbox")) return;
@@ -24,7 +24,7 @@ export const centerFocusedFieldModule = defineScriptModule({
       the("SettingsProvider");
     return on && allowed ? [] : null;
   },
-  script: scrollFocusedFieldToCenter,
+  script: centerFieldsOnFocus,
 });
 
 /** Adds space below short pages, so that the keyboard doesn't cover their last fields. */
@@ -37,5 +37,5 @@ export const roomForKeyboardModule = defineScriptModule({
     return on && allowed ? [] : null;
   },
   // Uses `min-height`, which doesn't change pages that are longer already.
-  script: withPageScriptHelpers((helpers) => helpers.addStyles("body { min-height: 150vh !important }")),
+  script: bindPageScriptHelpers((helpers) => helpers.addStyles("body { min-height: 150vh !important }")),
 });

@@ -24,7 +24,7 @@ import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { bottomBarHeight, tabBarHeight } from "../screen/bar_heights.ts";
 import { BackOrCloseButton } from "./back_or_close.tsx";
-import { PagePanels, PageToolButtons } from "./page_tools.tsx";
+import { PageBarButtons, PagePanels } from "./page_tools.tsx";
 import { useSwipe } from "./use_swipe.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
@@ -74,10 +74,10 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
       </EmptyMessage>
     );
   }
-  if (page.engineView.hasViewFailed) {
+  if (page.engineView.needsManualReload) {
     return (
       <EmptyMessage icon={mdiWebOff} text="The browser can't show this page">
-        <TryAgainButton sendRequest={page.reloadFromOutside} requestName="reload" />
+        <TryAgainButton sendRequest={page.reloadFromOutside} requestLogName="reload" />
       </EmptyMessage>
     );
   }
@@ -92,12 +92,12 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
         <PictureView
           id={page.engineView.id}
           isShown={shown}
-          pullToRefresh={page.pullToRefresh}
+          canPullToRefresh={page.canPullToRefresh}
           // Accepts no keys in split screen, where the keyboard may be meant for the app next to the browser.
           acceptsUnhandledKeys={
             browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive
           }
-          getAttackTargetName={page.attackNavigator.getTargetNameByUrl}
+          getTargetNameByUrl={page.attackNavigator.getTargetNameByUrl}
           onFirstPicture={() => setHasPicture(true)}
           onRefresh={() => unawaited(page.reload(), "reload")}
           onLongPress={page.onLongPress}
@@ -152,7 +152,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   }
   const isCloseButton = page.backButtonClosesBrowser;
   const goBack = () => {
-    // During a series of attacks, turns this back into a close button. Otherwise, `backToTradeModule` does that.
+    // During a series of attacks, turns this back into a close button. Otherwise, `backButtonToTradeModule` does that.
     if (page.attackNavigator.series) page.setBackButtonClosesBrowser(true);
     if (!page.attackNavigator.returnToAttack()) the("WebViewProvider").tryGoBack();
   };
@@ -170,8 +170,8 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
           onTap={page.toggleMemoryUse}
         />
       )}
-      <TitleButton page={page} />
-      <PageToolButtons page={page} />
+      <TitleAndHistoryArrows page={page} />
+      <PageBarButtons page={page} />
     </header>
   );
 });
@@ -180,7 +180,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
 const canRequestAssist = ({ gamePage }: WebViewFullState) =>
   gamePage?.name === "attack" && gamePage.id !== null && the("UserController").factionId !== 0;
 
-const TitleButton = observer(({ page }: { page: WebViewFullState }) => {
+const TitleAndHistoryArrows = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
   const longPressHandlers = useLongPress(() =>
     unawaited(the("Navigation").openDialog("WebviewShortcutsDialog", { page }), "shortcuts"),
@@ -266,7 +266,7 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
             {isAssistAvailable ? "ASSIST" : "OPTIONS"}
           </small>
         </button>
-        <PageToolButtons page={page} />
+        <PageBarButtons page={page} />
       </>
     );
   }

@@ -216,12 +216,12 @@ test("reloads a crashing page twice, then waits for the user", async () => {
     return page !== crashedPage;
   };
   expect([await crashPage(), await crashPage(), await crashPage()]).toEqual([true, true, false]);
-  expect(page.engineView.hasViewFailed).toBe(true);
+  expect(page.engineView.needsManualReload).toBe(true);
   // Simulates that the user returns to the tab.
   await page.resumeThisWebview();
   expect([webViews.loadUrl.mock.calls, webViews.reload.mock.calls]).toEqual([[], []]);
   await page.reloadFromOutside();
-  expect(page.engineView.hasViewFailed).toBe(false);
+  expect(page.engineView.needsManualReload).toBe(false);
 });
 
 test("replaces a failed view when the user opens its tab, or reloads the visible one", async () => {
@@ -236,7 +236,7 @@ test("replaces a failed view when the user opens its tab, or reloads the visible
 
   for (let tries = 0; tries < 3; tries++) failNextCreation();
   browser.rebuildUnresponsiveWebView(null, false);
-  await expect.poll(() => page.engineView.hasViewFailed).toBe(true);
+  await expect.poll(() => page.engineView.needsManualReload).toBe(true);
   await page.reloadFromOutside();
   await expect.poll(() => page.controller).not.toBeNull();
   browser.clearOnDispose();

@@ -25,12 +25,12 @@ import { openDevTools } from "./open_dev_tools.ts";
 import { addPageHandlers } from "./page_handlers.ts";
 import type { CreatePageModule, PageModule, TabPage } from "./page_module.ts";
 import { PageReader } from "./page_reader.ts";
-import { parsePageTitle, readTitleScript } from "./page_title.ts";
+import { parseTitleData, readTitleScript } from "./page_title.ts";
 import type { PageValueSource, WatchedPageValue } from "./page_value.ts";
 import { TabHistoryReporter } from "./tab_history_reporter.ts";
 
 /** Maximum time to wait for a web page's response to a script. */
-const maxPageResponseMs = 500;
+const maxScriptResponseMs = 500;
 /** Load progress while the requested page hasn't responded yet. */
 const progressBeforeResponse = 0.1;
 
@@ -39,7 +39,7 @@ const progressBeforeResponse = 0.1;
  * app's scripts.
  * Returns false for a document that is still loading; the script runs again once it has loaded.
  */
-const markDocumentIfNewScript = `(() => {
+const markNewDocumentScript = `(() => {
   if (document.readyState !== "complete") return false;
   const app = (window.__zendrakuvo ??= {});
   const isFresh = !app.isServed;
@@ -65,7 +65,7 @@ export class WebViewFullState implements TabPage {
   progress = 0;
   chatRemovalActive: boolean;
   chatRemovalOutsideFullScreen = false;
-  pullToRefresh: boolean;
+  canPullToRefresh: boolean;
   /** Whether the app bar's back button closes the browser. Otherwise it returns to the previous page. */
   backButtonClosesBrowser = true;
   /** Whether a web page has loaded in this tab. The tab's lock applies only from then on. */
@@ -85,7 +85,7 @@ export class WebViewFullState implements TabPage {
     endSeriesInstructions: "Press and hold the play/pause button to stop the chaining mode",
     getSkipSettings() {
       const { targetSkippingAll, targetSkippingFirst } = the("SettingsProvider");
-      return { first: targetSkippingAll && targetSkippingFirst, later: targetSkippingAll };
+      return { skipsAtStart: targetSkippingAll && targetSkippingFirst, skipsLater: targetSkippingAll };
     },
   });
   readonly historyReporter: TabHistoryReporter;
@@ -94,7 +94,7 @@ export class WebViewFullState implements TabPage {
   private readonly _modules: readonly PageModule[];
   private readonly _stopReactions: readonly (() => void)[];
   private _isMemoryUseToggledOn = false;
-  private _title = "";
+  private _displayedTitle = "";
   /**
    * The web page's own heading or title, by which `getGamePage` recognises the game's pages. Empty until it is known.
    */
@@ -119,7 +119,7 @@ export class WebViewFullState implements TabPage {
     this.historyReporter = new TabHistoryReporter(properties.key);
     this.chatRemovalActive = properties.chatRemovalActive;
     if (properties.chainingPayload) this.attackNavigator.startSeries(properties.chainingPayload);
-    this.pullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
+    this.canPullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
     makeAutoObservable<WebViewFullState, PrivateFields>(
       this,
       {
@@ -173,13 +173,13 @@ export class WebViewFullState implements TabPage {
   }
 
   get pageTitle(): string {
-    return this.attackNavigator.targetTitle ?? this._title;
+    return this.attackNavigator.visibleTargetName ?? this._displayedTitle;
   }
   get controller() {
     return this.engineView.controller;
   }
   /** False once the tab has been removed, put to sleep or got a new page. */
-  get isAlive() {
+  get isStillInUse() {
     return !this._isDisposed;
   }
   get isVisible() {
@@ -207,7 +207,7 @@ export class WebViewFullState implements TabPage {
    * Continues with a view that was open before the app was reloaded. Its web page may have changed since then, while no
    * app was connected.
    */
-  async adoptView(controller: WebViewController) {
+  async resumeViewAfterReload(controller: WebViewController) {
     const url = await controller.view.getUrl();
     if (url === null || url === "about:blank") {
       await this._loadUrl(this.properties.url);
@@ -222,7 +222,7 @@ export class WebViewFullState implements TabPage {
     const hasLoaded = await this.runScript('document.readyState === "complete"');
     if (!hasLoaded || this.currentUrl !== url) return;
     await this._onLoadStop(url);
-    this._forEachModule((module) => module.onAdoptView?.());
+    this._forEachModule((module) => module.onAppReloaded?.());
   }
 
   dispose() {
@@ -245,7 +245,7 @@ export class WebViewFullState implements TabPage {
     else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
     else if (event.is === "fetched") this._pageReader.onPageChanged();
     else if (event.is === "console") this._onConsole(event);
-    else if (event.is === "title") unawaited(this._readTitle(), "title");
+    else if (event.is === "title") unawaited(this._updateTitle(), "title");
     else if (event.is === "rendererGone") this.engineView.onRendererGone(event.didCrash);
     else if (event.is === "closeWindow") {
       setTimeout(() => {
@@ -309,8 +309,8 @@ export class WebViewFullState implements TabPage {
     this.textSearch.onPageLoaded();
     try {
       this._pageReader.onPageChanged();
-      await this._readTitle();
-      if (await this.runScript(markDocumentIfNewScript)) this._forEachModule((module) => module.onLoadStop?.(url));
+      await this._updateTitle();
+      if (await this.runScript(markNewDocumentScript)) this._forEachModule((module) => module.onLoadStop?.(url));
       await this._restoreScroll(controller);
     } catch (error) {
       log(`Load stop: ${errorText(error)}`, "WEBVIEW FULL");
@@ -325,10 +325,10 @@ export class WebViewFullState implements TabPage {
       await controller.view.scrollTo(this._scrollPosition.x, this._scrollPosition.y);
   }
 
-  private async _readTitle() {
-    const { title, displayedTitle, heading } = parsePageTitle(await this.runScript(readTitleScript));
+  private async _updateTitle() {
+    const { title, displayedTitle, heading } = parseTitleData(await this.runScript(readTitleScript));
     if (this._isDisposed) return;
-    this._setTitle(displayedTitle, heading);
+    this._setTitleAndHeading(displayedTitle, heading);
     if (title || displayedTitle) the("WebViewProvider").reportTabPageTitle(this.properties.key, this.pageTitle);
   }
 
@@ -349,8 +349,8 @@ export class WebViewFullState implements TabPage {
     this.chatRemovalActive = active;
   }
 
-  private _setTitle(title: string, heading: string) {
-    this._title = title;
+  private _setTitleAndHeading(title: string, heading: string) {
+    this._displayedTitle = title;
     this._pageHeading = heading;
   }
 
@@ -459,8 +459,8 @@ export class WebViewFullState implements TabPage {
     await this._loadUrl(`${platform().config.gameSite}/`);
   }
 
-  watchValue<A, G = undefined>(source: PageValueSource<A, G>): WatchedPageValue<A> {
-    return this._pageReader.watchValue(source);
+  watchPageValue<A, G = undefined>(source: PageValueSource<A, G>): WatchedPageValue<A> {
+    return this._pageReader.watchPageValue(source);
   }
 
   // Methods for the tab manager
@@ -477,7 +477,7 @@ export class WebViewFullState implements TabPage {
 
   async resumeThisWebview({ publish = true } = {}) {
     const { controller } = this;
-    if (!controller || this.engineView.hasViewFailed) return;
+    if (!controller || this.engineView.needsManualReload) return;
     await controller.view.resume().catch(ignoreError);
     // Loads the page again only if it is lost, not if it doesn't respond: that could delete what the user has typed.
     const url = await controller.view.getUrl().catch(ignoreError);
@@ -531,7 +531,7 @@ export class WebViewFullState implements TabPage {
   }
 
   /** Adds the newest address to the tab's history at once. */
-  reportPendingUrl() {
+  flushPendingHistory() {
     this.historyReporter.reportPendingUrl();
   }
 
@@ -541,7 +541,7 @@ export class WebViewFullState implements TabPage {
   }
 
   updatePullToRefresh(method: BrowserRefreshSetting) {
-    this.pullToRefresh = method !== "icon";
+    this.canPullToRefresh = method !== "icon";
   }
 
   openUrlDialog() {
@@ -577,7 +577,7 @@ export class WebViewFullState implements TabPage {
   /** Ends the series of attacks. The tab stays open. */
   async cancelChainingBrowser() {
     this.attackNavigator.endSeries();
-    await this._readTitle();
+    await this._updateTitle();
   }
   nextChainAttack() {
     this.attackNavigator.openNextTarget();
@@ -595,7 +595,7 @@ const ignoreError = () => undefined;
 
 /** Resolves to null after an error, or if the web page doesn't respond in time, e.g. because its scripts are stuck. */
 const resolveNullOnTimeout = <T>(response: Promise<T>) =>
-  withTimeout(response, maxPageResponseMs, new Error("The page doesn't answer")).catch(() => null);
+  withTimeout(response, maxScriptResponseMs, new Error("The page doesn't answer")).catch(() => null);
 
 /** Frequent console messages of web pages that are of no use to the user. */
 const ignoredConsoleMessagePattern =

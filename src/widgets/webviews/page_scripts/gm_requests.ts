@@ -29,6 +29,7 @@ interface GmResponse {
   statusText: string;
   responseHeaders: string;
   finalUrl: string;
+  /** The bytes as received. They are decoded only when a script reads the text. */
   body: Uint8Array<ArrayBuffer>;
 }
 

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import type { PageModule } from "../page/page_module.ts";
-import { withPageScriptHelpers } from "../page/page_script_helpers.ts";
+import { bindPageScriptHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 import { filterRows, type RowFilter } from "./filter_rows.ts";
 import { FoldingPanel } from "./folding_panel.tsx";
@@ -57,9 +57,9 @@ export const bountiesFilterModule = defineScriptModule({
       {
         rowSelector: ".bounties-list > li:not(.clear)",
         levelRange: [0, levelMax],
-        hiddenSelector: removeRed ? ".user-red-status, .user-blue-status" : "",
+        exclusionSelector: removeRed ? ".user-red-status, .user-blue-status" : "",
       },
     ];
   },
-  script: withPageScriptHelpers(filterRows),
+  script: bindPageScriptHelpers(filterRows),
 });

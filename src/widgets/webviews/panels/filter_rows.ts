@@ -12,7 +12,7 @@ export interface RowFilter {
   /** A player name whose row is always shown. */
   alwaysShownName?: string;
   /** CSS selector: rows that contain a match are hidden. */
-  hiddenSelector?: string;
+  exclusionSelector?: string;
 }
 
 /**
@@ -21,7 +21,7 @@ export interface RowFilter {
  */
 export function filterRows(
   helpers: PageScriptHelpers,
-  { rowSelector, levelRange, remainingHoursRange, scoreRange, alwaysShownName, hiddenSelector }: RowFilter,
+  { rowSelector, levelRange, remainingHoursRange, scoreRange, alwaysShownName, exclusionSelector }: RowFilter,
 ) {
   const findRows = () => document.querySelectorAll<HTMLElement>(rowSelector);
   const isOutsideRange = (value: number, [min, max]: NumberRange = [0, Number.POSITIVE_INFINITY]) =>
@@ -40,7 +40,7 @@ export function filterRows(
       isOutsideRange((level * seconds) / 60, scoreRange)
     )
       return false;
-    return !hiddenSelector || !row.querySelector(hiddenSelector);
+    return !exclusionSelector || !row.querySelector(exclusionSelector);
   };
   const filterAllRows = () => {
     for (const row of findRows()) row.style.display = matchesFilter(row) ? "" : "none";

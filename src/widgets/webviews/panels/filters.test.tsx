@@ -3,7 +3,7 @@ import { createTestPlatform, type TestPlatform } from "../../../../host/testing.
 import { provide, registerAndInit, the } from "../../../config/registry.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import type { CreatePageModule } from "../page/page_module.ts";
-import { createTestPage, runInTestDocument } from "../page/testing.ts";
+import { createTestPage, runScriptInTestDocument } from "../page/testing.ts";
 import { bountiesFilterModule } from "./bounties_modules.tsx";
 import { jailFilterModule, quickBailAndBustModule } from "./jail/jail_modules.tsx";
 
@@ -18,7 +18,10 @@ afterEach(() => platform.end());
 /** Loads a page of the game and runs the scripts of these modules in it. */
 async function loadGamePage(path: string, content: string, ...make: CreatePageModule[]) {
   document.body.innerHTML = content;
-  const { page } = createTestPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runInTestDocument });
+  const { page } = createTestPage({
+    currentUrl: `${platform.config.gameSite}/${path}`,
+    runScript: runScriptInTestDocument,
+  });
   for (const module of make.map((one) => one(page))) {
     onTestFinished(() => module.dispose?.());
     await module.onLoadStop?.("");

@@ -28,18 +28,18 @@ interface SliderProps<T extends number | readonly [number, number]> {
   /** Formats a slider value as text. Default: the number itself. */
   formatValue?(value: number): string;
   /** Shown next to the slider in place of its current values. */
-  valueDisplay?: ReactNode;
+  customValueContent?: ReactNode;
   onChange(value: T): void;
 }
 
 /** A slider with one or two knobs, and its current values next to it. */
 export function PanelSlider<T extends number | readonly [number, number]>(props: SliderProps<T>) {
-  const { label, value, min, max, step = 1, formatValue = String, valueDisplay, onChange } = props;
+  const { label, value, min, max, step = 1, formatValue = String, customValueContent, onChange } = props;
   const [from, to] = typeof value === "number" ? [null, value] : value;
   return (
     <div className="pp-slider">
       <span>{label}</span>
-      {from !== null && !valueDisplay && <b>{formatValue(from)}</b>}
+      {from !== null && !customValueContent && <b>{formatValue(from)}</b>}
       <Slider
         value={value as number | number[]}
         min={min}
@@ -47,11 +47,11 @@ export function PanelSlider<T extends number | readonly [number, number]>(props:
         step={step}
         getAriaLabel={(end) => (from === null ? label : `${label}: ${end === 0 ? "from" : "to"}`)}
         getAriaValueText={formatValue}
-        valueLabelDisplay={valueDisplay ? "auto" : "off"}
+        valueLabelDisplay={customValueContent ? "auto" : "off"}
         valueLabelFormat={formatValue}
         onChange={(_, next) => onChange(next as unknown as T)}
       />
-      {valueDisplay ?? <b>{formatValue(to)}</b>}
+      {customValueContent ?? <b>{formatValue(to)}</b>}
     </div>
   );
 }

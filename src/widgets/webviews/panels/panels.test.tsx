@@ -14,7 +14,7 @@ import { clock, ticker } from "../../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
 import { createPageScript } from "../../../utils/page_script.ts";
 import { recordToasts } from "../../../utils/testing.ts";
-import { createTestPage, runInTestDocument } from "../page/testing.ts";
+import { createTestPage, runScriptInTestDocument } from "../page/testing.ts";
 import { cityFinderModule } from "./city/city_module.tsx";
 import { commitCrime } from "./crimes/commit_crime.ts";
 import { quickCrimesModule } from "./crimes/crimes_module.tsx";
@@ -37,7 +37,7 @@ test("sends each quick crime as the app defines it, whatever the stored crime co
   await the("SettingsProvider").whenLoaded;
   const sentRequests: { url: string; data: string }[] = [];
   vi.stubGlobal("ajaxWrapper", (request: (typeof sentRequests)[number]) => sentRequests.push(request));
-  const { page } = createTestPage({ runScript: runInTestDocument });
+  const { page } = createTestPage({ runScript: runScriptInTestDocument });
   const Panel = quickCrimesModule(page).panel!.View;
   render(<Panel />);
   expect(screen.getAllByRole("button")).toHaveLength(86);
@@ -69,7 +69,7 @@ test("restores deleted crimes after two taps on the delete button, and keeps sto
 test("leaves the page unchanged if it can't send a crime yet", async () => {
   vi.stubGlobal("ajaxWrapper", undefined);
   document.body.innerHTML = '<div class="content-wrapper">Still loading</div>';
-  expect(await runInTestDocument(createPageScript(commitCrime, "hobo", 5))).toBe(false);
+  expect(await runScriptInTestDocument(createPageScript(commitCrime, "hobo", 5))).toBe(false);
   expect(document.body.textContent).toBe("Still loading");
   document.body.replaceChildren();
 });
@@ -98,7 +98,7 @@ test("city finder: waits for the map, adds up the items' value and hides the ite
   });
   const currentUrl = `${platform.config.gameSite}/city.php`;
   const { page, reader } = createTestPage({
-    runScript: (source) => runInTestDocument(source.replace("location.href", JSON.stringify(currentUrl))),
+    runScript: (source) => runScriptInTestDocument(source.replace("location.href", JSON.stringify(currentUrl))),
   });
   const module = cityFinderModule(page);
   onTestFinished(() => {

@@ -23,7 +23,7 @@ let lastAreaNumber = 0;
 function getWorker(): Worker {
   if (pictureWorker) return pictureWorker;
   pictureWorker = new Worker(new URL("./picture_worker.ts", import.meta.url), { type: "module" });
-  const connectNow = connectWorker(pictureWorker);
+  const connectNow = keepWorkerConnected(pictureWorker);
   pictureWorker.onmessage = ({ data }: MessageEvent<MessageFromWorker>) => {
     if ("drawn" in data) pictureListeners.get(data.drawn.view)?.onPictureDrawn(data.drawn);
     else if ("news" in data) pictureListeners.get(data.news.view)?.onLiveViewEvent(data.news);
@@ -41,7 +41,7 @@ function getWorker(): Worker {
  * itself can't notice a dead connection, e.g. after the phone has changed networks. While the main connection is
  * closed, another program may use the host's port, and would receive the token and all typed text.
  */
-function connectWorker(worker: Worker): () => void {
+function keepWorkerConnected(worker: Worker): () => void {
   const hostConnection = find("HostConnection");
   const isHostConnected = () =>
     !hostConnection || hostConnection.state.value === "open" || hostConnection.state.value === "restarted";

@@ -34,7 +34,7 @@ function showWebView() {
   const doNothing = () => undefined;
   const state = new PictureState({
     id: "1",
-    pullToRefresh: false,
+    canPullToRefresh: false,
     acceptsUnhandledKeys: false,
     onRefresh: doNothing,
     onLongPress: doNothing,

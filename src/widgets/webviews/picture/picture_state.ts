@@ -23,11 +23,11 @@ type LiveViewEventOf<I extends LiveViewEvent["is"]> = Extract<LiveViewEvent, { i
 interface PictureOptions {
   /** Id of the web view. */
   id: string;
-  pullToRefresh: boolean;
+  canPullToRefresh: boolean;
   /** Whether the web page gets keys that are pressed while no element of the app needs them. */
   acceptsUnhandledKeys: boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
-  getAttackTargetName?(url: string): string | null;
+  getTargetNameByUrl?(url: string): string | null;
   onRefresh(): void;
   /** Called after a long press on a link or an image. */
   onLongPress(hit: HitResult, at: { x: number; y: number }): void;
@@ -42,7 +42,7 @@ type PrivateFields =
   | "_lastShowRequestJson"
   | "_visibleTextFields"
   | "_lastPicture"
-  | "_seenPicture"
+  | "_seenPictureNumbers"
   | "_nextDocument"
   | "_missedPressToastAt"
   | "_distanceFromWindowTop"
@@ -51,7 +51,7 @@ type PrivateFields =
   | "_touchPoints"
   | "_currentTouch"
   | "_longPressTimer"
-  | "_removeListeners"
+  | "_cleanupFunctions"
   | "_stopMouseDrag";
 
 const longPressMs = 500;
@@ -97,7 +97,7 @@ export class PictureState {
   };
   private _lastPicture: DrawnPicture | null = null;
   /** Numbers of the picture and the document that the user sees now. 0: none, or not known yet. */
-  private _seenPicture: SeenPicture = { picture: 0, document: 0 };
+  private _seenPictureNumbers: SeenPicture = { picture: 0, document: 0 };
   /** The next document. It counts as shown once its first picture is drawn. */
   private _nextDocument: LiveViewEventOf<"document"> | null = null;
   private _missedPressToastAt = Number.NEGATIVE_INFINITY;
@@ -120,7 +120,7 @@ export class PictureState {
     canPullDown: false,
   };
   private _longPressTimer = 0;
-  private _removeListeners: (() => void)[] = [];
+  private _cleanupFunctions: (() => void)[] = [];
   private _stopMouseDrag: () => void = () => undefined;
 
   constructor(options: PictureOptions) {
@@ -142,7 +142,7 @@ export class PictureState {
         _lastShowRequestJson: false,
         _visibleTextFields: false,
         _lastPicture: false,
-        _seenPicture: false,
+        _seenPictureNumbers: false,
         _nextDocument: false,
         _missedPressToastAt: false,
         _distanceFromWindowTop: false,
@@ -151,7 +151,7 @@ export class PictureState {
         _touchPoints: false,
         _currentTouch: false,
         _longPressTimer: false,
-        _removeListeners: false,
+        _cleanupFunctions: false,
         _stopMouseDrag: false,
       },
       { autoBind: true },
@@ -177,7 +177,7 @@ export class PictureState {
 
     const addListener = (type: string, handler: (event: never) => void, on: EventTarget = element) => {
       on.addEventListener(type, handler as EventListener, { passive: false });
-      this._removeListeners.push(() => on.removeEventListener(type, handler as EventListener));
+      this._cleanupFunctions.push(() => on.removeEventListener(type, handler as EventListener));
     };
     addListener("touchstart", this._onTouchStart);
     addListener("touchmove", this._onTouchMove);
@@ -196,15 +196,15 @@ export class PictureState {
     observer.observe(element);
     const abortController = new AbortController();
     this._watchPixelRatio(abortController.signal);
-    this._removeListeners.push(() => {
+    this._cleanupFunctions.push(() => {
       observer.disconnect();
       abortController.abort();
     });
     if (this._isShown) this._requestPictures();
 
     return () => {
-      for (const stop of this._removeListeners) stop();
-      this._removeListeners = [];
+      for (const stop of this._cleanupFunctions) stop();
+      this._cleanupFunctions = [];
       this._stopMouseDrag();
       window.clearTimeout(this._longPressTimer);
       this._textInputForwarder?.dispose();
@@ -215,7 +215,7 @@ export class PictureState {
       this._canvas = null;
       this._textInputForwarder = null;
       this._pictureArea = null;
-      this._seenPicture = { picture: 0, document: 0 };
+      this._seenPictureNumbers = { picture: 0, document: 0 };
       this._isNavigatedByApp = false;
       this.hasPicture = false;
     };
@@ -229,12 +229,12 @@ export class PictureState {
   get nextPageName(): string | null {
     const url = getPendingUrl(this.options.id);
     // Removes the query and fragment, which may log the player in.
-    return url && (this.options.getAttackTargetName?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
+    return url && (this.options.getTargetNameByUrl?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
   }
 
   /** Sends a request about this web view to the host. After "copy", also puts the copied text on the clipboard. */
   sendRequest(request: PictureAreaRequest) {
-    const { picture, document } = this._seenPicture;
+    const { picture, document } = this._seenPictureNumbers;
     const isPictureOutdated =
       isNavigationPending(this.options.id) || performance.now() - this._pictureMovedByAppAt < minPressDelayAfterMoveMs;
     const seenPicture = { picture: isPictureOutdated ? 0 : picture, document };
@@ -304,22 +304,22 @@ export class PictureState {
     // later.
     if (this._canvas) this._canvas.style.width = `${picture.width}px`;
     this._lastPicture = picture;
-    this._seenPicture.picture = picture.picture;
+    this._seenPictureNumbers.picture = picture.picture;
     this._updateShownDocument();
     this.hasPicture = true;
   }
 
   /** Resets the picture number, as each connection counts its pictures from the beginning. */
   private _onConnectionChanged() {
-    this._seenPicture.picture = 0;
+    this._seenPictureNumbers.picture = 0;
     this._nextDocument = null;
   }
 
   private _updateShownDocument() {
-    const { _nextDocument, _seenPicture } = this;
-    if (!_nextDocument || _seenPicture.picture < _nextDocument.from) return;
+    const { _nextDocument, _seenPictureNumbers } = this;
+    if (!_nextDocument || _seenPictureNumbers.picture < _nextDocument.from) return;
     this._nextDocument = null;
-    _seenPicture.document = _nextDocument.document;
+    _seenPictureNumbers.document = _nextDocument.document;
     this._isNavigatedByApp = _nextDocument.isLed;
   }
 
@@ -373,7 +373,7 @@ export class PictureState {
 
   async pasteFromClipboard() {
     // Remembers which picture the user sees now, as the web page may change while the browser asks for permission.
-    const seenPicture = { ...this._seenPicture };
+    const seenPicture = { ...this._seenPictureNumbers };
     const text = await readClipboard();
     if (text) this.sendRequest({ is: "paste", text, seen: seenPicture });
   }
@@ -414,7 +414,7 @@ export class PictureState {
     if (!this._isEventOnWebPage(event)) return;
     // Prevents the browser from scrolling the app and from sending the same touch again as a mouse event.
     event.preventDefault();
-    this._textInputForwarder?.flushTypedText();
+    this._textInputForwarder?.flushTextBeforeTouch();
     if (this._textInputForwarder) this._textInputForwarder.isUsingTouch = true;
     const isFirstFinger = this._touchPoints.size === 0;
     for (const touch of event.changedTouches) {
@@ -461,7 +461,7 @@ export class PictureState {
     }
     if (gesture.isWithheldFromPage) return;
     const canPull =
-      this.options.pullToRefresh && gesture.canPullDown && !gesture.hasSeveralFingers && !gesture.isLongPress;
+      this.options.canPullToRefresh && gesture.canPullDown && !gesture.hasSeveralFingers && !gesture.isLongPress;
     if (canPull && gesture.hasMoved && y > maxTapDistance && y > Math.abs(x) * 1.5) {
       gesture.isWithheldFromPage = true;
       this._sendTouch("cancel");
@@ -575,7 +575,7 @@ export class PictureState {
   private _onMouseDown(event: MouseEvent) {
     if (!this._isEventOnWebPage(event)) return;
     event.preventDefault();
-    this._textInputForwarder?.flushTypedText();
+    this._textInputForwarder?.flushTextBeforeTouch();
     if (this._textInputForwarder) this._textInputForwarder.isUsingTouch = false;
     this._textInputForwarder?.captureKeys();
     this._sendMouse("down", event);

@@ -13,11 +13,11 @@ interface Props {
   /** Id of the web view. Later changes of this prop are ignored. */
   id: string;
   isShown: boolean;
-  pullToRefresh?: boolean;
+  canPullToRefresh?: boolean;
   /** Whether the web page gets keys that are pressed while no element of the app needs them. */
   acceptsUnhandledKeys?: boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
-  getAttackTargetName?(url: string): string | null;
+  getTargetNameByUrl?(url: string): string | null;
   /** Called when the first picture of the web page is drawn. */
   onFirstPicture?(): void;
   onRefresh(): void;
@@ -30,15 +30,15 @@ export const PictureView = observer((props: Props) => {
   const {
     id,
     isShown,
-    pullToRefresh = false,
+    canPullToRefresh = false,
     acceptsUnhandledKeys = false,
-    getAttackTargetName,
+    getTargetNameByUrl,
     onFirstPicture,
     onRefresh,
     onLongPress,
   } = props;
   const containerRef = useRef<HTMLDivElement>(null);
-  const options = { id, pullToRefresh, acceptsUnhandledKeys, getAttackTargetName, onRefresh, onLongPress };
+  const options = { id, canPullToRefresh, acceptsUnhandledKeys, getTargetNameByUrl, onRefresh, onLongPress };
   const [state] = useState(() => new PictureState(options));
   state.options = options;
 
@@ -51,7 +51,7 @@ export const PictureView = observer((props: Props) => {
 
   return (
     <div ref={containerRef} className="k-picture">
-      {state.selection && <SelectionMenu state={state} picture={containerRef.current!} />}
+      {state.selection && <SelectionControls state={state} picture={containerRef.current!} />}
       {state.isPageBeingReplaced && state.hasPicture && <LoadingCover pageName={state.nextPageName} />}
       {state.pullDistance > 0 && <PullToRefreshIndicator distance={state.pullDistance} />}
       <SelectListDialog state={state} />
@@ -102,7 +102,7 @@ function PullToRefreshIndicator({ distance }: { distance: number }) {
 const preventFocusLoss = (event: MouseEvent) => event.preventDefault();
 
 /** Shows two handles at the ends of the selected text, and a menu for it. */
-const SelectionMenu = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
+const SelectionControls = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
   const { selection, sendRequest } = state;
   if (!selection) return null;
   const { start, end, editable, isEmpty = false } = selection;

@@ -69,7 +69,7 @@ function connectToHost(url: string, protocols: string[]) {
     if (socket !== newestSocket) return;
     if (connectedSocket) sendToApp({ connected: false });
     connectedSocket = undefined;
-    waitForHost();
+    reportWhenHostResponds();
   };
 }
 
@@ -77,14 +77,14 @@ function connectToHost(url: string, protocols: string[]) {
  * Waits until the host's address responds, then reports that to the app, which knows whether this is the host and
  * connects again. Uses an ordinary request, as Firefox delays new sockets by up to a minute after some have failed.
  */
-function waitForHost() {
+function reportWhenHostResponds() {
   const previousSocket = newestSocket;
   // Returns false if a newer socket has been created meanwhile.
   const isStillNewest = () => newestSocket === previousSocket;
   setTimeout(() => {
     fetch("/", { method: "HEAD", cache: "no-store" }).then(
       () => isStillNewest() && sendToApp({ answers: true }),
-      () => isStillNewest() && waitForHost(),
+      () => isStillNewest() && reportWhenHostResponds(),
     );
   }, retryDelayMs);
   retryDelayMs = Math.min(retryDelayMs * 2, 4000);

@@ -52,7 +52,7 @@ test("sends typed text once, before a finger goes on to the next field", () => {
     [fieldRect, "Soup"],
     [nextRect, "Bread"],
   ] as const) {
-    typing.flushTypedText();
+    typing.flushTextBeforeTouch();
     typing.openKeyboardFor({ ...fieldType, ...at, fixed: false }, at);
     (document.activeElement as HTMLTextAreaElement).value = text;
   }
@@ -74,7 +74,7 @@ test("ends a composed word in its own field and sends it once when the user taps
   composeWord(hiddenField, "", "mara");
   // Ends the composition when the field loses the focus, as browsers do.
   hiddenField.addEventListener("blur", () => dispatchEvent(hiddenField, "compositionend", { data: "mara" }));
-  typing.flushTypedText();
+  typing.flushTextBeforeTouch();
   const expectedRequests = [
     { is: "compose", text: "mara" },
     { is: "insert", text: "mara" },
@@ -210,7 +210,7 @@ test("sends the page nothing that the user types in the app, until the user goes
 
   // Goes to the page by touch. The app's field still has the focus when the page focuses one of its own.
   appField.focus();
-  typing.flushTypedText();
+  typing.flushTextBeforeTouch();
   typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState, focus: 2 });
   expect(getFocusedName()).toBe("Page");
 });
@@ -297,7 +297,7 @@ test("doesn't begin the next message with the text of a sent one", async () => {
   expect(hiddenField.value).toBe("");
   // Simulates sending the message by a button that leaves the focus in the field.
   composeWord(hiddenField, "", "hello");
-  typing.flushTypedText();
+  typing.flushTextBeforeTouch();
   typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
   await vi.waitFor(() => expect(hiddenField.value).toBe(""));
 });

@@ -54,7 +54,7 @@ export class TextInputForwarder {
   /** The word that an input method is composing; empty if there is none. */
   private _composedText = "";
   /** Where the composed word starts in the hidden field; null until the word has been sent to the page. */
-  private _sentComposition: { start: number } | null = null;
+  private _sentCompositionPosition: { start: number } | null = null;
   /** Time of the last keystroke. 0 accepts the page's next text at once. */
   private _lastTypedAt = 0;
   private _syncTimer = 0;
@@ -97,7 +97,7 @@ export class TextInputForwarder {
       input.addEventListener("keyup", (event) => this._onKeyUp(event as KeyboardEvent));
       input.addEventListener("compositionstart", () => {
         this._composedText = "";
-        this._sentComposition = null;
+        this._sentCompositionPosition = null;
       });
       input.addEventListener("compositionupdate", (event) => {
         this._composedText = (event as CompositionEvent).data;
@@ -242,16 +242,16 @@ export class TextInputForwarder {
 
   /**
    * Sends typed text before a touch that may hit another field or a button. The button would otherwise submit the form
-   * without that text.
+   * without that text. Call this only for a touch or click on the web page, as the page may take the focus afterwards.
    */
-  flushTypedText() {
+  flushTextBeforeTouch() {
     this._focusedBeforeTouch = document.activeElement;
     this._lastTouchAt = performance.now();
     const { value } = this._activeInput;
     // Ends the composed word in the page. The hidden field ends it later, and would insert it a second time, into the
     // next field.
-    if (this._sentComposition) this._sendTypedInput({ is: "insert", text: this._composedText });
-    this._sentComposition = null;
+    if (this._sentCompositionPosition) this._sendTypedInput({ is: "insert", text: this._composedText });
+    this._sentCompositionPosition = null;
     if (!this._focusTimer || (value === "" && this._waitingKeyPresses.length === 0)) return;
     if (value !== "") this._sendTypedInput({ is: "insert", text: value });
     this._setHiddenText("", 0, 0);
@@ -300,7 +300,7 @@ export class TextInputForwarder {
     const isSameText = field.value === this._lastText;
     // Waits while a word is being composed or the page's text may be out of date. A word that a tap has ended doesn't
     // count, although the hidden field may still compose it.
-    if ((this._composedText && this._sentComposition) || (staleTextWaitMs > 0 && !isSameText)) {
+    if ((this._composedText && this._sentCompositionPosition) || (staleTextWaitMs > 0 && !isSameText)) {
       this._syncTimer = window.setTimeout(
         () => this._pageField && this.syncWithPageField(this._pageField, this._lastSyncedInputNumber),
         Math.max(staleTextWaitMs, 50),
@@ -356,7 +356,7 @@ export class TextInputForwarder {
     this._lastText = text;
     this._lastCaret = { start, end };
     // Ends the composition, as the page has another field or text now.
-    this._sentComposition = null;
+    this._sentCompositionPosition = null;
     const input = this._activeInput;
     if (input.value !== text) {
       // Ends the composition here, as not every browser reports its end when the text is replaced.
@@ -388,7 +388,7 @@ export class TextInputForwarder {
     this._lastCaret = { start: caret, end: input.selectionEnd ?? caret };
     this._lastTypedAt = performance.now();
     // Includes an empty text, which remains when a composed word is deleted letter by letter.
-    if (event.isComposing && (this._composedText || this._sentComposition)) {
+    if (event.isComposing && (this._composedText || this._sentCompositionPosition)) {
       this._sendComposition(previousText, previousCaret, caret);
       return;
     }
@@ -412,8 +412,8 @@ export class TextInputForwarder {
   private _sendComposition(before: string, previousCaret: { start: number; end: number }, caret: number) {
     const text = this._composedText;
     const value = this._activeInput.value;
-    if (this._sentComposition) {
-      const at = Math.min(Math.max(caret - this._sentComposition.start, 0), text.length);
+    if (this._sentCompositionPosition) {
+      const at = Math.min(Math.max(caret - this._sentCompositionPosition.start, 0), text.length);
       this._sendTypedInput({ is: "compose", text, start: at, end: at });
       return;
     }
@@ -421,7 +421,7 @@ export class TextInputForwarder {
     // again.
     let start = caret - text.length;
     if (start < 0 || value.slice(start, caret) !== text) start = Math.max(value.lastIndexOf(text, caret), 0);
-    this._sentComposition = { start };
+    this._sentCompositionPosition = { start };
     const replace = { start, end: start + text.length - (value.length - before.length) };
     const compose = { is: "compose", text, start: caret - start, end: caret - start } as const;
     if (replace.start === previousCaret.start && replace.end === previousCaret.end) this._sendTypedInput(compose);
@@ -441,9 +441,9 @@ export class TextInputForwarder {
       return;
     }
     // Skips an empty composition, which has already ended in the page.
-    if (this._sentComposition && (text || this._composedText)) this._sendTypedInput({ is: "insert", text });
+    if (this._sentCompositionPosition && (text || this._composedText)) this._sendTypedInput({ is: "insert", text });
     this._composedText = "";
-    this._sentComposition = null;
+    this._sentCompositionPosition = null;
     this._lastText = this._activeInput.value;
     this._lastTypedAt = performance.now();
   }

@@ -7,7 +7,7 @@ import { ViewErrorMessage } from "../../common/error_views.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 
 /** The browser without a web page. Its bar has a button that returns to the app. */
-export function EmptyBrowser({ children }: { children: ReactNode }) {
+export function BrowserPlaceholder({ children }: { children: ReactNode }) {
   const close = () => {
     the("WebViewProvider").browserShowInForeground = false;
   };
@@ -22,7 +22,7 @@ export function EmptyBrowser({ children }: { children: ReactNode }) {
 }
 
 export const BrowserErrorView = ({ viewError }: { viewError: ViewError }) => (
-  <EmptyBrowser>
+  <BrowserPlaceholder>
     <ViewErrorMessage viewError={viewError} />
-  </EmptyBrowser>
+  </BrowserPlaceholder>
 );

@@ -28,7 +28,7 @@ import { chainingAidPopupChoices } from "../../../services/healing_pages.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { startGuidedTour } from "../../common/guided_tour.ts";
+import { showUnseenTourSteps } from "../../common/guided_tour.ts";
 import type { MenuItem } from "./tab_bar_menu.tsx";
 import { toggleFullOrPositionLock, togglePositionLock } from "./tab_lock.ts";
 import { firstNewTabStep } from "./tours.ts";
@@ -228,7 +228,7 @@ function toggleFullScreen() {
  */
 export function openNewTab() {
   getWebViewProvider().addTab({ shouldActivate: true });
-  startGuidedTour([firstNewTabStep]);
+  showUnseenTourSteps([firstNewTabStep]);
   unawaited(async () => {
     if (getWebViewProvider().tabList.length <= 4 || (await prefs.getExcessTabsAlerted())) {
       getWebViewProvider().verticalMenuClose();

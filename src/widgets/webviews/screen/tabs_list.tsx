@@ -51,10 +51,10 @@ export const TabsList = observer(() => {
 });
 
 /** Scrolls the current tab into view, and keeps it visible when its title becomes longer. */
-function useScrollIntoView(element: RefObject<HTMLElement | null>, isCurrent: boolean, index: number) {
+function useScrollIntoView(elementRef: RefObject<HTMLElement | null>, isCurrent: boolean, index: number) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a tab that has moved is scrolled into view again
   useEffect(() => {
-    const tabElement = element.current;
+    const tabElement = elementRef.current;
     const row = tabElement?.parentElement;
     if (!isCurrent || !tabElement || !row) return;
     let shouldScroll = true;

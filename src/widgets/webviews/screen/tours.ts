@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { the } from "../../../config/registry.ts";
-import { startGuidedTour, type TourStep } from "../../common/guided_tour.ts";
+import { showUnseenTourSteps, type TourStep } from "../../common/guided_tour.ts";
 
 /** Returns the selector for a part of the visible page. Hidden pages contain the same parts. */
 const getVisiblePartSelector = (part: string) => `:not([inert]) > .k-web [data-tour='${part}']`;
@@ -72,7 +72,7 @@ export function useBrowserTours(isVisible: boolean) {
     if (!isVisible) return;
     const tourTimer = window.setTimeout(() => {
       if (!the("WebViewProvider").browserShowInForeground) return;
-      startGuidedTour([
+      showUnseenTourSteps([
         the("WebViewProvider").bottomBarStyleEnabled ? closeButtonStep : titleBarStep,
         ...pageToolSteps,
         ...tabSteps,

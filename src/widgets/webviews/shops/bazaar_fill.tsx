@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
 import type { PageModule, TabPage } from "../page/page_module.ts";
-import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_script_helpers.ts";
+import { bindPageScriptHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /**
@@ -29,7 +29,7 @@ export function bazaarFillButtonModule(page: TabPage): PageModule {
     name: "bazaarFill",
     gamePages: ["bazaarAdd"],
     getArguments: () => (fillState.isOn ? [] : null),
-    script: withPageScriptHelpers(addFillButtons),
+    script: bindPageScriptHelpers(addFillButtons),
   })(page);
   const toggleButtons = () =>
     runInAction(() => {

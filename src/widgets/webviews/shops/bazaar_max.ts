@@ -1,4 +1,4 @@
-import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_script_helpers.ts";
+import { bindPageScriptHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /**
@@ -18,9 +18,9 @@ export function addMaxButtonsInBazaar(helpers: PageScriptHelpers) {
   const wideButtonSelector = "[class*='activate-buy-button'], button[aria-label*='Buy']";
 
   const fillMaxAmount = (offer: Element) => {
-    const text = (part: string) => offer.querySelector(part)?.textContent ?? "";
-    const stock = helpers.parseAmount(text("[class*='amountValue_'], [class*='amount___']"));
-    const price = helpers.parseAmount(text("[class*='price___']"));
+    const readText = (part: string) => offer.querySelector(part)?.textContent ?? "";
+    const stock = helpers.parseAmount(readText("[class*='amountValue_'], [class*='amount___']"));
+    const price = helpers.parseAmount(readText("[class*='price___']"));
     const cash = helpers.readCash();
     if (stock === 0 || price === 0 || cash === null) return;
     const amount = Math.min(stock, Math.floor(cash / price), maxPerPurchase);
@@ -41,9 +41,9 @@ export function addMaxButtonsInBazaar(helpers: PageScriptHelpers) {
   };
 
   helpers.runOnChanges(() => {
-    for (const buy of document.querySelectorAll(`[class*='buy___'], ${wideButtonSelector}`)) {
-      const offer = buy.closest("[class*='item___'], [class*='rowItems_']");
-      const buttonParent = buy.parentElement;
+    for (const buyButton of document.querySelectorAll(`[class*='buy___'], ${wideButtonSelector}`)) {
+      const offer = buyButton.closest("[class*='item___'], [class*='rowItems_']");
+      const buttonParent = buyButton.parentElement;
       if (!offer || !buttonParent || offer.querySelector(".max-buy")) continue;
       buttonParent.append(helpers.createButton("max-buy", "MAX", "As many as you can pay", () => fillMaxAmount(offer)));
     }
@@ -54,5 +54,5 @@ export const bazaarMaxButtonModule = defineScriptModule({
   name: "bazaarMax",
   gamePages: ["bazaar"],
   getArguments: () => [],
-  script: withPageScriptHelpers(addMaxButtonsInBazaar),
+  script: bindPageScriptHelpers(addMaxButtonsInBazaar),
 });

@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_script_helpers.ts";
+import { bindPageScriptHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /** Runs in the city's shops. Adds "MAX" buttons, which enter the largest amount to buy, or the owned amount to sell. */
@@ -59,6 +59,6 @@ export const cityShopMaxButtonModule = defineScriptModule({
   name: "cityShops",
   gamePages: ["shops"],
   getArguments: () => (the("SettingsProvider").cityShopsBuyMaxEnabled ? [] : null),
-  script: withPageScriptHelpers(addMaxButtonsInCityShops),
+  script: bindPageScriptHelpers(addMaxButtonsInCityShops),
   remoteSnippet: { id: "city_shops_max", version: "1.0.1" },
 });

@@ -5,4 +5,4 @@ import { unawaited } from "../../../utils/unawaited.ts";
 export const replaceCurlyQuotes = (code: string) => code.replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
 
 /** Runs code in the web page without waiting for it. Errors appear in the page's console. */
-export const runCode = (page: WebViewPage, code: string) => unawaited(page.runScript(code), "terminal");
+export const runCodeWithoutWaiting = (page: WebViewPage, code: string) => unawaited(page.runScript(code), "terminal");

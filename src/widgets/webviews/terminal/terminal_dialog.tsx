@@ -12,7 +12,7 @@ import { IconButton } from "../../common/icon_button.tsx";
 import { ListDialog } from "../../common/list_dialog.tsx";
 import { noAutoCorrectProps } from "../../common/no_auto_correct.ts";
 import { usePageHandle } from "../../common/page_handle.ts";
-import { replaceCurlyQuotes, runCode } from "./run_code.ts";
+import { replaceCurlyQuotes, runCodeWithoutWaiting } from "./run_code.ts";
 import { TerminalLines } from "./terminal_lines.tsx";
 
 const copyTerminalText = (text: string) =>
@@ -26,7 +26,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
   const { tabUid } = page.properties;
   const isTerminalEmpty = terminal.getLines(tabUid).length === 0;
   const runTypedCode = () => {
-    if (code.trim() !== "") runCode(page, replaceCurlyQuotes(code));
+    if (code.trim() !== "") runCodeWithoutWaiting(page, replaceCurlyQuotes(code));
     setCode("");
   };
   return (

@@ -60,7 +60,7 @@ function getShortCooldownWarning(
 /**
  * Returns the warnings before a flight in two groups: bars and money, then cooldowns that would end during the flight.
  */
-export function getFlightWarnings(status: BarsStatusCooldownsModel): FlightWarning[][] {
+export function getFlightWarningGroups(status: BarsStatusCooldownsModel): FlightWarning[][] {
   const settings = the("SettingsProvider");
   const { moneyOnhand: cash, cooldowns } = status;
   const createFactionLinks = (path: string) => (status.faction?.factionId === 0 ? [] : [{ name: "Faction", path }]);

@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_script_helpers.ts";
+import { bindPageScriptHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /** Hides the item details in foreign shops: description, effect and owned amount. */
@@ -7,7 +7,7 @@ export const hideForeignItemDetailsModule = defineScriptModule({
   name: "foreignDetails",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").removeForeignItemsDetails ? [] : null),
-  script: withPageScriptHelpers((helpers) =>
+  script: bindPageScriptHelpers((helpers) =>
     helpers.addStyles("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }"),
   ),
 });
@@ -16,7 +16,7 @@ export const hideForeignItemDetailsModule = defineScriptModule({
  * Runs in foreign shops. Removes the focus that the page gives to an amount field, as a phone's keyboard would then
  * cover half of the page.
  */
-export function preventAmountFocus(signal: AbortSignal, isEnabled: boolean) {
+export function preventAmountAutofocus(signal: AbortSignal, isEnabled: boolean) {
   // Sets a flag for the script of the "MAX" buttons that our server may send in place of the app's own
   // (`remoteSnippet`).
   Reflect.set(window, "__kuvoPreventBasketKeyboard", isEnabled);
@@ -52,11 +52,11 @@ export function preventAmountFocus(signal: AbortSignal, isEnabled: boolean) {
   );
 }
 
-export const preventAmountFocusModule = defineScriptModule({
+export const preventAmountAutofocusModule = defineScriptModule({
   name: "basketKeyboard",
   gamePages: ["travel"],
   getArguments: () => [the("SettingsProvider").preventBasketKeyboard],
-  script: preventAmountFocus,
+  script: preventAmountAutofocus,
 });
 
 /**
@@ -102,14 +102,14 @@ export function addMaxButtonsInForeignShops(helpers: PageScriptHelpers) {
 
   helpers.runOnChanges(() => {
     if (!isAbroad()) return;
-    for (const buy of document.querySelectorAll("li button.zendra-btn[type=submit]")) {
-      const row = buy.closest("li");
-      if (!row || buy.parentElement?.querySelector(".kuvo-max-btn")) continue;
+    for (const buyButton of document.querySelectorAll("li button.zendra-btn[type=submit]")) {
+      const row = buyButton.closest("li");
+      if (!row || buyButton.parentElement?.querySelector(".kuvo-max-btn")) continue;
       const fillMaxAmount = () => {
-        const field = (buy.closest("form") ?? row).querySelector<HTMLInputElement>("input.input-money");
+        const field = (buyButton.closest("form") ?? row).querySelector<HTMLInputElement>("input.input-money");
         if (field) helpers.fillField(field, getMaxToBuy(row, field));
       };
-      buy.after(
+      buyButton.after(
         helpers.createButton("zendra-btn kuvo-max-btn", "MAX", "The most that you can pay and carry", fillMaxAmount),
       );
     }
@@ -120,6 +120,6 @@ export const foreignShopMaxButtonModule = defineScriptModule({
   name: "foreignMax",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").foreignStocksBuyMaxEnabled ? [] : null),
-  script: withPageScriptHelpers(addMaxButtonsInForeignShops),
+  script: bindPageScriptHelpers(addMaxButtonsInForeignShops),
   remoteSnippet: { id: "travel_buy_max", version: "1.0.1" },
 });

@@ -4,7 +4,7 @@ import type { TabPage } from "../page/page_module.ts";
 import { createPageVisitModule } from "../page/page_visit_module.ts";
 
 /** Returns a warning if the user may need their energy elsewhere, for a chain or because they are saving it up. */
-export function getGymWarning({ chain, energy }: BarsStatusCooldownsModel): string | undefined {
+export function getEnergyUseWarning({ chain, energy }: BarsStatusCooldownsModel): string | undefined {
   const { warnAboutChains, warnAboutExcessEnergy, warnAboutExcessEnergyThreshold } = the("SettingsProvider");
   const isChaining = (chain?.current ?? 0) > 10 && chain?.cooldown === 0;
   if (warnAboutChains && isChaining) return "Caution: your faction is chaining!";
@@ -25,7 +25,7 @@ export function gymWarningsModule(page: TabPage) {
     minIntervalMs: 2000,
     async runAction() {
       const status = await the("OwnStatusController").fetchStatus();
-      const warningText = status && getGymWarning(status);
+      const warningText = status && getEnergyUseWarning(status);
       if (warningText) the("WebViewProvider").showEnergyWarningMessage(warningText, page.properties.key);
       return status !== null;
     },

@@ -55,7 +55,7 @@ test("uploads the stocks after each load to all sites, at most every three secon
   };
   const items = [{ id: 7, quantity: 3, cost: 5 }];
   const shopQuery = observable({ value: null as ForeignShop | null, isKnown: true }, {}, { deep: false });
-  const { page } = createTestPage({ watchValue: () => shopQuery as never });
+  const { page } = createTestPage({ watchPageValue: () => shopQuery as never });
   const { dispose } = stockUploadModule(page);
   const loadShop = async (loadedAt: number, countryCode = "mex") => {
     runInAction(() => {

@@ -84,7 +84,7 @@ async function uploadToSite({ name, site, path }: ReturnType<typeof getUploadSit
 
 /** Uploads the stocks of foreign shops that the user visits, for everybody who uses the sites that collect them. */
 export function stockUploadModule(page: TabPage): PageModule {
-  const watchedShop = page.watchValue({
+  const shopQuery = page.watchPageValue({
     gamePages: ["travel"],
     readValue: readForeignShop,
     isEnabled: () => getUploadSites().length > 0,
@@ -110,5 +110,5 @@ export function stockUploadModule(page: TabPage): PageModule {
     };
     for (const site of getUploadSites()) unawaited(uploadToSite(site, writeJson(uploadBody)), "foreign stocks");
   };
-  return { dispose: reaction(() => watchedShop.value, uploadShop) };
+  return { dispose: reaction(() => shopQuery.value, uploadShop) };
 }

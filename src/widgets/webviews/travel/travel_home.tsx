@@ -31,7 +31,7 @@ export function flyHome() {
 /** Adds an icon for travelling home to foreign shops. It needs a second tap within three seconds. */
 export function travelHomeModule(page: TabPage): PageModule {
   const isQuickReturnEnabled = () => !the("SettingsProvider").removeTravelQuickReturnButton;
-  const travelPlace = page.watchValue({
+  const pageTypeQuery = page.watchPageValue({
     gamePages: ["travel"],
     readValue: readTravelPageType,
     isEnabled: isQuickReturnEnabled,
@@ -53,7 +53,7 @@ export function travelHomeModule(page: TabPage): PageModule {
   };
   const BarButton = observer(
     () =>
-      travelPlace.value === "abroad" &&
+      pageTypeQuery.value === "abroad" &&
       isQuickReturnEnabled() && (
         <IconButton
           icon={mdiHome}

@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { withPageScriptHelpers } from "../page/page_script_helpers.ts";
+import { bindPageScriptHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /** Hides the animated plane that the game shows during flights, which slows down phones. */
@@ -7,7 +7,7 @@ export const hideTravelPlaneModule = defineScriptModule({
   name: "travelPlane",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").removeAirplane ? [] : null),
-  script: withPageScriptHelpers((helpers) =>
+  script: bindPageScriptHelpers((helpers) =>
     helpers.addStyles("[class*='airspaceScene___'], [class*='factWrapper___'] { display: none !important }"),
   ),
   remoteSnippet: { id: "travel_remove_plane", version: "1.0.0" },

@@ -6,7 +6,7 @@ import { showBrowserToast } from "../../../utils/toasts.ts";
 import { Icon } from "../../common/icon.tsx";
 import type { TabPage } from "../page/page_module.ts";
 import { createPageVisitModule } from "../page/page_visit_module.ts";
-import { type FlightWarning, getFlightWarnings } from "./flight_warnings.ts";
+import { type FlightWarning, getFlightWarningGroups } from "./flight_warnings.ts";
 import { readTravelPageType } from "./travel_page_type.ts";
 
 const warningSettingNames = [
@@ -22,12 +22,12 @@ const isAnyWarningOn = () => warningSettingNames.some((field) => the("SettingsPr
 
 /** Shows in the travel agency what the user should use up before a flight. */
 export function travelWarningsModule(page: TabPage) {
-  const travelPlace = page.watchValue({
+  const pageTypeQuery = page.watchPageValue({
     gamePages: ["travel"],
     readValue: readTravelPageType,
     isEnabled: isAnyWarningOn,
   });
-  const isInTravelAgency = () => travelPlace.value === "agency" && isAnyWarningOn();
+  const isInTravelAgency = () => pageTypeQuery.value === "agency" && isAnyWarningOn();
   return createPageVisitModule(page, {
     name: "travel warning",
     isOnPage: isInTravelAgency,
@@ -39,7 +39,7 @@ export function travelWarningsModule(page: TabPage) {
       if (!page.isVisible || !isInTravelAgency()) return false;
       // Shows no warning if the user has departed meanwhile.
       if (status.travel?.timeLeft) return true;
-      const warningGroups = getFlightWarnings(status).filter((rows) => rows.length > 0);
+      const warningGroups = getFlightWarningGroups(status).filter((rows) => rows.length > 0);
       if (warningGroups.length === 0) return true;
       const stopWaiting = when(() => !isInTravelAgency(), showWarningsToast(page, warningGroups));
       setTimeout(stopWaiting, toastSeconds * 1000);

@@ -10,8 +10,8 @@ import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { getUnreadToasts } from "../../../utils/toasts.ts";
 import { createTestPage } from "../page/testing.ts";
-import { getFlightWarnings } from "./flight_warnings.ts";
-import { getGymWarning, gymWarningsModule } from "./gym_warnings.ts";
+import { getFlightWarningGroups } from "./flight_warnings.ts";
+import { getEnergyUseWarning, gymWarningsModule } from "./gym_warnings.ts";
 import { flyHome } from "./travel_home.tsx";
 import { travelWarningsModule } from "./travel_warnings.tsx";
 
@@ -67,7 +67,7 @@ test.each([
   ],
 ])("warns before a flight: %o with settings %o", (given, chosen, expected) => {
   Object.assign(settings, chosen);
-  const flightWarnings = getFlightWarnings(createStatus(given)).flat();
+  const flightWarnings = getFlightWarningGroups(createStatus(given)).flat();
   expect(flightWarnings.map(({ text, links }) => `${text}: ${links.map(({ name }) => name).join(", ")}`).join()).toBe(
     expected,
   );
@@ -83,7 +83,7 @@ test.each([
 ])("warns before training: %s", (_, given, chains, energy, expected) => {
   settings.changeWarnAboutChains(chains);
   settings.changeWarnAboutExcessEnergy(energy);
-  expect(getGymWarning(createStatus(given)) ?? "").toMatch(expected);
+  expect(getEnergyUseWarning(createStatus(given)) ?? "").toMatch(expected);
 });
 
 /** Opens a tab that isn't at the gym yet, and records its warnings. */

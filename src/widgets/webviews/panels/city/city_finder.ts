@@ -7,10 +7,13 @@ import { createPageScript } from "../../../../utils/page_script.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { TabPage } from "../../page/page_module.ts";
 import type { WatchedPageValue } from "../../page/page_value.ts";
-import { markCityItems, setItemMarkersHidden } from "./mark_items.ts";
+import { findAndMarkCityItems, setItemMarkersHidden } from "./mark_items.ts";
 
 const highlightSnippetId = "city_items_highlight";
-RemoteSnippets.register(highlightSnippetId, { version: "1.0.0", getSource: () => createPageScript(markCityItems) });
+RemoteSnippets.register(highlightSnippetId, {
+  version: "1.0.0",
+  getSource: () => createPageScript(findAndMarkCityItems),
+});
 
 const maxMapWaitMs = 32_000;
 
@@ -36,20 +39,20 @@ export class CityItemFinder {
   hasMapTimedOut = false;
   /** Whether the user has hidden the markers of the items on this map. */
   areItemMarkersHidden = false;
-  private readonly _foundItemIds: WatchedPageValue<string[]>;
+  private readonly _foundItemIdsQuery: WatchedPageValue<string[]>;
   private readonly _stopReactions: readonly (() => void)[];
   private _mapTimeoutTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: TabPage) {
-    this._foundItemIds = page.watchValue({
+    this._foundItemIdsQuery = page.watchPageValue({
       gamePages: ["city"],
       isEnabled: () => this.isEnabled,
       getArgument: () => RemoteSnippets.resolve(highlightSnippetId),
       readValue: runFinderScript,
     });
-    makeAutoObservable<this, "_foundItemIds" | "_stopReactions" | "_mapTimeoutTimer">(
+    makeAutoObservable<this, "_foundItemIdsQuery" | "_stopReactions" | "_mapTimeoutTimer">(
       this,
-      { items: observableRef, _foundItemIds: false, _stopReactions: false, _mapTimeoutTimer: false },
+      { items: observableRef, _foundItemIdsQuery: false, _stopReactions: false, _mapTimeoutTimer: false },
       { autoBind: true },
     );
     this._stopReactions = [
@@ -60,10 +63,10 @@ export class CityItemFinder {
         { fireImmediately: true },
       ),
       // Fetches the items' values once the items are found, and again when the user enters an API key.
-      reaction(() => [this._foundItemIds.value, the("UserController").isApiKeyValid], this.fetchItemValues),
+      reaction(() => [this._foundItemIdsQuery.value, the("UserController").isApiKeyValid], this.fetchItemValues),
       // Shows or hides the item markers, also on a map that still has them from before a reload of the app.
       reaction(
-        () => (this._foundItemIds.value ? this.areItemMarkersHidden || !this.isEnabled : null),
+        () => (this._foundItemIdsQuery.value ? this.areItemMarkersHidden || !this.isEnabled : null),
         (hidden) => {
           if (hidden !== null) unawaited(page.runScript(createPageScript(setItemMarkersHidden, hidden)), "city finder");
         },
@@ -76,7 +79,7 @@ export class CityItemFinder {
   }
 
   get itemCount() {
-    return this.items?.length ?? this._foundItemIds.value?.length ?? 0;
+    return this.items?.length ?? this._foundItemIdsQuery.value?.length ?? 0;
   }
   get totalValue() {
     return (this.items ?? []).reduce((sum, { marketValue }) => sum + (marketValue ?? 0), 0);
@@ -105,11 +108,11 @@ export class CityItemFinder {
   }
 
   fetchItemValues() {
-    unawaited(this._fetchItemValues(this._foundItemIds.value), "city finder");
+    unawaited(this._fetchItemValues(this._foundItemIdsQuery.value), "city finder");
   }
   private async _fetchItemValues(ids: string[] | null) {
     const catalogue = ids?.length ? await the("ItemCatalogue").getItems() : new Map<string, Item>();
-    if (ids !== this._foundItemIds.value) return;
+    if (ids !== this._foundItemIdsQuery.value) return;
     runInAction(() => {
       this.hasValueRequestFailed = catalogue instanceof ApiError;
       this.items = ids && !(catalogue instanceof ApiError) ? ids.flatMap((id) => catalogue.get(id) ?? []) : null;

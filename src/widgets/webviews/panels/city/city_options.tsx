@@ -6,7 +6,7 @@ export default function CityOptions() {
     <PageDialog title="City Finder">
       <div className="k-form">
         <SettingSwitchRow
-          field="cityFinderEnabled"
+          settingName="cityFinderEnabled"
           label="Use city finder"
           help="Consider deactivating the city finder if it impacts performance or you just simply would not prefer to use it"
         />

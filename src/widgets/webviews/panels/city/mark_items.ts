@@ -32,7 +32,7 @@ interface CityWindow {
  * draws a large marker on each item. The property names on `window` are shared with newer versions of this script from
  * the server.
  */
-export function markCityItems(): string {
+export function findAndMarkCityItems(): string {
   const cityWindow = window as CityWindow;
   const { L, zendra } = cityWindow;
   const map = zendra?.map?.lmap;

@@ -10,7 +10,7 @@ interface AjaxRequest {
  * Runs in the crimes page. Sends the same request as the page's own form and shows the game's response. Returns false
  * if the page can't send requests yet.
  */
-export function commitCrime(crime: string, nerve: number): boolean {
+export function commitCrime(crimeAction: string, nerve: number): boolean {
   const { ajaxWrapper } = window as unknown as { ajaxWrapper?(request: AjaxRequest): void };
   if (!ajaxWrapper) return false;
   const showContent = (content: string) => {
@@ -25,7 +25,7 @@ export function commitCrime(crime: string, nerve: number): boolean {
   ajaxWrapper({
     url: `crimes.php?step=docrime${nerve > 3 ? 4 : 2}&timestamp=${Date.now()}`,
     type: "POST",
-    data: `nervetake=${nerve}&crime=${crime}`,
+    data: `nervetake=${nerve}&crime=${crimeAction}`,
     // Shows an error for an empty response or JSON, which can't be shown as a page.
     oncomplete: ({ responseText }) =>
       /^\s*(?:$|[{[])/.test(responseText) ? showNoResponse() : showContent(responseText),

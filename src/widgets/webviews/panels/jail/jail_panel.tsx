@@ -84,7 +84,7 @@ export const JailPanel = observer(() => {
         max={1}
         step={0.01}
         formatValue={(position) => formatInteger(positionToScore(position))}
-        valueDisplay={
+        customValueContent={
           <>
             <span className="pp-score">
               Min <b>{formatInteger(scoreMin)}</b>

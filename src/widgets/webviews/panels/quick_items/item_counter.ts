@@ -4,13 +4,14 @@ import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import { isWeaponOrArmor } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { TabPage } from "../../page/page_module.ts";
-import { countItems } from "./in_page/count_items.ts";
+import { reportItemCounts } from "./in_page/count_items.ts";
 import { createItemScript } from "./item_scripts.ts";
 
 /** Minimum time between two counts of all items, across all tabs: each item needs a search on the game's website. */
 const minCountAllIntervalMs = 10_000;
 /** Delay between the last tap on an item and counting that item again. */
 const recountDelayMs = 3000;
+/** Time of the last count of all items, in any tab. Measured by `performance.now()`, not in epoch milliseconds. */
 let lastCountedAllAt = Number.NEGATIVE_INFINITY;
 
 export const areItemCountsEnabled = (): boolean => {
@@ -34,7 +35,7 @@ export class ItemCounter {
     this._page = page;
     this._stopReaction = reaction(
       () => areCountsVisible() && areItemCountsEnabled(),
-      (shouldCount) => shouldCount && this._countAll(),
+      (shouldCount) => shouldCount && this._countAllIfDue(),
       { fireImmediately: true },
     );
   }
@@ -45,7 +46,7 @@ export class ItemCounter {
 
   requestCounts(names: readonly string[]) {
     if (names.length > 0 && areItemCountsEnabled() && this._page.isOnGame) {
-      unawaited(this._page.runScript(createItemScript(countItems, names)), "item counts");
+      unawaited(this._page.runScript(createItemScript(reportItemCounts, names)), "item counts");
     }
   }
 
@@ -65,7 +66,7 @@ export class ItemCounter {
     for (const timer of this._countTimers.values()) clearTimeout(timer);
   }
 
-  private _countAll() {
+  private _countAllIfDue() {
     const now = performance.now();
     if (now - lastCountedAllAt < minCountAllIntervalMs) return;
     const names = the("QuickItemsProvider")

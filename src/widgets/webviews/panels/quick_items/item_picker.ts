@@ -28,12 +28,12 @@ export class ItemPicker {
     this._page = page;
     makeAutoObservable<this, "_page">(this, { _page: false, dispose: false }, { autoBind: true });
     // Reads whether the web page still shows the buttons after a reload of the app.
-    const pickerState = page.watchValue({
+    const pickerStateQuery = page.watchPageValue({
       gamePages: ["items"],
       readValue: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
       isEnabled: () => the("SettingsProvider").quickItemsEnabled,
     });
-    this.dispose = reaction(() => pickerState.value === true, this.storePickerState);
+    this.dispose = reaction(() => pickerStateQuery.value === true, this.storePickerState);
   }
 
   /** Stores whether the web page shows the buttons, without changing the page. */

@@ -9,7 +9,7 @@ import { QuickItemsProvider } from "../../../../providers/quick_items/quick_item
 import { SettingsProvider } from "../../../../providers/settings_provider.ts";
 import { onLog } from "../../../../utils/log.ts";
 import { recordToasts } from "../../../../utils/testing.ts";
-import { createTestPage, runInTestDocument } from "../../page/testing.ts";
+import { createTestPage, runScriptInTestDocument } from "../../page/testing.ts";
 import { ItemPicker } from "./item_picker.ts";
 import { armouryQuickItemsModule, quickItemsModule } from "./quick_items_module.tsx";
 
@@ -58,7 +58,10 @@ afterEach(async () => {
 
 /** Opens a tab with a page of the game and renders the panel. */
 async function openPanel(make: typeof quickItemsModule, path: string, html = "") {
-  const { page } = createTestPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runInTestDocument });
+  const { page } = createTestPage({
+    currentUrl: `${platform.config.gameSite}/${path}`,
+    runScript: runScriptInTestDocument,
+  });
   const module = make(page);
   const { object } = platform.config.bridge;
   const handlerCall = { origin: "", url: "", isMainFrame: true };

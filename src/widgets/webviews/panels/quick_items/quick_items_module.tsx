@@ -41,14 +41,17 @@ export function quickItemsModule(page: TabPage): PageModule {
     () => picker.isPickerOn && !settings.quickItemsEnabled,
     (isLeftOver) => isLeftOver && unawaited(picker.switchPicker(false), "item picker"),
   );
-  const tap = (item: QuickItem) => {
+  const applyAndRecount = (item: QuickItem) => {
     applyQuickItem(page, item, "own");
     itemCounter.countAfterUse(item);
   };
   return {
     shownOnGamePages: ["items"],
     BarButton: UserItemsOptionsButton,
-    panel: { position: "bar", View: observer(() => <UserQuickItemsPanel picker={picker} onUseItem={tap} />) },
+    panel: {
+      position: "bar",
+      View: observer(() => <UserQuickItemsPanel picker={picker} onUseItem={applyAndRecount} />),
+    },
     handlers: createQuickItemHandlers(picker, itemCounter),
     onLoadStart: () => picker.storePickerState(false),
     // Switches the picker off in full screen, where its button may be hidden.

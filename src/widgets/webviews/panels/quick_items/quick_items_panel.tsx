@@ -6,7 +6,7 @@ import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import { getQuickItemKey, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { IconButton, TextWithIconButton } from "../../../common/icon_button.tsx";
+import { IconButton, TappableTextWithButton } from "../../../common/icon_button.tsx";
 import { useLongPress } from "../../../common/use_long_press.ts";
 import { ItemChip } from "./item_chip.tsx";
 import type { ItemPicker } from "./item_picker.ts";
@@ -31,10 +31,10 @@ export const UserQuickItemsPanel = observer(({ picker, onUseItem }: UserQuickIte
   return (
     <section className={`pp qi ${isPickerOn ? "qi-picking" : ""}`} aria-label="Quick items" {...longPressHandlers}>
       <div className="pp-chips">
-        <TextWithIconButton className="qi-words">
+        <TappableTextWithButton className="qi-words">
           {!quickItemsHoldToAdd && <PickerButton picker={picker} startsWithoutLongPress={hasNoItems} />}
           {!isPickerOn && addItemsHint}
-        </TextWithIconButton>
+        </TappableTextWithButton>
         {/* Shows the hint outside the button while items are being added, as a tap on the button ends that. */}
         {isPickerOn && addItemsHint}
         {quickItems.map((item) => (
@@ -94,10 +94,10 @@ export const ArmouryQuickItemsPanel = observer(({ onUseItem }: { onUseItem(item:
     <section className="pp qi" aria-label="Quick items">
       <div className="pp-chips">
         {quickItems.length === 0 && (
-          <TextWithIconButton className="qi-words">
+          <TappableTextWithButton className="qi-words">
             <span className="k-orange">Configure your faction's armoury quick items</span>
             <QuickItemsOptionsButton owner="faction" iconSvgPath={mdiCog} className="k-orange" />
-          </TextWithIconButton>
+          </TappableTextWithButton>
         )}
         {quickItems.map((item) => (
           <ItemChip

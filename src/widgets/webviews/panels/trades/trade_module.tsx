@@ -14,9 +14,9 @@ import { readTradeTexts } from "./trade_texts.ts";
 export function tradeCalculatorModule(page: TabPage): PageModule {
   const gamePages = ["trade"] as const;
   const isCalculatorEnabled = () => the("SettingsProvider").tradeCalculatorEnabled;
-  const tradeTexts = page.watchValue({ gamePages, readValue: readTradeTexts, isEnabled: isCalculatorEnabled });
+  const tradeTextsQuery = page.watchPageValue({ gamePages, readValue: readTradeTexts, isEnabled: isCalculatorEnabled });
   const trade = new OpenTrade(
-    () => (isCalculatorEnabled() ? tradeTexts.value : null),
+    () => (isCalculatorEnabled() ? tradeTextsQuery.value : null),
     () => page.gamePage?.id ?? null,
   );
   return {
@@ -24,15 +24,15 @@ export function tradeCalculatorModule(page: TabPage): PageModule {
     panel: {
       position: "top",
       View: observer(() => {
-        useRetries(page.isVisible && trade.isMissingMarketValues, trade.fetchMarketValues);
+        useRetries(page.isVisible && trade.isMissingMarketValues, trade.refreshMarketValues);
         useRetries(page.isVisible && trade.isSiteUnavailable, trade.retrySiteRequest);
-        const isTradeLoading = isCalculatorEnabled() && !tradeTexts.isValueKnown;
+        const isTradeLoading = isCalculatorEnabled() && !tradeTextsQuery.isValueKnown;
         if (!trade.isTradeOpen && !isTradeLoading) return null;
         return <KeepHeightWhileLoading>{trade.isTradeOpen && <TradePanel trade={trade} />}</KeepHeightWhileLoading>;
       }),
     },
     BarButton: TradeOptionsButton,
-    onLoadStart: trade.refetchPrices,
+    onLoadStart: trade.refetchAfterReload,
     dispose: trade.dispose,
   };
 }

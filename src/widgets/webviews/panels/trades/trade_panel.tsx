@@ -60,7 +60,7 @@ const TradeTotals = observer(({ trade }: Props) => {
     return (
       <p className="td-problem k-orange">
         {totalsError}{" "}
-        <TryAgainButton variant="text" sendRequest={trade.fetchMarketValues} requestName="market values" />
+        <TryAgainButton variant="text" sendRequest={trade.refreshMarketValues} requestLogName="market values" />
       </p>
     );
   }
@@ -198,7 +198,7 @@ const SiteErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
         icon={mdiRefresh}
         label={`Try again to ask ${site.name}`}
         caption="Try again"
-        onTap={trade.requestSitePrices}
+        onTap={trade.scheduleSiteRequest}
       />
     </>
   );
@@ -225,7 +225,7 @@ const RightSideDetails = observer(({ side, trade: { tradeSite, currentSitePrices
       )}
       {matchedItems.map((one, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
-        <PricedItem key={index} {...one} site={tradeSite} />
+        <PricedItemLine key={index} {...one} site={tradeSite} />
       ))}
       {hasUnpricedParts && (
         <p className="k-orange td-missing">
@@ -240,7 +240,7 @@ const RightSideDetails = observer(({ side, trade: { tradeSite, currentSitePrices
   );
 });
 
-const PricedItem = observer(({ pricedItem, marketProfit, site }: MatchedItem & { site: TradeSite }) => {
+const PricedItemLine = observer(({ pricedItem, marketProfit, site }: MatchedItem & { site: TradeSite }) => {
   const { name, quantity, price, total, profit } = pricedItem;
   const areProfitsShown = the("SettingsProvider").tradeProfitsShown;
   return (

@@ -45,7 +45,7 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
   return (
     <KuvoDialog
       title={`Edit ${siteName} receipt`}
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={() => close()}
       actions={
         <>

@@ -26,7 +26,7 @@ const TradesOptions = observer(() => {
     <PageDialog title="Trade Calculator">
       <div className="k-form">
         <SettingSwitchRow
-          field="tradeCalculatorEnabled"
+          settingName="tradeCalculatorEnabled"
           label="Use trade calculator"
           help="Consider deactivating the trade calculator if it impacts performance or you just simply would not prefer to use it"
         />
@@ -66,7 +66,7 @@ const TradeSiteSwitch = observer(({ name }: { name: TradeSiteName }) => {
       />
       {isActiveSite && isSiteConfigured && (
         <SettingSwitchRow
-          field="tradeProfitsShown"
+          settingName="tradeProfitsShown"
           isIndented
           label="Show detailed profits"
           help={<span style={{ whiteSpace: "pre-line" }}>{profitOptionDescriptions[name]}</span>}

@@ -56,7 +56,7 @@ export function DistributionDialog({ total, savedShares, onPlayerShareSet, onClo
     <KuvoDialog
       badge={{ icon: mdiSafe }}
       title={`Total: ${formatDollars(total)}`}
-      dismissible={false}
+      closesOnOutsideTap={false}
       onClose={onClose}
       actions={
         <>

@@ -13,7 +13,7 @@ import { getSpouseName, type VaultTracker } from "./vault_tracker.ts";
 
 /** Shows how a shared vault's money is divided, and lets the user set, change or delete that. */
 const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => {
-  const [openDialog, setOpenDialog] = useState<"" | "shares" | "reset">("");
+  const [visibleDialog, setVisibleDialog] = useState<"" | "shares" | "reset">("");
   const { state, newestTransaction } = vault;
   const { shares: savedShares, setShares } = the("VaultProvider");
   // Uses the balance of the newest transaction if the current shares can't be calculated.
@@ -33,7 +33,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
     );
   }
   const saveShares = (player: number) => {
-    setOpenDialog("");
+    setVisibleDialog("");
     setShares({ player, spouse: total - player, timestamp: currentShares.timestamp, total });
     showBrowserToast({ text: "Vault distribution saved!", color: toastColors.green });
   };
@@ -66,34 +66,34 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
             <UnknownShareAmounts />
           </>
         )}
-        <Button variant="contained" onClick={() => setOpenDialog("shares")}>
+        <Button variant="contained" onClick={() => setVisibleDialog("shares")}>
           {!savedShares ? "Initialise" : state.is === "lost" ? "Reset" : "Change"}
         </Button>
         {savedShares && (
-          <Button color="error" onClick={() => setOpenDialog("reset")}>
+          <Button color="error" onClick={() => setVisibleDialog("reset")}>
             Delete
           </Button>
         )}
       </div>
-      {openDialog === "shares" && (
+      {visibleDialog === "shares" && (
         <DistributionDialog
           total={total}
           savedShares={savedShares}
           onPlayerShareSet={saveShares}
-          onClose={() => setOpenDialog("")}
+          onClose={() => setVisibleDialog("")}
         />
       )}
-      {openDialog === "reset" && (
+      {visibleDialog === "reset" && (
         <ConfirmDialog
           title="Reset vault distribution"
           confirmLabel="Do it!"
           cancelLabel="Oh no!"
           isDestructive
           onConfirm={() => {
-            setOpenDialog("");
+            setVisibleDialog("");
             setShares(null);
           }}
-          onCancel={() => setOpenDialog("")}
+          onCancel={() => setVisibleDialog("")}
         >
           <p>Caution: this will reset your vault distribution!</p>
         </ConfirmDialog>

@@ -3,17 +3,17 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { IconButton, TextWithIconButton } from "../../../common/icon_button.tsx";
+import { IconButton, TappableTextWithButton } from "../../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
-import { getSpouseName, readVaultTransactions, VaultTracker } from "./vault_tracker.ts";
+import { getSpouseName, readVaultRowTexts, VaultTracker } from "./vault_tracker.ts";
 import "./vault.css";
 
 /** Shows how much of the money in a couple's shared vault belongs to whom. */
 export function vaultShareModule(page: TabPage): PageModule {
   const gamePages = ["properties"] as const;
   // Also runs while the tool is switched off, as its options page shows whether there is a vault.
-  const transactionRows = page.watchValue({ gamePages, readValue: readVaultTransactions });
-  const vault = new VaultTracker(() => transactionRows.value);
+  const transactionRowsQuery = page.watchPageValue({ gamePages, readValue: readVaultRowTexts });
+  const vault = new VaultTracker(() => transactionRowsQuery.value);
   const isVaultShareEnabled = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;
   return {
     shownOnGamePages: gamePages,
@@ -62,7 +62,9 @@ const VaultPanel = observer(({ vault }: { vault: VaultTracker }) => {
       )}
       {state.is === "unset" && (
         <>
-          <TextWithIconButton className="vs-row k-orange">Initialise vault values {configureButton}</TextWithIconButton>
+          <TappableTextWithButton className="vs-row k-orange">
+            Initialise vault values {configureButton}
+          </TappableTextWithButton>
           <i className="k-orange">(alternatively, deactivate the widget through the appbar icon)</i>
         </>
       )}

@@ -12,7 +12,7 @@ const VaultOptionsPage = observer(({ vault }: { vault: VaultTracker }) => (
           to it or there are no transactions listed.
         </p>
       )}
-      <SettingSwitchRow field="vaultShareEnabled" label="Use vault share" />
+      <SettingSwitchRow settingName="vaultShareEnabled" label="Use vault share" />
     </div>
   </PageDialog>
 ));

@@ -15,18 +15,18 @@ export const getSpouseName = (): string => (UserHelper.spouseId !== 0 && UserHel
 /**
  * Runs in the page of a property. Returns the texts of the vault's transactions, or `undefined` if there are none yet.
  */
-export function readVaultTransactions(): VaultRowTexts[] | undefined {
+export function readVaultRowTexts(): VaultRowTexts[] | undefined {
   const rows = [...document.querySelectorAll("ul.vault-trans-list > li:not(.title)")];
   if (rows.length === 0) return undefined;
   return rows.map((row) => {
-    const text = (selector: string) => row.querySelector(selector)?.textContent?.trim() ?? "";
+    const readText = (selector: string) => row.querySelector(selector)?.textContent?.trim() ?? "";
     return {
-      date: text(".date .transaction-date"),
-      time: text(".date .transaction-time"),
+      date: readText(".date .transaction-date"),
+      time: readText(".date .transaction-time"),
       who: row.querySelector(".user.t-overflow > .d-hide > .user.name")?.getAttribute("title") ?? "",
-      type: text(".type"),
-      amount: text("li.amount"),
-      balance: text("li.balance"),
+      type: readText(".type"),
+      amount: readText("li.amount"),
+      balance: readText("li.balance"),
     };
   });
 }

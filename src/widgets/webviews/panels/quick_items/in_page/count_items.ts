@@ -4,7 +4,7 @@ import type { ItemTools } from "./item_tools.ts";
  * Runs in the game's web pages. Counts the user's items of each name and reports the numbers to the app. Failed
  * searches are not reported, as the number is unknown.
  */
-export async function countItems({ searchItems, getItemName, callApp }: ItemTools, names: readonly string[]) {
+export async function reportItemCounts({ searchItems, getItemName, callApp }: ItemTools, names: readonly string[]) {
   const getQuantity = ({ dataset }: HTMLElement) => {
     const quantity = Number.parseInt(dataset.qty ?? "", 10);
     return Number.isNaN(quantity) ? 1 : quantity;
